@@ -1,0 +1,46 @@
+import type { BridgeEvent, Channel } from './channel';
+import type { bridgeEvents, channels } from './channels';
+
+/** What every page finds before its first script runs. */
+export interface BridgeValues {
+  platform: string;
+  /** True where the system draws the window buttons; it also switches off the update check. */
+  macNativeControls: boolean;
+  /** True where the shell could not take the frame away, so that the page's own buttons would be doubles. */
+  systemFrame: boolean;
+  clientEditionLabel: string;
+  /** The one setting for the service address; empty when a packaged build has none. */
+  apiBaseUrl: string;
+  /** Name and password of the practice service's account, in a development start only. */
+  practiceLogin: { username: string; password: string } | null;
+}
+
+/** Bytes may be handed over as the page has them: picked files stay what they are. */
+type FromPage<Value, Bytes> = Value extends Uint8Array
+  ? Bytes
+  : Value extends readonly (infer Item)[]
+    ? FromPage<Item, Bytes>[]
+    : Value extends object
+      ? { [Key in keyof Value]: FromPage<Value[Key], Bytes> }
+      : Value;
+
+type Arguments<Args extends unknown[], Bytes> = { [Index in keyof Args]: FromPage<Args[Index], Bytes> };
+
+type Members<Table, Bytes> = {
+  [Key in keyof Table]: Table[Key] extends Channel<(...args: infer Args) => infer Reply>
+    ? (...args: Arguments<Args, Bytes>) => Promise<Reply>
+    : Members<Table[Key], Bytes>;
+};
+
+type Subscriptions<Table> = {
+  [Key in keyof Table]: Table[Key] extends BridgeEvent<infer Payload>
+    ? (callback: (payload: Payload) => void) => () => void
+    : never;
+};
+
+/** The object `orvanta`. `Bytes` and `PickedFile` are the page's own types, which are unknown here. */
+export type PageBridge<Bytes, PickedFile> = BridgeValues &
+  Omit<Members<typeof channels, Bytes>, 'probeVideoToolFile'> &
+  Subscriptions<typeof bridgeEvents> & {
+    probeVideoToolFile(file: PickedFile): ReturnType<Members<typeof channels, Bytes>['probeVideoToolFile']>;
+  };

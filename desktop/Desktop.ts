@@ -1,0 +1,189 @@
+/**
+ * Everything the host asks of a window system. The shell in this folder gives it with an installed
+ * Chromium; another shell could take its place. Nothing here knows the product.
+ */
+export interface Desktop {
+  readonly windows: Windows;
+  readonly calls: Calls;
+  readonly files: FileAddresses;
+  readonly dialogs: Dialogs;
+  readonly menus: Menus;
+  readonly opener: Opener;
+  readonly secrets: SecretStorage;
+  readonly folders: StandardFolders;
+  readonly displays: Displays;
+  readonly process: DesktopProcess;
+}
+
+export interface Rectangle {
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface Windows {
+  create(options: WindowOptions): Promise<DesktopWindow>;
+  /** Every window that is not closed. */
+  all(): DesktopWindow[];
+  focused(): DesktopWindow | null;
+}
+
+export interface WindowOptions {
+  title: string;
+  width: number;
+  height: number;
+  minWidth: number;
+  minHeight: number;
+  /** Centred when absent. */
+  position?: { x: number; y: number };
+  frameless: boolean;
+  iconPath?: string;
+}
+
+export interface DesktopWindow {
+  readonly id: number;
+  readonly page: Page;
+  readonly closed: boolean;
+  /** False where the system keeps its frame although none was asked for. */
+  readonly frameless: boolean;
+  bounds(): Promise<Rectangle>;
+  setBounds(bounds: Partial<Rectangle>): Promise<void>;
+  setMinimumSize(width: number, height: number): Promise<void>;
+  centre(): Promise<void>;
+  isMaximized(): Promise<boolean>;
+  maximize(): Promise<void>;
+  restore(): Promise<void>;
+  minimize(): Promise<void>;
+  isMinimized(): Promise<boolean>;
+  focus(): Promise<void>;
+  close(): Promise<void>;
+  onClosed(listener: () => void): () => void;
+}
+
+/** One document tree in a window. Frames are compared by identity. */
+export interface Page {
+  readonly id: number;
+  readonly destroyed: boolean;
+  /** Null while there is none, for example after a crash. */
+  readonly topFrame: PageFrame | null;
+  /** Finishes when the first load ended; fails when the address could not be loaded. */
+  load(address: string): Promise<void>;
+  reload(): Promise<void>;
+  /** Hands an event to the page's subscribers. A page that is gone gets nothing. */
+  send(event: string, payload: unknown): void;
+  on(notice: 'navigation-started', listener: (frame: PageFrame) => void): () => void;
+  on(notice: 'in-page-navigation', listener: (frame: PageFrame) => void): () => void;
+  on(notice: 'load-finished', listener: () => void): () => void;
+  on(notice: 'load-failed', listener: (failure: { address: string; reason: string }) => void): () => void;
+  on(notice: 'crashed', listener: (reason: string) => void): () => void;
+  on(notice: 'unresponsive', listener: () => void): () => void;
+  on(notice: 'destroyed', listener: () => void): () => void;
+}
+
+export interface PageFrame {
+  /** The current address of the frame; empty when the frame is gone. */
+  readonly address: string;
+}
+
+/** Who made a call. `window` is null when it closed in the meantime. */
+export interface CallSender {
+  readonly page: Page;
+  readonly frame: PageFrame;
+  readonly window: DesktopWindow | null;
+}
+
+export interface Calls {
+  /** One handler a name, for the life of the process. Bytes arrive and leave as `Uint8Array`. */
+  handle(name: string, handler: (sender: CallSender, ...args: unknown[]) => unknown): void;
+}
+
+export interface FileAddresses {
+  /** Lets pages show files under `scheme://…`; `resolve` gives the file, or null when there is none to show. */
+  serveScheme(scheme: string, resolve: (address: string) => string | null): void;
+}
+
+export interface OpenDialogOptions {
+  title: string;
+  defaultPath?: string;
+  kind: 'files' | 'file' | 'folder';
+  filters?: { name: string; extensions: string[] }[];
+  owner?: DesktopWindow | null;
+}
+
+export interface SaveDialogOptions {
+  title: string;
+  defaultPath?: string;
+  filters?: { name: string; extensions: string[] }[];
+  owner?: DesktopWindow | null;
+}
+
+export interface MessageOptions {
+  kind: 'info' | 'warning' | 'error' | 'question';
+  title: string;
+  message: string;
+  detail?: string;
+  /** Answered by their index; the last one stands for closing the box. One button "确定" when absent. */
+  buttons?: string[];
+  owner?: DesktopWindow | null;
+}
+
+export interface Dialogs {
+  /** The chosen paths; empty when the user cancelled. */
+  open(options: OpenDialogOptions): Promise<string[]>;
+  /** Null when the user cancelled. */
+  save(options: SaveDialogOptions): Promise<string | null>;
+  message(options: MessageOptions): Promise<number>;
+}
+
+export interface MenuItem {
+  label: string;
+  enabled?: boolean;
+  run: () => void;
+}
+
+export interface Menus {
+  /** Finishes once the menu is shown, before the user picks. */
+  showContextMenu(items: MenuItem[], owner: DesktopWindow | null): Promise<void>;
+  /** An entry that works in every window by its key, such as "CommandOrControl+Shift+E". */
+  addApplicationEntry(entry: { label: string; accelerator: string; run: () => void }): void;
+}
+
+export interface Opener {
+  /** Opens a file with its program, a folder in the file manager. Answers the system's error text, or "". */
+  openPath(path: string): Promise<string>;
+  /** Opens an address in the system's browser. */
+  openExternal(address: string): Promise<void>;
+}
+
+/** Protection of texts by the system; what it gives can be read again only by the same user of this computer. */
+export interface SecretStorage {
+  available(): Promise<boolean>;
+  encrypt(text: string): Promise<Uint8Array>;
+  decrypt(bytes: Uint8Array): Promise<string>;
+}
+
+export interface StandardFolders {
+  /** Fails when the system names none. */
+  path(name: 'home' | 'applicationData' | 'pictures' | 'documents' | 'downloads' | 'temporary'): string;
+  /** Where this program keeps its own things. */
+  userData(): string;
+}
+
+export interface Displays {
+  workAreas(): Promise<Rectangle[]>;
+  primaryWorkArea(): Promise<Rectangle>;
+  /** Work area of the display that best matches the rectangle. */
+  workAreaFor(bounds: Rectangle): Promise<Rectangle>;
+  onChanged(listener: () => void): () => void;
+}
+
+export interface DesktopProcess {
+  /** Runs in order of registration before the process ends; a promise is waited for a short while. */
+  beforeQuit(step: () => void | Promise<void>): void;
+  quit(): void;
+  /** The system asked the running program to show itself (macOS: a click on its dock icon). */
+  onActivate(listener: () => void): () => void;
+  /** Asks the system to open links of this scheme with this program. */
+  registerScheme(scheme: string, command?: { program: string; args: string[] }): void;
+}

@@ -1,0 +1,33 @@
+import type { Channel } from '../../contracts/bridge/channel';
+import type { CallSender, Desktop, DesktopWindow } from '../../desktop/Desktop';
+
+type Answer<Reply> = Reply | Promise<Reply>;
+
+/**
+ * Ties a channel to the function that answers it. The channel decides the types, the handler follows.
+ * A handler that throws rejects the page's call with its message.
+ */
+export type Handle = <Args extends unknown[], Reply>(
+  channel: Channel<(...args: Args) => Reply>,
+  handler: NoInfer<(...args: Args) => Answer<Reply>>,
+) => void;
+
+/** The same for handlers that must know who asks. */
+export type HandleFrom = <Args extends unknown[], Reply>(
+  channel: Channel<(...args: Args) => Reply>,
+  handler: NoInfer<(sender: CallSender, ...args: Args) => Answer<Reply>>,
+) => void;
+
+/** What every subject of the host is given to register its channels. */
+export interface HostContext {
+  readonly desktop: Desktop;
+  readonly handle: Handle;
+  readonly handleFrom: HandleFrom;
+  /** Where the host keeps its own files; made before any subject starts. */
+  readonly userData: string;
+  readonly packaged: boolean;
+  /** The call comes from the main window's own document, not from a frame inside it or another window. */
+  isTrusted(sender: CallSender): boolean;
+  /** The main window, for dialogs that nobody else owns. */
+  mainWindow(): DesktopWindow | null;
+}
