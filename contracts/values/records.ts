@@ -1,0 +1,21 @@
+export type PlainRecord = Record<string, unknown>;
+
+/** The value itself when it is an object other than a list; otherwise null. */
+export function record(value: unknown): PlainRecord | null {
+  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as PlainRecord) : null;
+}
+
+/** Like `record`, with an empty record for anything else: for replies that are read field by field. */
+export function asPlainObject(value: unknown): PlainRecord {
+  return record(value) ?? {};
+}
+
+/**
+ * Whether a value is a record of data and nothing more. Files, dates and maps are objects too, but copying
+ * their fields would lose them. Only a plain record's prototype is the root one, whichever window made it.
+ */
+export function isPlainObject(value: unknown): value is PlainRecord {
+  if (!record(value)) return false;
+  const prototype: unknown = Object.getPrototypeOf(value);
+  return prototype === null || Object.getPrototypeOf(prototype) === null;
+}
