@@ -1,0 +1,88 @@
+import { isPlainObject, type PlainRecord } from '../values/records';
+
+// Pages assemble the older request bodies from form fields and stored records, which also hold prices, folders
+// and traces of how the service routes a task. None of that may be sent.
+
+export const FORBIDDEN_FIELDS: ReadonlySet<string> = new Set([
+  // Folder on this computer
+  ...['output_dir', 'outputDir'],
+  // Credentials
+  ...['api_key', 'apiKey', 'secret', 'secret_key', 'client_secret', 'key', 'password', 'access_token'],
+  ...[
+    'auth_token',
+    'refresh_token',
+    'session_token',
+    'id_token',
+    'token',
+    'cookie',
+    'cookies',
+    'authorization',
+  ],
+  // Who pays
+  ...['billing', 'billing_account_id', 'billingAccountId', 'actor_user_id', 'actorUserId'],
+  // Points and prices
+  ...['charged_points', 'chargedPoints', 'estimated_points', 'estimatedPoints'],
+  ...[
+    'estimated_model_points',
+    'estimatedModelPoints',
+    'estimated_duration_points',
+    'estimatedDurationPoints',
+  ],
+  ...['points_per_second', 'pointsPerSecond', 'points_per_task', 'pointsPerTask'],
+  ...['price', 'unit_price', 'unitPrice', 'price_points', 'pricePoints', 'cost', 'cost_points', 'costPoints'],
+  // What the service told about a model or a result
+  ...['supports_video_input', 'supportsVideoInput', 'result_url', 'resultUrl'],
+  ...['video_model_label', 'videoModelLabel'],
+  // Routing inside the service
+  ...['provider', 'channel', 'upstream', 'upstream_node_id', 'upstreamNodeId', 'provider_node_id'],
+  ...['providerNodeId', 'channel_node_id', 'channelNodeId', 'upstreamVoiceId', 'upstream_voice_id'],
+  ...['apiBase', 'api_base', 'upstream_key', 'upstreamKey', 'runninghub', 'runningHub', 'runninghub_key'],
+  ...['runningHubKey', 'runninghub_node_id', 'runningHubNodeId'],
+]);
+
+/** The keys by which an entry of a reference list shows that it is a file, a path, or bound to a model. */
+export const RAW_REFERENCE_KEYS: ReadonlySet<string> = new Set([
+  ...['url', 'image_url', 'imageUrl', 'video_url', 'videoUrl'],
+  ...['file', 'file_path', 'filePath', 'local_path', 'localPath', 'base64', 'data'],
+  ...['model', 'model_name', 'modelName', 'model_key', 'modelKey', 'provider', 'channel'],
+  ...['upstream', 'upstream_url', 'upstreamUrl', 'upstream_key', 'upstreamKey'],
+]);
+
+/** "Api-Key", "API_KEY" and "apiKey" are one name. */
+export const fieldNameKey = (name: string): string => name.replace(/[^a-z0-9]/gi, '').toLowerCase();
+
+const FORBIDDEN_FORMS: ReadonlySet<string> = new Set([...FORBIDDEN_FIELDS].map(fieldNameKey));
+const FORBIDDEN_BEGINNING =
+  /^(?:provider|channel|upstream|apikey|secret|credential|password|localpath|outputdir|billing)/;
+/** Form fields carry their label in their name: this one holds the output folder. */
+const OUTPUT_FOLDER_LABEL = '输出目录';
+
+function isForbiddenField(name: string): boolean {
+  const key = fieldNameKey(name);
+  return FORBIDDEN_FORMS.has(key) || FORBIDDEN_BEGINNING.test(key) || name.includes(OUTPUT_FOLDER_LABEL);
+}
+
+/** In an image set, a "token" is the mark of an uploaded picture in the user's notes. */
+const isImageToken = (name: string, value: unknown): boolean =>
+  name === 'token' && typeof value === 'string' && /^@图片[1-9]$/.test(value);
+
+type MaySend = (name: string, value: unknown) => boolean;
+
+function filtered(value: unknown, maySend: MaySend): unknown {
+  if (Array.isArray(value)) return value.map((entry) => filtered(entry, maySend));
+  if (!isPlainObject(value)) return value;
+  const kept = Object.entries(value).filter(([name, entry]) => maySend(name, entry));
+  // `fromEntries` keeps a key "__proto__" as data, where an assignment would change the copy's prototype.
+  return Object.fromEntries(kept.map(([name, entry]) => [name, filtered(entry, maySend)]));
+}
+
+/** A copy without the fields that must never be sent, at any depth. */
+export function stripForbiddenFields(body: PlainRecord): PlainRecord;
+export function stripForbiddenFields(value: unknown): unknown;
+export function stripForbiddenFields(value: unknown): unknown {
+  return filtered(value, (name) => !isForbiddenField(name));
+}
+
+export function stripForbiddenFieldsKeepingImageTokens(body: PlainRecord): PlainRecord {
+  return filtered(body, (name, value) => isImageToken(name, value) || !isForbiddenField(name)) as PlainRecord;
+}
