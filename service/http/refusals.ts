@@ -1,0 +1,42 @@
+/**
+ * Every refusal of the service. The client rewords a message when it finds certain words anywhere in the
+ * reply, so each text is plain and names them only where that wording is wanted; a test watches over it.
+ */
+export const refusals = {
+  badJson: { status: 400, detail: '请求不是有效的内容' },
+  badRequest: { status: 422, detail: '请求内容不符合约定' },
+  noSuchRoute: { status: 404, detail: '没有这个地址' },
+  unknownRecord: { status: 400, detail: '没有找到这条记录' },
+  internal: { status: 500, detail: '服务内部出错' },
+
+  loginEnded: { status: 401, detail: '登录状态已失效' },
+  deviceReplaced: { status: 401, detail: '账号已在其他设备登录，本设备已下线' },
+  wrongPassword: { status: 401, detail: '账号或密码错误' },
+  tooManyDevices: { status: 403, detail: '登录设备数量已达上限' },
+
+  unsupportedKind: { status: 400, detail: 'unsupported kind' },
+  unsupportedFormat: { status: 415, detail: '文件格式不支持' },
+  fileTooLarge: { status: 413, detail: '文件过大' },
+  nothingStored: { status: 409, detail: '文件还没有收到' },
+  assetUnknown: { status: 422, code: 'UPLOAD_REUPLOAD_REQUIRED', detail: '请重新选择素材' },
+  storageFailed: { status: 500, detail: '存储暂时没有响应' },
+} as const satisfies Record<string, { status: number; code?: string; detail: string }>;
+
+export type RefusalName = keyof typeof refusals;
+
+/** Thrown by a handler: the request is answered with a refusal, and `reason` goes to the log only. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly body: Record<string, unknown>;
+
+  constructor(name: RefusalName, reason?: string, more: Record<string, unknown> = {}) {
+    const refusal: { status: number; code?: string; detail: string } = refusals[name];
+    super(reason ?? name);
+    this.status = refusal.status;
+    this.body = {
+      detail: refusal.detail,
+      ...(refusal.code ? { error_code: refusal.code } : {}),
+      ...more,
+    };
+  }
+}

@@ -1,0 +1,34 @@
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import { parseArgs } from 'node:util';
+import { startService } from './startService';
+
+const usage = `Usage: npm run service -- [options]
+  --data DIR       where the certificate and all files are kept
+  --port N         the port to listen on (any free one)
+  --slow           tasks take about five seconds, as for a person trying the client
+  --help           this text`;
+
+const { values } = parseArgs({
+  options: {
+    data: { type: 'string', default: join(homedir(), '.cache', 'orvanta-service') },
+    port: { type: 'string', default: '0' },
+    slow: { type: 'boolean', default: false },
+    help: { type: 'boolean', default: false },
+  },
+});
+
+if (values.help) {
+  console.log(usage);
+} else {
+  const { stop, origin, ...ready } = await startService({
+    data: values.data,
+    port: Number(values.port),
+    slow: values.slow,
+  });
+  // One line, which is also the client's development setting.
+  console.log(JSON.stringify(ready));
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, () => stop().then(() => process.exit(0)));
+  }
+}

@@ -1,0 +1,94 @@
+import type { Route } from '../http/Call';
+import { text, whole } from '../http/read';
+import type { Account, Accounts } from '../state/Accounts';
+import { toPoints } from '../state/points';
+
+export const accountRoutes: Route[] = [
+  {
+    method: 'POST',
+    path: '/account/login',
+    form: 'wrappable',
+    open: true,
+    handle({ state, body, entry }) {
+      const { account, token } = state.accounts.signIn(
+        text(body.username),
+        text(body.password),
+        text(body.device_id),
+      );
+      entry.account = account.username;
+      return { access_token: token, ...profile(state.accounts, account) };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/account/logout',
+    form: 'wrappable',
+    handle({ state, token }) {
+      state.accounts.signOut(token);
+      return { success: true };
+    },
+  },
+  ...['/account/me', '/account/quota', '/account/session/check'].map(
+    (path): Route => ({
+      method: 'GET',
+      path,
+      form: 'wrappable',
+      handle: ({ state, account }) => profile(state.accounts, account),
+    }),
+  ),
+  {
+    method: 'GET',
+    path: '/client/feature-permissions',
+    form: 'wrappable',
+    handle: () => ({
+      feature_flags: {
+        server_quote_v1: {
+          image: {
+            enabled: true,
+            models: [
+              'image_gpt',
+              'image_nanoBanana2',
+              'image_nanoBanana2_1',
+              'image_vessa2_5',
+              'image_gpt_2_5',
+            ],
+          },
+          video: { enabled: true, models: [] },
+          digital_human_tts: { enabled: true, models: ['tts'] },
+        },
+      },
+    }),
+  },
+  {
+    method: 'GET',
+    path: '/account/history',
+    form: 'wrappable',
+    handle({ query }) {
+      whole(query.limit, 50, 1, 200);
+      return { items: [], total: 0 };
+    },
+  },
+];
+
+function profile(accounts: Accounts, account: Account) {
+  const payer = accounts.payer(account);
+  const limit = (hundredths: number | null) => (hundredths === null ? null : toPoints(hundredths));
+  return {
+    actor_user_id: account.id,
+    actor_user_name: account.name,
+    username: account.username,
+    phone: account.phone,
+    role: account.role,
+    billing_account_id: payer.id,
+    billing_account_name: payer.name,
+    permissions: ['*'],
+    next_check_after_seconds: 60,
+    image_remaining_balance: toPoints(payer.wallets.image),
+    billing_account_balance: toPoints(payer.wallets.image),
+    video_remaining_balance: toPoints(payer.wallets.video),
+    video_valid_until: null,
+    today_used: toPoints(account.spentToday),
+    daily_point_limit: limit(account.dailyLimit),
+    single_task_point_limit: limit(account.singleTaskLimit),
+  };
+}

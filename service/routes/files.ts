@@ -1,0 +1,41 @@
+import { createReadStream } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { alreadySent, type Call, type Route } from '../http/Call';
+import { Refusal } from '../http/refusals';
+import { fileTypeOf } from '../state/fileTypes';
+
+export const fileRoutes: Route[] = [
+  { method: 'GET', path: '/files/:id/:name', form: 'bare', open: true, handle: sendFile },
+];
+
+/** Sends a stored file, whole or the asked range. */
+async function sendFile({ state, params, request, reply }: Call): Promise<typeof alreadySent> {
+  const { id = '', name = '' } = params;
+  const path = state.files.path(id, name);
+  const found = await stat(path).catch(() => null);
+  if (!found) throw new Refusal('noSuchRoute', 'no such file');
+  reply.header('content-type', fileTypeOf(name)).header('accept-ranges', 'bytes');
+
+  const range = readRange(request.headers.range, found.size);
+  if (range === 'outside') {
+    reply.code(416).header('content-range', `bytes */${found.size}`).send();
+    return alreadySent;
+  }
+  const { from, to } = range ?? { from: 0, to: found.size - 1 };
+  if (range) reply.code(206).header('content-range', `bytes ${from}-${to}/${found.size}`);
+  reply.header('content-length', String(to - from + 1));
+  reply.send(found.size ? createReadStream(path, { start: from, end: to }) : '');
+  return alreadySent;
+}
+
+/** One range of bytes; several ranges, or a header that can't be read, give the whole file. */
+function readRange(
+  header: string | undefined,
+  size: number,
+): { from: number; to: number } | 'outside' | null {
+  const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(header ?? '') ?? [];
+  if (!first && !last) return null;
+  const from = first ? Number(first) : Math.max(0, size - Number(last));
+  const to = first && last ? Math.min(Number(last), size - 1) : size - 1;
+  return from > to ? 'outside' : { from, to };
+}

@@ -1,0 +1,163 @@
+import { createHash } from 'node:crypto';
+import { createWriteStream } from 'node:fs';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import type { Call, Route, SignedInCall } from '../http/Call';
+import { text } from '../http/read';
+import { Refusal } from '../http/refusals';
+import { fileTypes } from '../state/fileTypes';
+import type { Asset, Slot } from '../state/Uploads';
+
+const kinds = new Set([
+  'product',
+  'image',
+  'scene',
+  'model',
+  'reference',
+  'video_prompt_image',
+  'video_reference',
+  'motion_reference',
+  'action_reference',
+  'video',
+  'audio',
+  'audio_reference',
+  'recharge_proof',
+  'proof',
+  'payment_proof',
+  'ticket_attachment',
+  'attachment',
+]);
+const megabyte = 1024 * 1024;
+const limits = { picture: 20 * megabyte, video: 500 * megabyte };
+
+export const uploadRoutes: Route[] = [
+  {
+    method: 'GET',
+    path: '/client/upload/config',
+    form: 'wrappable',
+    handle: () => ({
+      preferred_mode: 'oss_direct',
+      direct_upload_enabled: true,
+      server_upload_enabled: true,
+      server_upload_url: '/client/upload/file',
+      max_bytes: limits.picture,
+      video_max_bytes: limits.video,
+      direct_max_bytes: limits.picture,
+      direct_video_max_bytes: limits.video,
+      allowed_extensions: Object.keys(fileTypes),
+    }),
+  },
+  {
+    method: 'POST',
+    path: '/client/upload/prepare',
+    form: 'wrappable',
+    handle({ state, account, body }) {
+      const name = text(body.filename, body.fileName);
+      const type = text(body.contentType, body.content_type) || 'application/octet-stream';
+      const kind = text(body.kind);
+      checkFile(kind, name, type, Number(body.size));
+      const slot = state.uploads.prepare(account, kind, name, type);
+      return {
+        upload_url: `${state.files.origin}/storage/${slot.objectKey}?signature=${slot.uploadId}`,
+        object_key: slot.objectKey,
+        upload_id: slot.uploadId,
+        headers: { 'Content-Type': type },
+        content_type: type,
+      };
+    },
+  },
+  {
+    method: 'POST',
+    path: '/client/upload/complete',
+    form: 'wrappable',
+    handle({ state, account, body, entry }) {
+      const slot = state.uploads.slots.get(text(body.uploadId, body.upload_id));
+      const objectKey = text(body.objectKey, body.object_key);
+      if (!slot?.stored || slot.owner !== account.id || slot.objectKey !== objectKey) {
+        throw new Refusal('nothingStored');
+      }
+      slot.asset ??= state.uploads.addAsset({ ...described(slot), ...slot.stored });
+      entry.upload = { asset: slot.asset.id, kind: slot.kind, name: slot.name };
+      return assetReply(slot.asset);
+    },
+  },
+  {
+    method: 'POST',
+    path: '/client/upload/file',
+    form: 'wrappable',
+    handle: takeMultipart,
+  },
+];
+
+/** Where a prepared upload's bytes go; like any object storage it knows no login. */
+export const storageRoutes: Route[] = [
+  {
+    method: 'PUT',
+    path: '/storage/uploads/:owner/:uploadId',
+    form: 'bare',
+    open: true,
+    async handle(call) {
+      const slot = call.state.uploads.slots.get(call.params.uploadId ?? '');
+      if (!slot) throw new Refusal('nothingStored', 'no such upload slot');
+      const { fileId, url, size, sha256 } = await store(call, slot.name, call.request.body as Readable);
+      slot.stored = { fileId, url, size };
+      call.entry.upload = { kind: slot.kind, name: slot.name, type: slot.type, size, sha256 };
+      return { success: true };
+    },
+  },
+];
+
+async function takeMultipart(call: SignedInCall) {
+  let kind = '';
+  let file: (Awaited<ReturnType<typeof store>> & { name: string; type: string }) | null = null;
+  for await (const part of call.request.parts({ limits: { fileSize: limits.video } })) {
+    if (part.type === 'field') {
+      if (part.fieldname === 'kind') kind = String(part.value);
+      continue;
+    }
+    file = { name: part.filename, type: part.mimetype, ...(await store(call, part.filename, part.file)) };
+    if (part.file.truncated) throw new Refusal('fileTooLarge');
+  }
+  if (!file) throw new Refusal('badRequest', 'no part named file');
+  checkFile(kind, file.name, file.type, file.size);
+  const { name, type, size, sha256, fileId, url } = file;
+  const asset = call.state.uploads.addAsset({ owner: call.account.id, kind, name, type, size, fileId, url });
+  call.entry.upload = { asset: asset.id, kind, name, type, size, sha256 };
+  return assetReply(asset);
+}
+
+async function store({ state }: Call, name: string, bytes: Readable) {
+  const { id, path, url } = await state.files.place(name);
+  const hash = createHash('sha256');
+  let size = 0;
+  await pipeline(
+    bytes,
+    async function* count(chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        hash.update(chunk);
+        size += chunk.length;
+        yield chunk;
+      }
+    },
+    createWriteStream(path),
+  );
+  return { fileId: id, url, size, sha256: hash.digest('hex') };
+}
+
+function checkFile(kind: string, name: string, type: string, size: number): void {
+  if (!kinds.has(kind)) throw new Refusal('unsupportedKind', kind);
+  if (!(/\.[^.]+$/.exec(name.toLowerCase())?.[0] ?? '' in fileTypes))
+    throw new Refusal('unsupportedFormat', name);
+  const most = /^(video|audio)\//.test(type) ? limits.video : limits.picture;
+  if (!(size >= 0 && size <= most)) throw new Refusal('fileTooLarge', String(size));
+}
+
+const described = ({ owner, kind, name, type }: Slot) => ({ owner, kind, name, type });
+
+const assetReply = (asset: Asset) => ({
+  asset_id: asset.id,
+  url: asset.url,
+  file_name: asset.name,
+  content_type: asset.type,
+  size: asset.size,
+});

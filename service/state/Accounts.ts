@@ -1,0 +1,88 @@
+import { randomBytes, randomUUID } from 'node:crypto';
+import { Refusal } from '../http/refusals';
+import { type Hundredths, toHundredths } from './points';
+
+export type WalletKind = 'image' | 'video';
+
+export interface Account {
+  id: number;
+  username: string;
+  name: string;
+  phone: string;
+  role: 'main' | 'sub';
+  /** Who pays: the account itself, or the main account of a sub-account. */
+  billedTo: number;
+  wallets: Record<WalletKind, Hundredths>;
+  spentToday: Hundredths;
+  dailyLimit: Hundredths | null;
+  singleTaskLimit: Hundredths | null;
+}
+
+interface Login {
+  account: Account;
+  device: string;
+  /** Set when another device took this one's place. */
+  replaced: boolean;
+}
+
+const start = (id: number, username: string, name: string, points: number): Account => ({
+  id,
+  username,
+  name,
+  phone: `1380000${id}`,
+  role: 'main',
+  billedTo: id,
+  wallets: { image: toHundredths(points), video: toHundredths(points) },
+  spentToday: 0,
+  dailyLimit: null,
+  singleTaskLimit: null,
+});
+
+/** The accounts, who is signed in, and their points. */
+export class Accounts {
+  readonly all: Account[] = [
+    start(1001, 'main', '沐野生活馆', 500),
+    { ...start(1002, 'sub', '运营小林', 0), role: 'sub', billedTo: 1001, singleTaskLimit: toHundredths(5) },
+    start(2001, 'other', '知夏家居', 500),
+    start(3001, 'empty', '新店筹备', 0),
+  ];
+  private readonly logins = new Map<string, Login>();
+  private readonly password: string;
+
+  constructor(password: string) {
+    this.password = password;
+  }
+
+  named(username: string): Account | undefined {
+    return this.all.find((account) => account.username === username);
+  }
+
+  /** The account whose wallets pay for this one. */
+  payer(account: Account): Account {
+    return this.all.find(({ id }) => id === account.billedTo) ?? account;
+  }
+
+  signIn(username: string, password: string, device: string): { account: Account; token: string } {
+    const account = this.named(username);
+    if (!account || password !== this.password) throw new Refusal('wrongPassword');
+    const token = `${randomUUID()}.${randomBytes(16).toString('base64url')}`;
+    this.logins.set(token, { account, device, replaced: false });
+    return { account, token };
+  }
+
+  signedIn(token: string): Account {
+    const login = this.logins.get(token);
+    if (!login) throw new Refusal('loginEnded');
+    if (login.replaced) throw new Refusal('deviceReplaced');
+    return login.account;
+  }
+
+  signOut(token: string): void {
+    this.logins.delete(token);
+  }
+
+  replaceDevice(token: string): void {
+    const login = this.logins.get(token);
+    if (login) login.replaced = true;
+  }
+}

@@ -1,0 +1,54 @@
+import { randomUUID } from 'node:crypto';
+import type { Account } from './Accounts';
+
+export interface Asset {
+  id: string;
+  /** The id under which its file is served. */
+  fileId: string;
+  owner: number;
+  kind: string;
+  url: string;
+  name: string;
+  type: string;
+  size: number;
+}
+
+/** An upload on its way: prepared, then stored, then completed into an asset. */
+export interface Slot {
+  objectKey: string;
+  uploadId: string;
+  owner: number;
+  kind: string;
+  name: string;
+  type: string;
+  stored: { fileId: string; url: string; size: number } | null;
+  asset: Asset | null;
+}
+
+export class Uploads {
+  readonly slots = new Map<string, Slot>();
+  readonly assets = new Map<string, Asset>();
+
+  prepare(account: Account, kind: string, name: string, type: string): Slot {
+    const uploadId = randomUUID();
+    const objectKey = `uploads/${account.id}/${uploadId}`;
+    const slot: Slot = {
+      objectKey,
+      uploadId,
+      owner: account.id,
+      kind,
+      name,
+      type,
+      stored: null,
+      asset: null,
+    };
+    this.slots.set(uploadId, slot);
+    return slot;
+  }
+
+  addAsset(asset: Omit<Asset, 'id'>): Asset {
+    const added = { id: `asset_${randomUUID().replaceAll('-', '')}`, ...asset };
+    this.assets.set(added.id, added);
+    return added;
+  }
+}
