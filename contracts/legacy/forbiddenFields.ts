@@ -3,50 +3,35 @@ import { isPlainObject, type PlainRecord } from '../values/records';
 // Pages assemble the older request bodies from form fields and stored records, which also hold prices, folders
 // and traces of how the service routes a task. None of that may be sent.
 
-export const FORBIDDEN_FIELDS: ReadonlySet<string> = new Set([
-  // Folder on this computer
-  ...['output_dir', 'outputDir'],
-  // Credentials
-  ...['api_key', 'apiKey', 'secret', 'secret_key', 'client_secret', 'key', 'password', 'access_token'],
-  ...[
-    'auth_token',
-    'refresh_token',
-    'session_token',
-    'id_token',
-    'token',
-    'cookie',
-    'cookies',
-    'authorization',
-  ],
-  // Who pays
-  ...['billing', 'billing_account_id', 'billingAccountId', 'actor_user_id', 'actorUserId'],
-  // Points and prices
-  ...['charged_points', 'chargedPoints', 'estimated_points', 'estimatedPoints'],
-  ...[
-    'estimated_model_points',
-    'estimatedModelPoints',
-    'estimated_duration_points',
-    'estimatedDurationPoints',
-  ],
-  ...['points_per_second', 'pointsPerSecond', 'points_per_task', 'pointsPerTask'],
-  ...['price', 'unit_price', 'unitPrice', 'price_points', 'pricePoints', 'cost', 'cost_points', 'costPoints'],
-  // What the service told about a model or a result
-  ...['supports_video_input', 'supportsVideoInput', 'result_url', 'resultUrl'],
-  ...['video_model_label', 'videoModelLabel'],
-  // Routing inside the service
-  ...['provider', 'channel', 'upstream', 'upstream_node_id', 'upstreamNodeId', 'provider_node_id'],
-  ...['providerNodeId', 'channel_node_id', 'channelNodeId', 'upstreamVoiceId', 'upstream_voice_id'],
-  ...['apiBase', 'api_base', 'upstream_key', 'upstreamKey', 'runninghub', 'runningHub', 'runninghub_key'],
-  ...['runningHubKey', 'runninghub_node_id', 'runningHubNodeId'],
-]);
+const namesIn = (groups: Record<string, string>): ReadonlySet<string> =>
+  new Set(Object.values(groups).flatMap((names) => names.trim().split(/\s+/)));
+
+export const FORBIDDEN_FIELDS = namesIn({
+  folderOnThisComputer: 'output_dir outputDir',
+  credentials: `
+    api_key apiKey secret secret_key client_secret key password access_token auth_token refresh_token
+    session_token id_token token cookie cookies authorization`,
+  whoPays: 'billing billing_account_id billingAccountId actor_user_id actorUserId',
+  points: `
+    charged_points chargedPoints estimated_points estimatedPoints estimated_model_points estimatedModelPoints
+    estimated_duration_points estimatedDurationPoints points_per_second pointsPerSecond points_per_task
+    pointsPerTask`,
+  prices: 'price unit_price unitPrice price_points pricePoints cost cost_points costPoints',
+  routing: `
+    provider provider_node_id providerNodeId channel channel_node_id channelNodeId upstream upstream_node_id
+    upstreamNodeId upstream_key upstreamKey upstream_voice_id upstreamVoiceId api_base apiBase runninghub
+    runningHub runninghub_key runningHubKey runninghub_node_id runningHubNodeId`,
+  toldByTheService: `
+    result_url resultUrl supports_video_input supportsVideoInput video_model_label videoModelLabel`,
+});
 
 /** The keys by which an entry of a reference list shows that it is a file, a path, or bound to a model. */
-export const RAW_REFERENCE_KEYS: ReadonlySet<string> = new Set([
-  ...['url', 'image_url', 'imageUrl', 'video_url', 'videoUrl'],
-  ...['file', 'file_path', 'filePath', 'local_path', 'localPath', 'base64', 'data'],
-  ...['model', 'model_name', 'modelName', 'model_key', 'modelKey', 'provider', 'channel'],
-  ...['upstream', 'upstream_url', 'upstreamUrl', 'upstream_key', 'upstreamKey'],
-]);
+export const RAW_REFERENCE_KEYS = namesIn({
+  addresses: 'url image_url imageUrl video_url videoUrl',
+  content: 'file file_path filePath local_path localPath base64 data',
+  models: 'model model_name modelName model_key modelKey',
+  routing: 'provider channel upstream upstream_url upstreamUrl upstream_key upstreamKey',
+});
 
 /** "Api-Key", "API_KEY" and "apiKey" are one name. */
 export const fieldNameKey = (name: string): string => name.replace(/[^a-z0-9]/gi, '').toLowerCase();
