@@ -4,7 +4,8 @@ import {
   capabilityError,
   mustBeList,
   mustBeRecord,
-  mustMatch,
+  mustHaveKeys,
+  mustHold,
   mustTellAvailability,
 } from './capabilityError';
 import type { GenerationV2Capabilities, GenerationV2ModelCapability } from './GenerationV2Capabilities';
@@ -75,10 +76,8 @@ function assertModelCapability(value: unknown, path: string): GenerationV2ModelC
     capabilityError(`${path}.display_name`);
   }
   mustTellAvailability(entry, path);
-  mustMatch(entry, contract.fields, 'any', path);
-  for (const [field, expected] of Object.entries(contract.exactFields)) {
-    mustMatch(entry[field], expected, 'none', `${path}.${field}`);
-  }
+  mustHold(entry, contract.fields, 'any', path);
+  mustHold(entry, contract.exactFields, 'none', path);
   assertFieldSchema(entry.field_schema, contract.fieldSchema, `${path}.field_schema`);
   assertWorkflows(entry.workflows, contract, highResolution, `${path}.workflows`);
   return entry as GenerationV2ModelCapability;
@@ -87,12 +86,12 @@ function assertModelCapability(value: unknown, path: string): GenerationV2ModelC
 /** Labels and descriptions may be added to a field, but a field of that name would be an input of its own. */
 function assertFieldSchema(value: unknown, expected: PlainRecord, path: string): void {
   const fields = mustBeRecord(value, path);
-  mustMatch(Object.keys(fields), Object.keys(expected), 'none', path);
-  mustMatch(fields, expected, 'annotations', path);
+  mustHold(fields, expected, 'annotations', path);
+  mustHaveKeys(fields, Object.keys(expected), path);
   for (const name of Object.keys(expected).filter((field) => field.endsWith('_refs'))) {
     const { items } = asPlainObject(fields[name]);
-    const names = Object.keys(asPlainObject(asPlainObject(items).properties));
-    mustMatch(names, ['role', 'asset_id', 'url'], 'none', `${path}.${name}.items.properties`);
+    const properties = asPlainObject(asPlainObject(items).properties);
+    mustHaveKeys(properties, ['role', 'asset_id', 'url'], `${path}.${name}.items.properties`);
   }
 }
 
@@ -114,11 +113,7 @@ function assertWorkflows(
     if (workflow.workspace !== workspace) capabilityError(`${workflowPath}.workspace`);
     mustTellAvailability(workflow, workflowPath);
     if (contract.fields.model === 'image_gpt_2_5') {
-      assertImageWorkflowCapability(
-        workflow as PlainRecord & { id: string; workspace: string },
-        highResolution,
-        workflowPath,
-      );
+      assertImageWorkflowCapability(workflow, highResolution, workflowPath);
     }
   }
 }

@@ -4,7 +4,9 @@ import {
   capabilityError,
   mustBeList,
   mustBeRecord,
-  mustMatch,
+  mustHaveKeys,
+  mustHold,
+  mustLack,
   mustTellAvailability,
 } from './capabilityError';
 import { ecommerceFlexibleCounts, type WorkflowVariant } from './imageWorkflowFields';
@@ -16,7 +18,8 @@ import {
 } from './imageWorkflowSchema';
 import { schemaMatches } from './schemaMatches';
 
-export const MANUAL_INPUT_MODES = ['analysis', 'manual'];
+export const MANUAL_INPUT_MODES: readonly string[] = ['analysis', 'manual'];
+const ALL_RATIOS = Object.keys(imageWorkflowRatioSizes('poster', '1K'));
 
 /** Which of the variants that are open to it the service has published. */
 export function publishedVariant(workflow: PlainRecord, highResolution: boolean): WorkflowVariant {
@@ -31,50 +34,70 @@ export function publishedVariant(workflow: PlainRecord, highResolution: boolean)
   };
 }
 
-/** Checks an entry whose id and workspace are already known to be sound. */
+/** Checks the entry of a workflow whose id and workspace are already known to be sound. */
 export function assertImageWorkflowCapability(
-  workflow: PlainRecord & { id: string; workspace: string },
+  workflow: PlainRecord,
   highResolution: boolean,
   path: string,
 ): void {
-  const { id, workspace } = workflow;
-  const hasManualMode = id === 'ecommerce_set' && Object.hasOwn(workflow, 'input_modes');
-  if (hasManualMode) mustMatch(workflow.input_modes, MANUAL_INPUT_MODES, 'none', `${path}.input_modes`);
-  else if (Object.hasOwn(workflow, 'input_modes')) capabilityError(`${path}.input_modes`);
-  else if (Object.hasOwn(workflow, 'manual_input_schema')) capabilityError(`${path}.manual_input_schema`);
+  const hasManualMode = workflow.id === 'ecommerce_set' && Object.hasOwn(workflow, 'input_modes');
+  if (hasManualMode) mustHold(workflow, { input_modes: MANUAL_INPUT_MODES }, 'none', path);
+  else mustLack(workflow, ['input_modes', 'manual_input_schema'], path);
 
   const variant = publishedVariant(workflow, highResolution);
-  const schema = imageWorkflowSchema(id, workspace, variant);
-  if (!schema) return;
-  mustMatch(workflow.input_schema, schema, 'annotations', `${path}.input_schema`);
-  const names = Object.keys(schema.properties);
-  mustMatch(workflow.required_fields, schema.required, 'none', `${path}.required_fields`);
-  mustMatch(workflow.public_fields, names, 'none', `${path}.public_fields`);
-  const optional = names.filter((name) => !schema.required.includes(name));
-  mustMatch(workflow.optional_fields, optional, 'none', `${path}.optional_fields`);
-  const submitted = [...schema.required, 'client_request_id'];
-  if (!schemaMatches(workflow.submit_required_fields, [...submitted, 'quote_fingerprint'])) {
-    mustMatch(workflow.submit_required_fields, submitted, 'none', `${path}.submit_required_fields`);
-  }
+  const expected = expectedFields(workflow, variant);
+  if (!expected) return;
+  mustHold(workflow, expected, 'annotations', path);
+  assertSubmitFields(workflow, path);
   if (hasManualMode) {
-    const manual = imageWorkflowSchema(id, workspace, { ...variant, manualEcommerce: true });
-    mustMatch(workflow.manual_input_schema, manual, 'annotations', `${path}.manual_input_schema`);
+    const manual = expectedFields(workflow, { ...variant, manualEcommerce: true });
+    mustHold(workflow, { manual_input_schema: manual?.input_schema }, 'annotations', path);
   }
-
   if (highResolution) assertTiers(workflow, variant, `${path}.resolution_options`);
-  else if (Object.hasOwn(workflow, 'resolution_options')) capabilityError(`${path}.resolution_options`);
+  else mustLack(workflow, ['resolution_options'], path);
 }
 
-function assertTiers(workflow: PlainRecord & { id: string }, variant: WorkflowVariant, path: string): void {
-  const tiers = mustBeList(workflow.resolution_options, path).map((option, index) =>
-    mustBeRecord(option, `${path}[${index}]`),
+const knownFields = new Map<string, PlainRecord | null>();
+
+/**
+ * The schema and the lists that follow from it; null for a workflow without a schema. Pages ask often, and
+ * there are few variants: each is built once.
+ */
+function expectedFields({ id, workspace }: PlainRecord, variant: WorkflowVariant): PlainRecord | null {
+  const key = JSON.stringify([id, workspace, variant]);
+  let fields = knownFields.get(key);
+  if (fields === undefined) {
+    const schema = imageWorkflowSchema(String(id), String(workspace), variant);
+    const names = Object.keys(schema?.properties ?? {});
+    fields = schema && {
+      input_schema: schema,
+      required_fields: schema.required,
+      public_fields: names,
+      optional_fields: names.filter((name) => !schema.required.includes(name)),
+    };
+    knownFields.set(key, fields);
+  }
+  return fields;
+}
+
+/** Submitting also needs a request id. The fingerprint of a quote may be required with it, or not. */
+function assertSubmitFields(workflow: PlainRecord, path: string): void {
+  const required = [...(workflow.required_fields as string[]), 'client_request_id'];
+  if (schemaMatches(workflow.submit_required_fields, [...required, 'quote_fingerprint'])) return;
+  mustHold(workflow, { submit_required_fields: required }, 'none', path);
+}
+
+function assertTiers(workflow: PlainRecord, variant: WorkflowVariant, path: string): void {
+  const tiers = mustBeList(workflow.resolution_options, path).map((tier, index) =>
+    mustBeRecord(tier, `${path}[${index}]`),
   );
-  mustMatch(
-    tiers.map((tier) => tier.resolution),
-    ALL_TIERS,
-    'none',
-    path,
-  );
+  if (
+    !schemaMatches(
+      tiers.map((tier) => tier.resolution),
+      ALL_TIERS,
+    )
+  )
+    capabilityError(path);
   for (const [index, tier] of tiers.entries()) {
     const tierPath = `${path}[${index}]`;
     mustTellAvailability(tier, tierPath);
@@ -83,19 +106,15 @@ function assertTiers(workflow: PlainRecord & { id: string }, variant: WorkflowVa
     if (isPending && tier.available) capabilityError(`${tierPath}.available`);
     const sizes = isPending
       ? {}
-      : imageWorkflowRatioSizes(workflow.id, resolution, variant.buyerShowRestricted);
-    const published = {
-      resolution,
-      available: tier.available,
-      disabled_reason: tier.disabled_reason,
+      : imageWorkflowRatioSizes(String(workflow.id), resolution, variant.buyerShowRestricted);
+    const lists = {
       aspect_ratio_sizes: sizes,
       unavailable_aspect_ratios: ALL_RATIOS.filter((ratio) => !Object.hasOwn(sizes, ratio)),
     };
-    mustMatch(tier, published, 'none', tierPath);
+    mustHold(tier, lists, 'none', tierPath);
+    mustHaveKeys(tier, ['resolution', 'available', 'disabled_reason', ...Object.keys(lists)], tierPath);
   }
 }
-
-const ALL_RATIOS = Object.keys(imageWorkflowRatioSizes('poster', '1K'));
 
 /** SKU pictures and image sets, whose higher tiers the service opens later than the others. */
 function isPackage(id: unknown): boolean {

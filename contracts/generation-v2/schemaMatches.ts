@@ -16,28 +16,30 @@ export function schemaMismatch(actual: unknown, expected: unknown, extraKeys: Ex
   if (!wanted) return actual === expected ? null : '';
   const found = record(actual);
   if (!found) return '';
-  for (const key of Object.keys(wanted)) {
+  const keys = Object.keys(wanted);
+  for (const key of keys) {
     const mismatch = Object.hasOwn(found, key) ? schemaMismatch(found[key], wanted[key], extraKeys) : '';
     if (mismatch !== null) return `.${key}${mismatch}`;
   }
   if (extraKeys === 'any') return null;
+  const foundKeys = Object.keys(found);
+  if (foundKeys.length === keys.length) return null;
   const isExtra = (key: string) =>
     !Object.hasOwn(wanted, key) &&
     !(extraKeys === 'annotations' && (key === 'description' || key === 'label'));
-  const extra = Object.keys(found).find(isExtra);
+  const extra = foundKeys.find(isExtra);
   return extra === undefined ? null : `.${extra}`;
 }
 
 function listMismatch(actual: unknown, expected: unknown[], extraKeys: ExtraKeys): string | null {
   if (!Array.isArray(actual) || actual.length !== expected.length) return '';
-  for (const [index, wanted] of expected.entries()) {
-    // Services publish lists in the usual order, so the element in the same place nearly always matches.
-    const mismatch = schemaMismatch(actual[index], wanted, extraKeys);
-    if (mismatch === null) continue;
-    if (!actual.some((item) => schemaMismatch(item, wanted, extraKeys) === null))
-      return `[${index}]${mismatch}`;
-  }
-  return null;
+  // Services publish lists in the usual order, so the element in the same place nearly always matches.
+  const index = expected.findIndex(
+    (wanted, place) =>
+      schemaMismatch(actual[place], wanted, extraKeys) !== null &&
+      !actual.some((item) => schemaMismatch(item, wanted, extraKeys) === null),
+  );
+  return index < 0 ? null : `[${index}]${schemaMismatch(actual[index], expected[index], extraKeys)}`;
 }
 
 /** Whether a value holds everything expected; records may hold more. */
