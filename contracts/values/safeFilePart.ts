@@ -1,0 +1,25 @@
+const longestName = 80;
+
+// Control characters are as forbidden in file names as the signs beside them.
+// biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
+const forbidden = /[<>:"/\\|?*\u0000-\u001f]/g;
+
+/** A text as one part of a path: never two parts, never the folder itself or the one above it. */
+export function safeFilePart(text: string | null | undefined): string {
+  const part = (text || 'result').replace(forbidden, '_').slice(0, longestName);
+  return withoutBareDots(part);
+}
+
+/** The same for names that users give to folders: blanks at the ends go too. */
+export function safeFolderName(name: string | null | undefined, fallback = '未命名'): string {
+  const part = (name || fallback).replace(forbidden, '_').trim().slice(0, longestName);
+  return withoutBareDots(part) || fallback;
+}
+
+/** A file's name without its last extension. */
+export function fileBaseName(fileName: string): string {
+  return fileName.replace(/\.[^.]*$/, '') || 'material';
+}
+
+/** Names such as ".." lead out of the folder they are joined to. Blanks don't count: some systems drop them. */
+const withoutBareDots = (part: string): string => (/^[.\s]*$/.test(part) ? part.replaceAll('.', '_') : part);

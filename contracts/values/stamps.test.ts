@@ -1,0 +1,30 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { compactLocalTimestamp, formatDateOnly, localIsoWithOffset, nowText, uniqueStamp } from './stamps';
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+  vi.useRealTimers();
+});
+
+test.each([
+  ['Asia/Shanghai', '2025-01-31T09:05:07+08:00', '20250131_090507', '09:05:07'],
+  ['America/St_Johns', '2025-01-30T21:35:07-03:30', '20250130_213507', '21:35:07'],
+  ['UTC', '2025-01-31T01:05:07+00:00', '20250131_010507', '01:05:07'],
+])('stamps tell the local time in %s', (zone, iso, compact, clock) => {
+  vi.stubEnv('TZ', zone);
+  vi.useFakeTimers({ now: Date.UTC(2025, 0, 31, 1, 5, 7, 9) });
+  expect(localIsoWithOffset()).toBe(iso);
+  expect(compactLocalTimestamp()).toBe(compact);
+  expect(nowText()).toBe(clock);
+  expect(uniqueStamp()).toMatch(new RegExp(`^${compact.replace('_', '')}009_[0-9a-f]{6}$`));
+});
+
+test.each([
+  [' 2025-01-31T09:05:07Z ', '2025-01-31'],
+  ['有效期至 2025-01-31', '2025-01-31'],
+  ['Fri, 31 Jan 2025 01:05:07 GMT', '2025-01-31'],
+  ['长期有效', '长期有效'],
+  ['  ', ''],
+])('the day of %j', (text, day) => {
+  expect(formatDateOnly(text)).toBe(day);
+});

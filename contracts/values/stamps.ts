@@ -1,0 +1,48 @@
+const digits = (value: number, length = 2): string => String(value).padStart(length, '0');
+
+const dateParts = (time: Date): string[] => [
+  digits(time.getFullYear(), 4),
+  digits(time.getMonth() + 1),
+  digits(time.getDate()),
+];
+
+const timeParts = (time: Date): string[] => [
+  digits(time.getHours()),
+  digits(time.getMinutes()),
+  digits(time.getSeconds()),
+];
+
+/** For file names and ids, such as 20250131090507123_a1b2c3: local time, then random digits. */
+export function uniqueStamp(): string {
+  const now = new Date();
+  const random = Math.floor(Math.random() * 0x1000000);
+  const time = [...dateParts(now), ...timeParts(now), digits(now.getMilliseconds(), 3)].join('');
+  return `${time}_${random.toString(16).padStart(6, '0')}`;
+}
+
+/** For folder names: 20250131_090507. */
+export function compactLocalTimestamp(time = new Date()): string {
+  return `${dateParts(time).join('')}_${timeParts(time).join('')}`;
+}
+
+/** Local time with its distance from UTC: 2025-01-31T09:05:07+08:00. */
+export function localIsoWithOffset(time = new Date()): string {
+  const ahead = -time.getTimezoneOffset();
+  const minutes = Math.abs(ahead);
+  const offset = `${ahead < 0 ? '-' : '+'}${digits(Math.floor(minutes / 60))}:${digits(minutes % 60)}`;
+  return `${dateParts(time).join('-')}T${timeParts(time).join(':')}${offset}`;
+}
+
+/** The time of day for people: 09:05:07. */
+export function nowText(): string {
+  return timeParts(new Date()).join(':');
+}
+
+/** The day out of a time text of the service; a text that holds none is shown as it is. */
+export function formatDateOnly(text: string): string {
+  const trimmed = text.trim();
+  const day = /\d{4}-\d{2}-\d{2}/.exec(trimmed)?.[0];
+  if (day) return day;
+  const time = new Date(trimmed);
+  return Number.isNaN(time.getTime()) ? trimmed : time.toISOString().slice(0, 10);
+}
