@@ -1,5 +1,5 @@
 import type { Channel } from '../../contracts/bridge/channel';
-import type { CallSender, Desktop, DesktopWindow } from '../../desktop/Desktop';
+import type { CallSender, Desktop, DesktopWindow, Page } from '../../desktop/Desktop';
 
 type Answer<Reply> = Reply | Promise<Reply>;
 
@@ -26,8 +26,15 @@ export interface HostContext {
   /** Where the host keeps its own files; made before any subject starts. */
   readonly userData: string;
   readonly packaged: boolean;
-  /** The call comes from the main window's own document, not from a frame inside it or another window. */
+  /**
+   * The call comes from the main window's own document, not from a frame inside it or another window. Worked
+   * out afresh each time: whoever waits in between asks again before going on.
+   */
   isTrusted(sender: CallSender): boolean;
+  /** The page itself, for events that only the main window's own document may receive. */
+  isTrustedPage(page: Page): boolean;
+  /** The main window's document may have changed: what was held for it, such as a login, ends now. */
+  onDocumentChanged(listener: (page: Page) => void): void;
   /** The main window, for dialogs that nobody else owns. */
   mainWindow(): DesktopWindow | null;
 }
