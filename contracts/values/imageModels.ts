@@ -1,5 +1,6 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { contentFieldText } from './fieldText';
+import { isSizeTier } from './pixelSizes';
 
 /** Which image models there are, what they are called, and which tiers, ratios and pixel sizes each accepts. */
 
@@ -95,8 +96,7 @@ export const gpt25ResolutionAspectRatioSizes = {
 
 /** The sizes of a tier by ratio; none for a text that names no tier. */
 function gpt25SizesOfTier(tier: unknown): Map<string, string> {
-  const known = tier === '1K' || tier === '2K' || tier === '4K';
-  return new Map(known ? Object.entries(gpt25ResolutionAspectRatioSizes[tier]) : []);
+  return new Map(isSizeTier(tier) ? Object.entries(gpt25ResolutionAspectRatioSizes[tier]) : []);
 }
 
 const NANO_RATIOS = [

@@ -1,6 +1,9 @@
 /** Pixel sizes are texts such as "2048x1152", width first. Tiers are "1K", "2K" and "4K". */
 export type SizeTier = '1K' | '2K' | '4K';
 
+export const isSizeTier = (value: unknown): value is SizeTier =>
+  value === '1K' || value === '2K' || value === '4K';
+
 export interface PixelSize {
   width: number;
   height: number;
