@@ -1,4 +1,85 @@
+import {
+  DEVICE_REPLACED_MESSAGE,
+  FIRST_FRAME_NEEDED_MESSAGE,
+  GENERATION_TIMEOUT_MESSAGE,
+  GENERATION_UNAVAILABLE_MESSAGE,
+  isDeviceReplacedText,
+  isPlainText,
+  isTaskUnavailable,
+  LOGIN_EXPIRED_MESSAGE,
+  mentionsMissingFirstFrame,
+  taskUnavailableMessage,
+  WRONG_PASSWORD_MESSAGE,
+} from './describeHttpError';
+import {
+  GENERIC_FAILURE_MESSAGE,
+  holdsWebAddress,
+  isTechnicalText,
+  safeUserMessage,
+} from './safeUserMessage';
+
 /** A refusal of our own: its text is written for the user and is shown unchanged. */
 export class UserRefusal extends Error {
   override readonly name = 'UserRefusal';
+}
+
+/** An error's message, or the value itself as text. */
+export const errorText = (error: unknown): string =>
+  error instanceof Error ? error.message : String(error ?? '');
+
+const maskAddresses = (text: string): string => text.replace(/https?:\/\/[^\s<>"']*/gi, '[素材地址]');
+
+const RECOVERY_WORDS = /核对|待恢复|恢复原(?:任务|请求)|手动.*(?:查询|恢复)|请.*(?:恢复|继续查询|查询原任务)/;
+
+/** What stands in place of a text about recovery, which the client does by itself. */
+const RECOVERY_OUTCOMES: readonly (readonly [RegExp, string])[] = [
+  [/已取消|任务取消/, '任务已取消'],
+  [/已过期|任务过期/, '任务已过期'],
+  [/已完成|生成成功/, '任务已完成'],
+  [/生成失败|任务失败|处理失败|已失败/, '生成失败，请稍后重试'],
+  [/超时/, '处理超时，结果将自动更新'],
+];
+
+/** A task's status line without addresses, technical words and calls to recover something by hand. */
+export function sanitizeTaskMessage(text: string | null | undefined): string {
+  if (!text) return '';
+  if (/^(?:已保存|保存成功|结果已保存)/.test(text)) return maskAddresses(text);
+  if (RECOVERY_WORDS.test(text))
+    return RECOVERY_OUTCOMES.find(([words]) => words.test(text))?.[1] ?? '正在恢复连接';
+  const masked = maskAddresses(text);
+  return isTechnicalText(masked) ? GENERIC_FAILURE_MESSAGE : masked;
+}
+
+/** The first entry that holds gives the message, so the order counts. */
+const RULES: readonly (readonly [(text: string) => boolean, string | ((text: string) => string)])[] = [
+  [(text) => /目录没有写入权限|输出目录无法写入/.test(text), '目录没有写入权限，请重新选择目录'],
+  [(text) => text.includes('磁盘空间不足'), '磁盘空间不足，请清理空间或重新选择目录'],
+  [(text) => text.includes('保存下载超时'), '保存下载超时，可重新保存，无需重新生成'],
+  [(text) => text.includes('资源超过 512 MB 保存上限'), '资源超过 512 MB 保存上限，请联系管理员'],
+  [mentionsMissingFirstFrame, FIRST_FRAME_NEEDED_MESSAGE],
+  [(text) => text === GENERATION_UNAVAILABLE_MESSAGE, GENERATION_UNAVAILABLE_MESSAGE],
+  [
+    (text) => isTaskUnavailable(text) || /processor[_\s-]?not[_\s-]?ready/i.test(text),
+    taskUnavailableMessage,
+  ],
+  [isDeviceReplacedText, DEVICE_REPLACED_MESSAGE],
+  [(text) => /failed to fetch|fetch failed|network/i.test(text), '网络连接失败，请检查网络后重试'],
+  [(text) => /线路|上游/.test(text) && !holdsWebAddress(text), GENERATION_UNAVAILABLE_MESSAGE],
+  [(text) => /unauthorized|请先登录|登录已失效|登录状态已失效|未登录/i.test(text), LOGIN_EXPIRED_MESSAGE],
+  [(text) => /password|credential|密码/i.test(text), WRONG_PASSWORD_MESSAGE],
+  [(text) => /forbidden|permission|权限/i.test(text), '当前账号没有权限，请联系主账号或管理员'],
+  [(text) => /timeout|超时/i.test(text), GENERATION_TIMEOUT_MESSAGE],
+  [
+    (text) => /upstream|provider|model failed|grok|上游|模型|系统繁忙/i.test(text),
+    '生成服务繁忙，请稍后重试',
+  ],
+  [isPlainText, (text) => safeUserMessage(text)],
+];
+
+/** The sentence that a screen shows for anything that was thrown. */
+export function customerMessage(error: unknown): string {
+  if (error instanceof UserRefusal) return error.message;
+  const text = sanitizeTaskMessage(errorText(error));
+  const say = RULES.find(([holds]) => holds(text))?.[1] ?? GENERIC_FAILURE_MESSAGE;
+  return typeof say === 'string' ? say : say(text);
 }

@@ -1,0 +1,45 @@
+/** Texts that only a programmer understands, or that give away how the service is built. */
+export const TECHNICAL_TEXT_PATTERN = anyOf(
+  /\bHTTP\s*\d{3}\b/,
+  /诊断码/,
+  /\b(?:TypeError|ReferenceError|SyntaxError|AxiosError|Traceback)\b/,
+  // A line of a stack trace.
+  /(?:^|[\r\n])\s*at\s+\S/,
+  /\{\s*["']\w+["']\s*:/,
+  /\b(?:(?:access|refresh)[_-]?token|api[_-]?key|(?:task|request|trace)[_-]?id|error[_-]?code|secret|password)\s*[:=]/,
+  // Three or more words joined by underscores.
+  /\b[a-z]+(?:_[a-z0-9]+){2,}\b/,
+  /(?:[a-z]:\\|\\\\)\S/,
+  /(?:^|[\s:："'])\/(?:var|home|Users|tmp|app|api|client|v\d+)\b/,
+);
+
+export const INTERNAL_TEXT_PATTERN = anyOf(
+  /\b(?:token|session|authorization|bearer)\s*[:=]/,
+  /\b(?:internal|api|server|upstream|provider|unknown|request|network|invalid)_\w/,
+  /\b(?:task|analysis|request|trace|client_request)_id\b/,
+  /\berror\s*:/,
+  /\bstack\b/,
+  /\bSELECT\s+\S.*\sFROM\b|\bINSERT\s+INTO\b|\bUPDATE\s+\S+\s+SET\b|\bSQL(?:ite)?\s*(?:error\b|错误)/,
+  /\[\s*[{"']/,
+  /(?:^|[\s:："'])\/[a-z0-9_.-]+\/[a-z0-9_./-]/,
+  /内部(?:失败|错误|异常)/,
+  /服务端(?:内部)?异常/,
+  /(?:任务|请求|追踪|流水)(?:号|ID)\s*[:：]/,
+);
+
+function anyOf(...patterns: RegExp[]): RegExp {
+  return new RegExp(patterns.map((pattern) => pattern.source).join('|'), 'i');
+}
+
+export const GENERIC_FAILURE_MESSAGE = '操作失败，请稍后重试';
+
+export const isTechnicalText = (text: string): boolean =>
+  TECHNICAL_TEXT_PATTERN.test(text) || INTERNAL_TEXT_PATTERN.test(text);
+
+export const holdsWebAddress = (text: string): boolean => /https?:\/\//i.test(text);
+
+/** The service's own words, when a user may see them; otherwise the fallback. */
+export function safeUserMessage(text: unknown, fallback = GENERIC_FAILURE_MESSAGE): string {
+  const message = String(text ?? '').trim();
+  return message === '' || isTechnicalText(message) || holdsWebAddress(message) ? fallback : message;
+}

@@ -1,0 +1,41 @@
+import { asPlainObject } from '../values/records';
+import { ApiRequestError } from './ApiRequestError';
+import { describeHttpError } from './describeHttpError';
+
+export type TransportCode = 'request_timeout' | 'request_aborted' | 'network_error';
+
+const TRANSPORT_FAILURES: Record<TransportCode, { name: string; message: string }> = {
+  request_timeout: { name: 'TimeoutError', message: '请求响应超时，请稍后重试' },
+  request_aborted: { name: 'AbortError', message: '请求已取消' },
+  network_error: { name: 'ApiRequestError', message: '服务器连接失败，请稍后重试' },
+};
+
+/** The error of a call that got no HTTP answer. */
+export function transportError(code: TransportCode): ApiRequestError {
+  const { name, message } = TRANSPORT_FAILURES[code];
+  const error = new ApiRequestError(0, { code }, message);
+  error.name = name;
+  return error;
+}
+
+export function parseJsonBody(text: string, status: number): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    const payload = { code: 'invalid_json' };
+    const succeeded = status >= 200 && status < 300;
+    const message =
+      status > 0 && !succeeded ? describeHttpError(status, payload) : '服务器响应格式异常，请稍后重试';
+    throw new ApiRequestError(status, payload, message);
+  }
+}
+
+const RELAY_FAILURE = /转发请求失败|存在未绑定的参数|系统错误|错误的ID|upstream_failed|"code"\s*:\s*50[02]/;
+
+/** Older submit routes can answer with success and tell in a text that passing the request on failed. */
+export function assertNoRelayFailure<Reply>(reply: Reply): Reply {
+  const { raw, reason, message, msg, error, detail, status } = asPlainObject(reply);
+  const texts = [typeof raw === 'string' ? raw : '', reason, message, msg, error, detail, status];
+  if (!RELAY_FAILURE.test(texts.map((text) => String(text || '')).join('\n'))) return reply;
+  throw new ApiRequestError(422, reply, describeHttpError(422, reply));
+}

@@ -1,0 +1,46 @@
+import { API_BASE_URL, type RequestOptions, requestJson } from './requestJson';
+
+export interface CallOptions extends RequestOptions {
+  headers?: Record<string, string>;
+  signal?: AbortSignal;
+}
+
+/** What every family of calls is built on: one service, one login. */
+export interface ServiceConnection {
+  readonly accessToken: string;
+  apiUrl(path: string): string;
+  /** For addresses that the service hands out, which may be relative. */
+  resolveApiUrl(address: string): string;
+  get(path: string, options?: CallOptions): Promise<unknown>;
+  /** A body that is a text is sent as it stands. */
+  send(method: string, path: string, body?: unknown, options?: CallOptions): Promise<unknown>;
+  post(path: string, body?: unknown, options?: CallOptions): Promise<unknown>;
+  /** The same service with another login; an empty token sends none. */
+  withToken(accessToken: string): ServiceConnection;
+}
+
+export interface ConnectionOptions {
+  baseUrl?: string;
+  accessToken?: string;
+}
+
+export function connectService({
+  baseUrl = API_BASE_URL,
+  accessToken = '',
+}: ConnectionOptions = {}): ServiceConnection {
+  const base = baseUrl.replace(/\/+$/, '');
+  const apiUrl = (path: string) => `${base}/${path.replace(/^\/+/, '')}`;
+  const send: ServiceConnection['send'] = (method, path, body, { headers, signal, ...options } = {}) => {
+    const text = body === undefined || typeof body === 'string' ? body : JSON.stringify(body);
+    return requestJson(apiUrl(path), { method, headers, signal, body: text }, accessToken, options);
+  };
+  return {
+    accessToken,
+    apiUrl,
+    resolveApiUrl: (address) => (/^https?:\/\//i.test(address) ? address : apiUrl(address)),
+    get: (path, options) => send('GET', path, undefined, options),
+    send,
+    post: (path, body, options) => send('POST', path, body, options),
+    withToken: (token) => connectService({ baseUrl, accessToken: token }),
+  };
+}

@@ -1,0 +1,51 @@
+import { asPlainObject } from '../../contracts/values/records';
+
+/**
+ * Which account is signed in, and which sign-in it is. Every sign-in and sign-out makes a new record: whoever
+ * resumes after a wait compares the record it started with, by identity, and stops when it is not current.
+ */
+export interface AccountScope {
+  /** "actor-" and the account's id; empty while nobody is signed in. */
+  readonly accountScope: string;
+  readonly generation: number;
+}
+
+let current: AccountScope = { accountScope: '', generation: 0 };
+
+export function accountScopeOf(account: unknown): string {
+  const id = asPlainObject(account).actor_user_id;
+  return typeof id === 'number' && Number.isSafeInteger(id) && id > 0 ? `actor-${id}` : '';
+}
+
+export const currentAccountScope = (): AccountScope => current;
+
+/** Without an account: nobody is signed in any more. */
+export function beginAccountScope(account?: unknown): AccountScope {
+  current = { accountScope: accountScopeOf(account), generation: current.generation + 1 };
+  return current;
+}
+
+export const isCurrentAccountScope = (scope: AccountScope): boolean =>
+  scope.accountScope !== '' && scope === current;
+
+/** The page-storage key under which an account keeps its own data. */
+export const scopedStorageKey = (key: string, scope = current): string =>
+  `${key}:account:${scope.accountScope || 'unclaimed-session'}`;
+
+const ownerOfId = new Map<string, string>();
+
+export function bindIdToAccountScope(id: string, accountScope = current.accountScope): void {
+  if (accountScope) ownerOfId.set(id, accountScope);
+}
+
+/** The lines of a batch are named after it, "…-1", "…-2", and only the batch may be bound. */
+export function boundAccountScopeOfId(id: string): string {
+  for (let name = id; ; name = name.replace(/-\d+$/, '')) {
+    const owner = ownerOfId.get(name);
+    if (owner) return owner;
+    if (!/-\d+$/.test(name)) return '';
+  }
+}
+
+export const taskAccountScope = (task: { id: string; storageAccountScope?: string }): string =>
+  task.storageAccountScope || boundAccountScopeOfId(task.id) || current.accountScope;

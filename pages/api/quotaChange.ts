@@ -1,0 +1,23 @@
+import { asPlainObject, record } from '../../contracts/values/records';
+
+export const ACCOUNT_QUOTA_CHANGED_EVENT = 'orvx-account-quota-changed';
+
+const FAILURE_STATUS = /fail|refund|reject|cancel|error|失败|退款|拒绝|取消/i;
+
+function isCharged({ status, charged_points, chargedPoints }: Record<string, unknown>): boolean {
+  const points = Number(charged_points ?? chargedPoints ?? 0);
+  return !FAILURE_STATUS.test(String(status ?? '')) && Number.isFinite(points) && points > 0;
+}
+
+/** Whether a reply tells that points were spent. A failed or refunded task may name its points as well. */
+export function isChargingReply(method: string, reply: unknown): boolean {
+  const fields = record(reply);
+  if (method.toUpperCase() !== 'POST' || !fields || FAILURE_STATUS.test(String(fields.status ?? '')))
+    return false;
+  return isCharged(fields) || isCharged(asPlainObject(fields.data));
+}
+
+/** The shell reads the balance again on this event. */
+export function notifyQuotaChange(method: string, reply: unknown): void {
+  if (isChargingReply(method, reply)) globalThis.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
+}

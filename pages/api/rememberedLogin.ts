@@ -1,0 +1,43 @@
+import { asPlainObject } from '../../contracts/values/records';
+
+const DEVICE_ID_KEY = 'orvx.device.id.v1';
+const REMEMBERED_LOGIN_KEY = 'orvx.remembered.login.v1';
+
+/** This computer's id, which the service counts devices by. */
+export function getDeviceId(): string {
+  const stored = localStorage.getItem(DEVICE_ID_KEY);
+  if (stored) return stored;
+  const id = `orvx-${crypto.randomUUID()}`;
+  localStorage.setItem(DEVICE_ID_KEY, id);
+  return id;
+}
+
+/**
+ * Page storage holds the name only; the password stays with the host, behind `orvanta.readRememberedLogin`.
+ * A record that holds anything else is cleaned at once.
+ */
+export function loadRememberedLogin(): { username: string; password: '' } {
+  try {
+    const stored = localStorage.getItem(REMEMBERED_LOGIN_KEY) ?? '{}';
+    const { username } = asPlainObject(JSON.parse(stored));
+    const name = typeof username === 'string' ? username : '';
+    if (stored !== JSON.stringify({ username: name })) storeName(name);
+    return { username: name, password: '' };
+  } catch {
+    return { username: '', password: '' };
+  }
+}
+
+const storeName = (username: string) =>
+  localStorage.setItem(REMEMBERED_LOGIN_KEY, JSON.stringify({ username }));
+
+export function saveRememberedLogin(username: string, password: string): void {
+  storeName(username);
+  // Signing in never waits for this, nor fails because of it.
+  if (password) globalThis.orvanta?.saveRememberedLogin({ username, password }).catch(() => {});
+}
+
+export function clearRememberedLogin(): void {
+  localStorage.removeItem(REMEMBERED_LOGIN_KEY);
+  globalThis.orvanta?.clearRememberedLogin().catch(() => {});
+}
