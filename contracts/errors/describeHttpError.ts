@@ -184,7 +184,8 @@ export const isPlainText = (text: string): boolean =>
 
 /** The same for texts that are written by the service: there, most refusals are about whose points are spent. */
 export function describeCopywritingError(status: number, payload: unknown): string {
-  const text = errorDetailText(payload) || stringifyBody(payload);
+  const detail = errorDetailText(payload);
+  const text = detail || stringifyBody(payload);
   const lowerText = text.toLowerCase();
   const sayOr = (fallback: string) => safeUserMessage(withFullStop(text), fallback);
   if ([404, 405, 501].includes(status)) return '文案接口暂未上线，请联系管理员';
@@ -194,5 +195,5 @@ export function describeCopywritingError(status: number, payload: unknown): stri
     return '主账号余额不足，请充值后再试';
   if (text.includes('余额不足')) return sayOr('主账号余额不足，请充值后再试');
   if (/子账号|额度|配额|quota|limit/.test(lowerText)) return sayOr('子账号额度不足，请联系主账号调整额度');
-  return isPlainText(text) ? sayOr('文案生成失败，请稍后重试') : describeHttpError(status, payload);
+  return isPlainText(detail) ? sayOr('文案生成失败，请稍后重试') : describeHttpError(status, payload);
 }
