@@ -1,0 +1,51 @@
+import { channels } from '../../contracts/bridge/channels';
+import type { Desktop, DesktopWindow } from '../../desktop/Desktop';
+import type { HostContext } from './HostContext';
+import type { TrustedSender } from './trustedSender';
+
+interface Parts {
+  desktop: Desktop;
+  trusted: TrustedSender;
+  userData: string;
+  packaged: boolean;
+  mainWindow: () => DesktopWindow | null;
+}
+
+/** What the host's subjects work with, and the answer for channels that none of them took. */
+export function createHostContext(parts: Parts): HostContext & { answerOtherChannels(): void } {
+  const { desktop, trusted } = parts;
+  const taken = new Set<string>();
+  const take = (name: string) => {
+    taken.add(name);
+    return name;
+  };
+
+  return {
+    desktop,
+    userData: parts.userData,
+    packaged: parts.packaged,
+    mainWindow: parts.mainWindow,
+    // The page's arguments are whatever it sent: handlers read them with care.
+    handle: (channel, handler) =>
+      desktop.calls.handle(take(channel.name), (_sender, ...args) => handler(...(args as never))),
+    handleFrom: (channel, handler) =>
+      desktop.calls.handle(take(channel.name), (sender, ...args) => handler(sender, ...(args as never))),
+    isTrusted: (sender) => trusted.isTrustedPlatformMainEvent(sender),
+    isTrustedPage: (page) => trusted.isTrustedPlatformMainSender(page),
+    onDocumentChanged: (listener) => trusted.onDocumentChanged(listener),
+    answerOtherChannels() {
+      for (const name of channelNames(channels)) {
+        if (taken.has(name)) continue;
+        desktop.calls.handle(name, () => {
+          throw new Error('此功能尚未开放，敬请期待');
+        });
+      }
+    },
+  };
+}
+
+function channelNames(table: object): string[] {
+  return Object.values(table).flatMap((entry) =>
+    typeof entry.name === 'string' ? [entry.name] : channelNames(entry),
+  );
+}

@@ -1,0 +1,62 @@
+import type { CallSender, DesktopWindow, Page } from '../../desktop/Desktop';
+
+/**
+ * Decides which callers may act with the user's login: only the main window's own document, as the host loaded
+ * it. Trust is worked out afresh for every question, so it ends the moment the window shows anything else.
+ */
+export class TrustedSender {
+  #registered: { window: DesktopWindow; documentUrl: string } | null = null;
+  readonly #documentChanged: ((page: Page) => void)[] = [];
+
+  /** Called before the window's document starts to load. A new main window takes the place of the old. */
+  registerPlatformMainWindow(window: DesktopWindow, documentUrl: string): void {
+    const registration = { window, documentUrl };
+    this.#registered = registration;
+    const changed = () => this.invalidatePlatformMainSender(window.page);
+    window.page.on('navigation-started', changed);
+    window.page.on('in-page-navigation', changed);
+    window.page.on('crashed', changed);
+    window.page.on('destroyed', changed);
+    window.onClosed(() => {
+      changed();
+      if (this.#registered === registration) this.#registered = null;
+    });
+  }
+
+  isTrustedPlatformMainSender(page: Page): boolean {
+    const registered = this.#registered;
+    if (!registered || registered.window.closed || registered.window.page !== page || page.destroyed) {
+      return false;
+    }
+    const address = withoutFragment(page.topFrame?.address);
+    return address !== null && address === withoutFragment(registered.documentUrl);
+  }
+
+  /** Never true for a frame inside the page, whatever it shows. */
+  isTrustedPlatformMainEvent(sender: CallSender): boolean {
+    return this.isTrustedPlatformMainSender(sender.page) && sender.frame === sender.page.topFrame;
+  }
+
+  /** For whoever holds something in the document's name: it may be another one from now on. */
+  onDocumentChanged(listener: (page: Page) => void): void {
+    this.#documentChanged.push(listener);
+  }
+
+  invalidatePlatformMainSender(page: Page): void {
+    for (const listener of this.#documentChanged) {
+      try {
+        listener(page);
+      } catch (error) {
+        // One holder's failure must not keep the next from letting go.
+        console.error('[orvx] a login could not be released', error);
+      }
+    }
+  }
+}
+
+function withoutFragment(address = ''): string | null {
+  if (!URL.canParse(address)) return null;
+  const url = new URL(address);
+  url.hash = '';
+  return url.href;
+}

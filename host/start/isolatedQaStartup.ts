@@ -1,0 +1,43 @@
+import { isAbsolute, join } from 'node:path';
+import type { Environment, StartFlags } from './startFlags';
+
+/** A start that touches nothing of the user's other instances: no shared folder, port or link scheme. */
+export interface IsolatedQaStartup {
+  userData: string;
+}
+
+interface Surroundings {
+  packaged: boolean;
+  environment: Environment;
+  commandLine: readonly string[];
+  applicationData: string;
+}
+
+/** A development build opts in with `ORVX_QA_ISOLATED=1`; `--user-data-dir=…` names a folder for this start alone. */
+export function evaluateIsolatedQaStartup(start: Surroundings): IsolatedQaStartup | null {
+  if (start.packaged || start.environment.ORVX_QA_ISOLATED !== '1') return null;
+  const option = '--user-data-dir=';
+  const named = start.commandLine.find((argument) => argument.startsWith(option))?.slice(option.length);
+  if (named !== undefined && !isAbsolute(named)) {
+    throw new Error(`${option} needs the whole path of a folder, not "${named}".`);
+  }
+  return { userData: named ?? join(start.applicationData, 'Orvanta-qa') };
+}
+
+interface Integrations {
+  /** The loopback address that browser extensions talk to. */
+  startBridge(): Promise<void> | void;
+  /** Asks the system to open our links with this program. */
+  registerProtocol(): void;
+}
+
+/** What only one instance of a computer can hold is taken by an ordinary start alone. */
+export async function runOptionalHostIntegrations(
+  isolated: IsolatedQaStartup | null,
+  { isolatedCanvasPreview }: Pick<StartFlags, 'isolatedCanvasPreview'>,
+  integrations: Integrations,
+): Promise<void> {
+  if (isolated || isolatedCanvasPreview) return;
+  await integrations.startBridge();
+  integrations.registerProtocol();
+}

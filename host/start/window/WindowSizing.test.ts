@@ -1,0 +1,64 @@
+import { expect, it } from 'vitest';
+import type { Displays, Rectangle } from '../../../desktop/Desktop';
+import { testWindow } from '../../bridge/testDesktop';
+import { WindowSizing } from './WindowSizing';
+
+function sizedWindow(mac: boolean, workArea: Rectangle = { x: 0, y: 25, width: 1440, height: 875 }) {
+  const window = testWindow();
+  const display = { workArea, changed: () => {}, listening: false };
+  const displays: Displays = {
+    workAreas: async () => [display.workArea],
+    primaryWorkArea: async () => display.workArea,
+    workAreaFor: async () => display.workArea,
+    onChanged(listener) {
+      Object.assign(display, { changed: listener, listening: true });
+      return () => {
+        display.listening = false;
+      };
+    },
+  };
+  const sizing = new WindowSizing(window, displays, mac, { width: 1100, height: 720 });
+  return { window, display, sizing };
+}
+const settled = async () => {
+  for (let turn = 0; turn < 5; turn++) await new Promise(setImmediate);
+};
+
+it('leaves the maximised state on macOS only', async () => {
+  for (const mac of [true, false]) {
+    const { window, sizing } = sizedWindow(mac);
+    window.state.maximized = true;
+    await sizing.setWindowMode('workspace');
+    expect(window.state).toMatchObject({ maximized: !mac, minimum: [1100, 720] });
+    expect(window.state.bounds).toMatchObject(
+      mac ? { x: 12, y: 37, width: 1416, height: 851 } : { width: 1440, height: 900 },
+    );
+  }
+});
+
+it('fits the window once when displays change several times in one turn', async () => {
+  const { window, display, sizing } = sizedWindow(true);
+  await sizing.setWindowMode('workspace');
+  window.steps.length = 0;
+  sizing.installMacWindowReconcile();
+  display.workArea = { x: 0, y: 0, width: 824, height: 624 };
+  for (let notice = 0; notice < 3; notice++) display.changed();
+  await settled();
+  expect(window.steps).toEqual(['setMinimumSize', 'setBounds']);
+  expect(window.state).toMatchObject({
+    bounds: { x: 12, y: 12, width: 800, height: 600 },
+    minimum: [800, 600],
+  });
+  await window.close();
+  expect(display.listening).toBe(false);
+});
+
+it('adjusts only the minimum of a maximised window', async () => {
+  const { window, display, sizing } = sizedWindow(true);
+  await sizing.setWindowMode('workspace');
+  window.steps.length = 0;
+  window.state.maximized = true;
+  display.workArea = { x: 0, y: 0, width: 824, height: 624 };
+  await sizing.reconcileMacWindowBounds();
+  expect(window.steps).toEqual(['setMinimumSize']);
+});

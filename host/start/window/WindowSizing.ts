@@ -1,0 +1,74 @@
+import type { DesktopWindow, Displays } from '../../../desktop/Desktop';
+import { clampMacWindowToWorkArea, macWindowLayout } from './macWindowBounds';
+import { type WindowMode, windowLayouts } from './windowLayouts';
+
+/** Sizes one window: by its mode, and on macOS also by the display that it lies on. */
+export class WindowSizing {
+  readonly #window: DesktopWindow;
+  readonly #displays: Displays;
+  readonly #mac: boolean;
+  #minimum: { width: number; height: number };
+  #reconcileScheduled = false;
+
+  constructor(
+    window: DesktopWindow,
+    displays: Displays,
+    mac: boolean,
+    minimum: { width: number; height: number },
+  ) {
+    this.#window = window;
+    this.#displays = displays;
+    this.#mac = mac;
+    this.#minimum = minimum;
+  }
+
+  async setWindowMode(mode: WindowMode): Promise<void> {
+    const window = this.#window;
+    if (!this.#mac) {
+      const { size, minimum } = windowLayouts.others[mode];
+      await this.#setMinimum(minimum.width, minimum.height);
+      await window.setBounds(size);
+      await window.centre();
+      return;
+    }
+    const workArea = await this.#displays.workAreaFor(await window.bounds());
+    const { bounds, minWidth, minHeight } = macWindowLayout(mode, workArea);
+    if (await window.isMaximized()) await window.restore();
+    await this.#setMinimum(minWidth, minHeight);
+    await window.setBounds(bounds);
+  }
+
+  /** Keeps the window within reach when displays change or go. */
+  installMacWindowReconcile(): void {
+    const stop = this.#displays.onChanged(() => {
+      if (this.#reconcileScheduled || this.#window.closed) return;
+      this.#reconcileScheduled = true;
+      setImmediate(() => {
+        this.#reconcileScheduled = false;
+        // The window may close meanwhile; then there is nothing left to keep in place.
+        if (!this.#window.closed) this.reconcileMacWindowBounds().catch(() => {});
+      });
+    });
+    this.#window.onClosed(stop);
+  }
+
+  async reconcileMacWindowBounds(): Promise<void> {
+    const current = await this.#window.bounds();
+    const workArea = await this.#displays.workAreaFor(current);
+    const { width: minWidth, height: minHeight } = this.#minimum;
+    const next = clampMacWindowToWorkArea({ bounds: current, minWidth, minHeight }, workArea);
+    if (next.minWidth !== minWidth || next.minHeight !== minHeight) {
+      await this.#setMinimum(next.minWidth, next.minHeight);
+    }
+    if (await this.#window.isMaximized()) return;
+    const moved = (['x', 'y', 'width', 'height'] as const).some(
+      (side) => next.bounds[side] !== current[side],
+    );
+    if (moved) await this.#window.setBounds(next.bounds);
+  }
+
+  async #setMinimum(width: number, height: number): Promise<void> {
+    this.#minimum = { width, height };
+    await this.#window.setMinimumSize(width, height);
+  }
+}

@@ -1,0 +1,63 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { DesktopWindow } from '../../../desktop/Desktop';
+
+/** Writes one line of the diagnostic log. */
+export type WriteLog = (line: Record<string, unknown>) => void;
+
+const lastAttempt = 20;
+
+/** Loads the page server's page. A server that isn't up yet is asked again, while the caller goes on. */
+export async function loadDevServerWindow(
+  window: DesktopWindow,
+  address: string,
+  log: WriteLog,
+  attempt = 1,
+): Promise<void> {
+  try {
+    await window.page.load(address);
+  } catch (error) {
+    log({
+      time: new Date().toISOString(),
+      method: 'LOCAL',
+      path: 'dev-window-load-failed',
+      ok: false,
+      status: 0,
+      statusText: `attempt:${attempt}`,
+      response: error instanceof Error ? error.message : String(error),
+    });
+    if (window.closed || attempt >= lastAttempt) return;
+    void wait(Math.min(5_000, 500 + 250 * attempt)).then(() => {
+      if (!window.closed) return loadDevServerWindow(window, address, log, attempt + 1);
+    });
+  }
+}
+
+/** Brings back a page that crashed, hangs or lost its page server, so that a developer never has to. */
+export function installDevWindowRecovery(window: DesktopWindow, devServerUrl: string, log: WriteLog): void {
+  let scheduled = false;
+
+  const reload = (reason: string) => {
+    if (scheduled || window.closed) return;
+    scheduled = true;
+    log({
+      time: new Date().toISOString(),
+      method: 'LOCAL',
+      path: 'dev-window-recovery',
+      ok: true,
+      status: 200,
+      statusText: reason,
+      response: 'reload_scheduled',
+    });
+    void wait(800).then(async () => {
+      scheduled = false;
+      if (window.closed) return;
+      await (devServerUrl ? window.page.load(devServerUrl) : window.page.reload()).catch(() => {});
+    });
+  };
+
+  window.page.on('crashed', (reason) => reload(`render-process-gone:${reason}`));
+  window.page.on('unresponsive', () => reload('unresponsive'));
+  window.page.on('load-failed', ({ address, reason }) => {
+    if (devServerUrl && address.startsWith(devServerUrl)) reload(`did-fail-load:${reason}`);
+  });
+}
