@@ -7,6 +7,8 @@ const usage = `Usage: npm run service -- [options]
   --data DIR       where the certificate and all files are kept
   --port N         the port to listen on (any free one)
   --slow           tasks take about five seconds, as for a person trying the client
+  --scenario NAME  starts with a situation, such as replyLost; also as the JSON that the control address takes
+  --plain          results are flat colours
   --help           this text`;
 
 const { values } = parseArgs({
@@ -14,6 +16,8 @@ const { values } = parseArgs({
     data: { type: 'string', default: join(homedir(), '.cache', 'orvanta-service') },
     port: { type: 'string', default: '0' },
     slow: { type: 'boolean', default: false },
+    scenario: { type: 'string', multiple: true, default: [] },
+    plain: { type: 'boolean', default: false },
     help: { type: 'boolean', default: false },
   },
 });
@@ -25,6 +29,8 @@ if (values.help) {
     data: values.data,
     port: Number(values.port),
     slow: values.slow,
+    plain: values.plain,
+    scenarios: values.scenario.map((order) => (order.startsWith('{') ? JSON.parse(order) : { name: order })),
   });
   // One line, which is also the client's development setting.
   console.log(JSON.stringify(ready));

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import multipart from '@fastify/multipart';
-import fastify from 'fastify';
+import fastify, { type FastifyInstance } from 'fastify';
 import { allowPages } from './http/allowPages';
 import { readJsonBodies } from './http/readJsonBodies';
 import { Refusal } from './http/refusals';
@@ -12,9 +12,16 @@ import { openCall, refuse, serveRoutes } from './http/serveRoutes';
 import { readCertificate } from './readCertificate';
 import { accountRoutes } from './routes/account';
 import { fileRoutes } from './routes/files';
+import { generationRoutes } from './routes/generation';
 import { generationV2Routes } from './routes/generationV2';
+import { noticeRoutes } from './routes/notices';
+import { templateRoutes } from './routes/templates';
 import { storageRoutes, uploadRoutes } from './routes/uploads';
-import { createState } from './state/ServiceState';
+import { versionRoutes } from './routes/version';
+import { webPageRoutes } from './routes/webPages';
+import type { ScenarioOrder } from './scenarios/ScenarioBook';
+import { startControl } from './startControl';
+import { createState, type ServiceState } from './state/ServiceState';
 
 export interface ServiceOptions {
   /** Where the certificate and all files are kept; a folder of its own, removed at the end, when absent. */
@@ -23,34 +30,75 @@ export interface ServiceOptions {
   port?: number;
   /** Tasks take about five seconds, for a person; otherwise they finish at their second query. */
   slow?: boolean;
+  /** Results are flat colours, the same as `plainColours`, that a test can check by the pixel. */
+  plain?: boolean;
+  /** Situations to start with. */
+  scenarios?: ScenarioOrder[];
 }
 
-export const serviceName = 'service.orvanta.test';
+const name = 'service.orvanta.test';
+const origin = `https://${name}`;
+
+const routes = [
+  ...accountRoutes,
+  ...noticeRoutes,
+  ...versionRoutes,
+  ...webPageRoutes,
+  ...uploadRoutes,
+  ...generationV2Routes,
+  ...generationRoutes,
+  ...templateRoutes,
+  ...fileRoutes,
+];
 
 /** Starts the practice service on this computer only. */
 export async function startService(options: ServiceOptions = {}) {
   const data = options.data ?? (await mkdtemp(join(tmpdir(), 'orvanta-service-')));
-  const certificate = await readCertificate(data, serviceName);
+  const { key, certificate, certificateFile, spkiHash } = await readCertificate(data, name);
   // Nobody's own password, and still the same at the next start: it follows from the key kept beside the files.
-  const password = createHmac('sha256', certificate.key)
-    .update('practice accounts')
-    .digest('base64url')
-    .slice(0, 12);
-  const origin = `https://${serviceName}`;
-  const newState = () =>
-    createState({ password, folder: join(data, 'files'), origin, slow: options.slow ?? false });
-  const state = newState();
-  const current = () => state;
+  const password = createHmac('sha256', key).update('practice accounts').digest('base64url').slice(0, 12);
+
+  const { slow = false, plain = false } = options;
+  const newState = () => createState({ password, folder: join(data, 'files'), origin, slow, plain });
+  let state = newState();
+  for (const order of options.scenarios ?? []) state.scenarios.add(order);
 
   const app = fastify({
-    https: { key: certificate.key, cert: certificate.certificate },
+    https: { key, cert: certificate },
     bodyLimit: 64 * 1024 * 1024,
     forceCloseConnections: true,
   });
+  await serve(app as unknown as FastifyInstance, () => state);
+  await app.listen({ host: '127.0.0.1', port: options.port ?? 0 });
+  const control = await startControl(
+    () => state,
+    () => {
+      state = newState();
+    },
+  );
+
+  return {
+    name,
+    port: portOf(app),
+    certificateFile,
+    spkiHash,
+    login: { username: 'main', password },
+    origin,
+    controlOrigin: `http://127.0.0.1:${portOf(control)}`,
+    async stop() {
+      await Promise.all([app.close(), control.close()]);
+      if (!options.data) await rm(data, { recursive: true, force: true });
+    },
+  };
+}
+
+export type PracticeService = Awaited<ReturnType<typeof startService>>;
+
+async function serve(app: FastifyInstance, current: () => ServiceState): Promise<void> {
   allowPages(app);
   await app.register(multipart);
   readJsonBodies(app);
-  serveRoutes(app, current, [...accountRoutes, ...uploadRoutes, ...fileRoutes, ...generationV2Routes]);
+  serveRoutes(app, current, routes);
   await app.register(async (storage) => {
     // Bytes sent to storage are taken as they come, whatever their type.
     storage.removeAllContentTypeParsers();
@@ -63,21 +111,7 @@ export async function startService(options: ServiceOptions = {}) {
   app.setErrorHandler((error, request, reply) =>
     refuse(openCall(current(), request, reply), new Refusal('badJson', String(error))),
   );
-  await app.listen({ host: '127.0.0.1', port: options.port ?? 0 });
-
-  return {
-    name: serviceName,
-    port: (app.server.address() as AddressInfo).port,
-    origin,
-    controlOrigin: 'http://127.0.0.1:0',
-    certificateFile: certificate.certificateFile,
-    spkiHash: certificate.spkiHash,
-    login: { username: 'main', password },
-    async stop() {
-      await app.close();
-      if (!options.data) await rm(data, { recursive: true, force: true });
-    },
-  };
 }
 
-export type PracticeService = Awaited<ReturnType<typeof startService>>;
+const portOf = ({ server }: { server: { address(): AddressInfo | string | null } }) =>
+  (server.address() as AddressInfo).port;

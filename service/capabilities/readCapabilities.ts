@@ -17,6 +17,8 @@ export interface ModelEntry {
   model_revision: number;
   available: boolean;
   disabled_reason: string | null;
+  /** Tier, then ratio, to the canvas as WIDTHxHEIGHT. */
+  resolution_aspect_ratio_sizes: Record<string, Record<string, string>>;
   workflows: WorkflowEntry[];
 }
 
@@ -26,7 +28,12 @@ export interface Capabilities {
   models: ModelEntry[];
 }
 
+let published: Capabilities | null = null;
+
 /** The published document; `writeCapabilities.mjs` beside it writes the file. */
 export function readCapabilities(): Capabilities {
-  return JSON.parse(readFileSync(join(projectRoot(), 'service/capabilities/generation-v2.json'), 'utf8'));
+  published ??= JSON.parse(
+    readFileSync(join(projectRoot(), 'service/capabilities/generation-v2.json'), 'utf8'),
+  ) as Capabilities;
+  return published;
 }

@@ -1,18 +1,27 @@
-export interface LogEntry {
-  n: number;
+import type { RequestKind } from '../scenarios/Scenario';
+
+interface RequestFacts {
   time: string;
   method: string;
   path: string;
+  kind: RequestKind | null;
   account: string | null;
   clientRequestId: string | null;
+  body: unknown;
+  /** What must never leave the client and yet came. */
+  leaks: string[];
+}
+
+export interface LogEntry extends RequestFacts {
+  n: number;
   status: number | null;
   /** `held` until the reply leaves. */
   outcome: 'answered' | 'dropped' | 'held';
   scenario: string | null;
-  body: unknown;
-  /** Why a request that breaks the contract was refused. */
+  /** Why it was refused, which the reply doesn't tell. */
+  refusal: string | null;
+  /** Where a body breaks the published schema. */
   schemaErrors: string[];
-  leaks: string[];
   /** What an upload brought: kind, name, type, size, sha256 and asset. */
   upload?: Record<string, unknown>;
 }
@@ -21,20 +30,15 @@ export interface LogEntry {
 export class RequestLog {
   readonly entries: LogEntry[] = [];
 
-  open(time: string, method: string, path: string): LogEntry {
+  open(facts: RequestFacts): LogEntry {
     const entry: LogEntry = {
       n: this.entries.length + 1,
-      time,
-      method,
-      path,
-      account: null,
-      clientRequestId: null,
+      ...facts,
       status: null,
       outcome: 'held',
       scenario: null,
-      body: null,
+      refusal: null,
       schemaErrors: [],
-      leaks: [],
     };
     this.entries.push(entry);
     return entry;

@@ -8,11 +8,20 @@ export const refusals = {
   noSuchRoute: { status: 404, detail: '没有这个地址' },
   unknownRecord: { status: 400, detail: '没有找到这条记录' },
   internal: { status: 500, detail: '服务内部出错' },
+  tooOften: { status: 429, detail: '请求过于频繁' },
+  noAnswer: { status: 502, detail: '服务暂时没有响应' },
+  maintenance: { status: 503, detail: '服务维护中' },
 
   loginEnded: { status: 401, detail: '登录状态已失效' },
   deviceReplaced: { status: 401, detail: '账号已在其他设备登录，本设备已下线' },
   wrongPassword: { status: 401, detail: '账号或密码错误' },
   tooManyDevices: { status: 403, detail: '登录设备数量已达上限' },
+
+  pointsShort: { status: 402, detail: '余额不足' },
+  limitReached: { status: 402, detail: '子账号额度不足' },
+  requestIdTaken: { status: 409, code: 'REQUEST_ID_TAKEN', detail: '这个编号已经用于另一次提交' },
+  quoteChanged: { status: 409, code: 'QUOTE_CHANGED', detail: '价格已更新，请重新确认' },
+  protocolUnverified: { status: 409, code: 'TASK_PROTOCOL_UNVERIFIED', detail: '任务暂时不能受理' },
 
   unsupportedKind: { status: 400, detail: 'unsupported kind' },
   unsupportedFormat: { status: 415, detail: '文件格式不支持' },

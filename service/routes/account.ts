@@ -2,6 +2,7 @@ import type { Route } from '../http/Call';
 import { text, whole } from '../http/read';
 import type { Account, Accounts } from '../state/Accounts';
 import { toPoints } from '../state/points';
+import { queryPath, resultUrls, type Task } from '../state/Task';
 
 export const accountRoutes: Route[] = [
   {
@@ -9,6 +10,7 @@ export const accountRoutes: Route[] = [
     path: '/account/login',
     form: 'wrappable',
     open: true,
+    kind: 'login',
     handle({ state, body, entry }) {
       const { account, token } = state.accounts.signIn(
         text(body.username),
@@ -63,9 +65,11 @@ export const accountRoutes: Route[] = [
     method: 'GET',
     path: '/account/history',
     form: 'wrappable',
-    handle({ query }) {
-      whole(query.limit, 50, 1, 200);
-      return { items: [], total: 0 };
+    handle({ state, account, query }) {
+      const limit = whole(query.limit, 50, 1, 200);
+      const offset = whole(query.offset, 0, 0, Number.MAX_SAFE_INTEGER);
+      const tasks = state.tasks.seenBy(account);
+      return { items: tasks.slice(offset, offset + limit).map(historyEntry), total: tasks.length };
     },
   },
 ];
@@ -90,5 +94,33 @@ function profile(accounts: Accounts, account: Account) {
     today_used: toPoints(account.spentToday),
     daily_point_limit: limit(account.dailyLimit),
     single_task_point_limit: limit(account.singleTaskLimit),
+  };
+}
+
+function historyEntry(task: Task) {
+  const { owner, request } = task;
+  const time = (ms: number) => new Date(ms).toISOString();
+  return {
+    task_id: task.id,
+    client_request_id: task.clientRequestId,
+    actor_user_id: owner.id,
+    actor_user_name: owner.name,
+    status: task.status,
+    model_id: task.modelId,
+    business_mode: request.business_mode,
+    workspace: request.workspace,
+    task_type: request.task_type,
+    task_name: [...text(request.prompt, request.user_requirements, '图片生成')].slice(0, 20).join(''),
+    output_count: task.outputs.length,
+    charged_points: toPoints(task.charged),
+    estimated_points: toPoints(task.estimated),
+    created_at: time(task.createdAt),
+    charged_at: time(task.createdAt),
+    updated_at: time(task.updatedAt),
+    message: '',
+    duration: (task.updatedAt - task.createdAt) / 1000,
+    result_urls: resultUrls(task),
+    query_path: queryPath(task),
+    media_type: 'image',
   };
 }

@@ -1,30 +1,40 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
+import type { Readable } from 'node:stream';
 import { alreadySent, type Call, type Route } from '../http/Call';
 import { Refusal } from '../http/refusals';
 import { fileTypeOf } from '../state/fileTypes';
 
 export const fileRoutes: Route[] = [
-  { method: 'GET', path: '/files/:id/:name', form: 'bare', open: true, handle: sendFile },
+  {
+    method: 'GET',
+    path: '/files/:id/:name',
+    form: 'bare',
+    open: true,
+    kind: (state, { id = '' }) => (state.files.isResult(id) ? 'result' : undefined),
+    handle: sendFile,
+  },
 ];
 
 /** Sends a stored file, whole or the asked range. */
-async function sendFile({ state, params, request, reply }: Call): Promise<typeof alreadySent> {
+async function sendFile({ state, params, request, reply, scenarios }: Call): Promise<typeof alreadySent> {
   const { id = '', name = '' } = params;
-  const path = state.files.path(id, name);
-  const found = await stat(path).catch(() => null);
-  if (!found) throw new Refusal('noSuchRoute', 'no such file');
+  const path = await state.files.read(id, name);
+  if (!path) throw new Refusal('noSuchRoute', 'no such file');
+  const { size } = await stat(path);
   reply.header('content-type', fileTypeOf(name)).header('accept-ranges', 'bytes');
 
-  const range = readRange(request.headers.range, found.size);
+  const range = readRange(request.headers.range, size);
   if (range === 'outside') {
-    reply.code(416).header('content-range', `bytes */${found.size}`).send();
+    reply.code(416).header('content-range', `bytes */${size}`).send();
     return alreadySent;
   }
-  const { from, to } = range ?? { from: 0, to: found.size - 1 };
-  if (range) reply.code(206).header('content-range', `bytes ${from}-${to}/${found.size}`);
+  const { from, to } = range ?? { from: 0, to: size - 1 };
+  if (range) reply.code(206).header('content-range', `bytes ${from}-${to}/${size}`);
   reply.header('content-length', String(to - from + 1));
-  reply.send(found.size ? createReadStream(path, { start: from, end: to }) : '');
+  let bytes: Readable = createReadStream(path, size ? { start: from, end: to } : {});
+  for (const { scenario } of scenarios) bytes = scenario.bytes?.(bytes, to - from + 1) ?? bytes;
+  reply.send(bytes);
   return alreadySent;
 }
 

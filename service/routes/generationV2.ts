@@ -1,13 +1,175 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { checkBody } from '../capabilities/checkBody';
 import { readCapabilities } from '../capabilities/readCapabilities';
-import type { Route } from '../http/Call';
+import { planGenerationV2, tierOfBody } from '../drawing/planGenerationV2';
+import type { Route, SignedInCall } from '../http/Call';
+import { text } from '../http/read';
+import { Refusal } from '../http/refusals';
+import { orderedValue } from '../scenarios/ScenarioBook';
+import { checkReferences } from '../state/checkReferences';
+import { toPoints } from '../state/points';
+import { bodyKey } from '../state/Submissions';
+import { isOpen, queryPath, resultUrls, type Task } from '../state/Task';
+import { acceptTask } from './acceptTask';
 
-const capabilities = readCapabilities();
+const prefix = '/client/generation-v2';
 
 export const generationV2Routes: Route[] = [
   {
     method: 'GET',
-    path: '/client/generation-v2/capabilities',
+    path: `${prefix}/capabilities`,
     form: 'bare',
-    handle: () => capabilities,
+    kind: 'capabilities',
+    handle: () => readCapabilities(),
+  },
+  { method: 'POST', path: `${prefix}/quote`, form: 'bare', kind: 'quote', handle: quote },
+  {
+    method: 'POST',
+    path: `${prefix}/submit`,
+    form: 'bare',
+    kind: 'submit',
+    handle: submit,
+    refused({ state, account, body, entry }, { status }) {
+      // A changed price leaves nothing behind: the same id is submitted again after a new quote.
+      if (entry.clientRequestId && [400, 402, 403, 422].includes(status)) {
+        state.submissions.refuse(account, entry.clientRequestId, body);
+      }
+      return {};
+    },
+  },
+  {
+    method: 'GET',
+    path: `${prefix}/tasks/:taskId`,
+    form: 'bare',
+    kind: 'task',
+    handle({ state, account, params, entry }) {
+      const task = state.tasks.find(account, params.taskId ?? '');
+      entry.clientRequestId = task.clientRequestId;
+      state.tasks.query(task);
+      return taskReply(task);
+    },
+  },
+  {
+    method: 'GET',
+    path: `${prefix}/requests/:clientRequestId`,
+    form: 'bare',
+    kind: 'lookup',
+    handle: lookup,
   },
 ];
+
+function quote(call: SignedInCall) {
+  const { state, account, body } = call;
+  const { pictures, price, quoteKey } = assess(call);
+  state.quotes.set(quoteKey, price);
+  return {
+    success: true,
+    model_id: body.model,
+    output_count: pictures.length,
+    estimated_points: toPoints(price),
+    quote_fingerprint: createHash('sha256').update(`${account.id} ${quoteKey} ${price}`).digest('hex'),
+    currency: 'points',
+    price_source: 'server',
+    normalized_parameters: {
+      resolution: body.resolution,
+      aspect_ratio: body.aspect_ratio,
+      aspectRatio: body.aspectRatio,
+    },
+  };
+}
+
+/** Runs without waiting for anything, so that of many copies sent at once the first alone is taken on. */
+function submit(call: SignedInCall) {
+  const { state, account, body, entry } = call;
+  const clientRequestId = entry.clientRequestId;
+  if (!clientRequestId) throw new Refusal('badRequest', 'no client_request_id');
+  const known = state.submissions.taskOfEarlierCopy(account, clientRequestId, body);
+  if (known) {
+    if (bodyKey(known.request) !== bodyKey(body)) throw new Refusal('requestIdTaken');
+    return taskReply(known);
+  }
+  const { pictures, price, quoteKey } = assess(call);
+  if ((state.quotes.get(quoteKey) ?? price) !== price) throw new Refusal('quoteChanged');
+  const task = acceptTask(call, {
+    id: `v2_${randomUUID()}`,
+    route: 'v2',
+    clientRequestId,
+    modelId: text(body.model),
+    request: body,
+    pictures,
+    price,
+  });
+  return taskReply(task);
+}
+
+/** Checks a body and says what it asks for and costs. */
+function assess({ state, account, body, entry }: SignedInCall) {
+  entry.schemaErrors = checkBody(body);
+  if (entry.schemaErrors.length > 0) throw new Refusal('badRequest', 'breaks the published schema');
+  checkReferences(state, account, body);
+  const pictures = planGenerationV2(body);
+  return {
+    pictures,
+    price: state.prices.of(text(body.model), tierOfBody(body), pictures.length),
+    quoteKey: `${account.id} ${bodyKey(body)}`,
+  };
+}
+
+function taskReply(task: Task): Record<string, unknown> {
+  const done = task.status === 'completed';
+  const failed = !done && !isOpen(task);
+  const errorCode = errorCodes[task.status];
+  const reply = {
+    success: true,
+    model_id: task.modelId,
+    client_request_id: task.clientRequestId,
+    task_id: task.id,
+    query_path: queryPath(task),
+    output_count: task.outputs.length,
+    charged_points: toPoints(task.charged),
+    status: failed ? 'failed' : task.status,
+    terminal: done || failed,
+    ...(errorCode ? { error_code: errorCode } : {}),
+    ...(done && task.outputs.some((output) => output.failed) ? { partial_success: true } : {}),
+    data: done
+      ? { status: 2, ...results(task) }
+      : { status: failed ? 3 : task.status === 'submitted' ? 0 : 1 },
+  };
+  return done && task.distort ? task.distort(reply) : reply;
+}
+
+const errorCodes: Partial<Record<Task['status'], string>> = {
+  needs_review: 'SUBMIT_OUTCOME_UNKNOWN',
+  failed: 'TASK_FAILED',
+  timeout_refunded: 'TIMEOUT_REFUNDED',
+};
+
+const results = (task: Task) => ({
+  result_urls: resultUrls(task),
+  outputs: task.outputs.map(({ failed, url }, index) =>
+    failed
+      ? { index, status: 'failed', error_code: 'OUTPUT_FAILED' }
+      : { index, status: 'completed', result_url: url },
+  ),
+});
+
+function lookup(call: SignedInCall) {
+  const { state, account, params } = call;
+  const clientRequestId = params.clientRequestId ?? '';
+  const submission = state.submissions.find(account, clientRequestId);
+  const actual = submission?.task ? 'accepted' : submission ? 'rejected' : 'not_found';
+  const answer = orderedValue(call, 'lookupAnswer') ?? actual;
+  const found = answer !== 'not_found';
+  const task = answer === 'accepted' ? submission?.task : null;
+  return {
+    lookup_contract_version: 1,
+    success: true,
+    client_request_id: clientRequestId,
+    can_resubmit: false,
+    recovery_state: answer,
+    found,
+    ...(found ? { model_id: submission?.body.model ?? 'image_gpt_2_5', generation_route: 'v2' } : {}),
+    task_id: task?.id ?? null,
+    query_path: task ? queryPath(task) : null,
+  };
+}

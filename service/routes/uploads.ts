@@ -5,6 +5,7 @@ import { pipeline } from 'node:stream/promises';
 import type { Call, Route, SignedInCall } from '../http/Call';
 import { text } from '../http/read';
 import { Refusal } from '../http/refusals';
+import type { Account } from '../state/Accounts';
 import { fileTypes } from '../state/fileTypes';
 import type { Asset, Slot } from '../state/Uploads';
 
@@ -51,6 +52,7 @@ export const uploadRoutes: Route[] = [
     method: 'POST',
     path: '/client/upload/prepare',
     form: 'wrappable',
+    kind: 'prepare',
     handle({ state, account, body }) {
       const name = text(body.filename, body.fileName);
       const type = text(body.contentType, body.content_type) || 'application/octet-stream';
@@ -58,7 +60,7 @@ export const uploadRoutes: Route[] = [
       checkFile(kind, name, type, Number(body.size));
       const slot = state.uploads.prepare(account, kind, name, type);
       return {
-        upload_url: `${state.files.origin}/storage/${slot.objectKey}?signature=${slot.uploadId}`,
+        upload_url: `${state.origin}/storage/${slot.objectKey}?signature=${slot.uploadId}`,
         object_key: slot.objectKey,
         upload_id: slot.uploadId,
         headers: { 'Content-Type': type },
@@ -73,7 +75,7 @@ export const uploadRoutes: Route[] = [
     handle({ state, account, body, entry }) {
       const slot = state.uploads.slots.get(text(body.uploadId, body.upload_id));
       const objectKey = text(body.objectKey, body.object_key);
-      if (!slot?.stored || slot.owner !== account.id || slot.objectKey !== objectKey) {
+      if (!slot?.stored || slot.owner !== account || slot.objectKey !== objectKey) {
         throw new Refusal('nothingStored');
       }
       slot.asset ??= state.uploads.addAsset({ ...described(slot), ...slot.stored });
@@ -95,11 +97,17 @@ export const storageRoutes: Route[] = [
     method: 'PUT',
     path: '/storage/uploads/:owner/:uploadId',
     form: 'bare',
+    kind: 'storage',
     open: true,
     async handle(call) {
       const slot = call.state.uploads.slots.get(call.params.uploadId ?? '');
       if (!slot) throw new Refusal('nothingStored', 'no such upload slot');
-      const { fileId, url, size, sha256 } = await store(call, slot.name, call.request.body as Readable);
+      const { fileId, url, size, sha256 } = await store(
+        call,
+        slot.owner,
+        slot.name,
+        call.request.body as Readable,
+      );
       slot.stored = { fileId, url, size };
       call.entry.upload = { kind: slot.kind, name: slot.name, type: slot.type, size, sha256 };
       return { success: true };
@@ -115,19 +123,23 @@ async function takeMultipart(call: SignedInCall) {
       if (part.fieldname === 'kind') kind = String(part.value);
       continue;
     }
-    file = { name: part.filename, type: part.mimetype, ...(await store(call, part.filename, part.file)) };
+    file = {
+      name: part.filename,
+      type: part.mimetype,
+      ...(await store(call, call.account, part.filename, part.file)),
+    };
     if (part.file.truncated) throw new Refusal('fileTooLarge');
   }
   if (!file) throw new Refusal('badRequest', 'no part named file');
   checkFile(kind, file.name, file.type, file.size);
   const { name, type, size, sha256, fileId, url } = file;
-  const asset = call.state.uploads.addAsset({ owner: call.account.id, kind, name, type, size, fileId, url });
+  const asset = call.state.uploads.addAsset({ owner: call.account, kind, name, type, size, fileId, url });
   call.entry.upload = { asset: asset.id, kind, name, type, size, sha256 };
   return assetReply(asset);
 }
 
-async function store({ state }: Call, name: string, bytes: Readable) {
-  const { id, path, url } = await state.files.place(name);
+async function store({ state }: Call, owner: Account, name: string, bytes: Readable) {
+  const { id, path, url } = await state.files.place(owner, name);
   const hash = createHash('sha256');
   let size = 0;
   await pipeline(

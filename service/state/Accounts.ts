@@ -70,11 +70,32 @@ export class Accounts {
     return { account, token };
   }
 
+  /** Whose login it is, whether or not it still counts. */
+  holder(token: string): Account | undefined {
+    return this.logins.get(token)?.account;
+  }
+
   signedIn(token: string): Account {
     const login = this.logins.get(token);
     if (!login) throw new Refusal('loginEnded');
     if (login.replaced) throw new Refusal('deviceReplaced');
     return login.account;
+  }
+
+  /** Takes points, or refuses: no balance falls below 0, and a sub-account keeps within its limits. */
+  spend(account: Account, wallet: WalletKind, points: Hundredths): void {
+    const payer = this.payer(account);
+    if (payer.wallets[wallet] < points) throw new Refusal('pointsShort');
+    const overTask = account.singleTaskLimit !== null && points > account.singleTaskLimit;
+    const overDay = account.dailyLimit !== null && account.spentToday + points > account.dailyLimit;
+    if (overTask || overDay) throw new Refusal('limitReached');
+    payer.wallets[wallet] -= points;
+    account.spentToday += points;
+  }
+
+  refund(account: Account, wallet: WalletKind, points: Hundredths): void {
+    this.payer(account).wallets[wallet] += points;
+    account.spentToday -= points;
   }
 
   signOut(token: string): void {

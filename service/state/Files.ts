@@ -1,36 +1,84 @@
 import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import { drawPicture } from '../drawing/drawPicture';
+import type { PicturePlan } from '../drawing/PicturePlan';
+import type { Account } from './Accounts';
 
-/** Stored files lie in a folder of their own, so any name can come back as it was given. */
+interface Owed {
+  plan: PicturePlan;
+  drawn: Promise<void> | null;
+}
+
+/** Stored files lie in a folder of their own each, so any name can come back as it was given. */
 export class Files {
-  readonly folder: string;
-  readonly origin: string;
+  private readonly folder: string;
+  private readonly origin: string;
+  private readonly plain: boolean;
+  private readonly owners = new Map<string, Account>();
+  private readonly owed = new Map<string, Owed>();
 
-  constructor(folder: string, origin: string) {
+  constructor(folder: string, origin: string, plain: boolean) {
     this.folder = folder;
     this.origin = origin;
+    this.plain = plain;
   }
 
-  /** A new place for a file: its id, its path on this computer and its public address. */
-  async place(name: string): Promise<{ id: string; path: string; url: string }> {
+  /** A new place for an uploaded file: its id, its path on this computer and its public address. */
+  async place(owner: Account, name: string): Promise<{ id: string; path: string; url: string }> {
     const id = randomUUID();
+    this.owners.set(id, owner);
     await mkdir(join(this.folder, id), { recursive: true });
     return { id, path: this.path(id, name), url: this.url(id, name) };
   }
 
-  url(id: string, name: string): string {
+  /** The address of a picture that will be drawn when it is first asked for. */
+  promise(owner: Account, plan: PicturePlan): string {
+    const id = randomUUID();
+    this.owners.set(id, owner);
+    // Only PNG keeps a flat colour to the last digit.
+    if (this.plain) plan.format = 'png';
+    this.owed.set(id, { plan, drawn: null });
+    return this.url(id, `${plan.number}.${plan.format === 'png' ? 'png' : 'jpg'}`);
+  }
+
+  isResult(id: string): boolean {
+    return this.owed.has(id);
+  }
+
+  /** The path of a file that is there to be read, or null. */
+  async read(id: string, name: string): Promise<string | null> {
+    const path = this.path(id, name);
+    const owed = this.owed.get(id);
+    if (owed) {
+      owed.drawn ??= this.draw(path, owed.plan);
+      await owed.drawn;
+    }
+    return existsSync(path) ? path : null;
+  }
+
+  /** Whether an address of this service's files names one that the account may use. */
+  belongsTo(owner: Account, id: string): boolean {
+    return this.owners.get(id) === owner;
+  }
+
+  private async draw(path: string, plan: PicturePlan): Promise<void> {
+    await mkdir(join(path, '..'), { recursive: true });
+    await drawPicture(plan, path, this.plain);
+  }
+
+  private url(id: string, name: string): string {
     return `${this.origin}/files/${id}/${encodeURIComponent(storedName(name))}`;
   }
 
-  path(id: string, name: string): string {
-    if (!/^[0-9a-f-]{36}$/.test(id)) throw new Error('Not a file id');
-    return join(this.folder, id, storedName(name));
+  private path(id: string, name: string): string {
+    return join(this.folder, /^[0-9a-f-]{36}$/.test(id) ? id : 'none', storedName(name));
   }
 }
 
 /** A file name that stays inside its folder and is accepted by every file system. */
-export function storedName(name: string): string {
+function storedName(name: string): string {
   const plain = name.replaceAll(/[\\/:*?"<>|\p{Cc}]/gu, '_').replace(/^\.+/, '_');
   // File systems count bytes, and a Chinese character takes three.
   return [...plain].slice(-80).join('') || 'file';

@@ -1,7 +1,12 @@
 import { RequestLog } from '../http/RequestLog';
+import { ScenarioBook } from '../scenarios/ScenarioBook';
 import { Accounts } from './Accounts';
 import { Clock } from './Clock';
 import { Files } from './Files';
+import { Notices } from './Notices';
+import { Prices } from './Prices';
+import { Submissions } from './Submissions';
+import { Tasks } from './Tasks';
 import { Uploads } from './Uploads';
 
 export interface StateOptions {
@@ -11,16 +16,28 @@ export interface StateOptions {
   origin: string;
   /** Tasks take seconds, as for a person; otherwise they finish at their second query. */
   slow: boolean;
+  /** Results are flat colours that a test can check by the pixel. */
+  plain: boolean;
 }
 
 /** Everything the service knows. A reset makes a new one. */
 export function createState(options: StateOptions) {
+  const clock = new Clock();
+  const accounts = new Accounts(options.password);
+  const files = new Files(options.folder, options.origin, options.plain);
+  const submissions = new Submissions();
   return {
-    slow: options.slow,
-    clock: new Clock(),
-    accounts: new Accounts(options.password),
-    files: new Files(options.folder, options.origin),
+    origin: options.origin,
+    clock,
+    accounts,
+    files,
+    submissions,
+    tasks: new Tasks({ accounts, clock, files, submissions, slow: options.slow }),
     uploads: new Uploads(),
+    prices: new Prices(),
+    quotes: new Map<string, number>(),
+    notices: new Notices(clock),
+    scenarios: new ScenarioBook(),
     log: new RequestLog(),
   };
 }

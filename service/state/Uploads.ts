@@ -5,7 +5,7 @@ export interface Asset {
   id: string;
   /** The id under which its file is served. */
   fileId: string;
-  owner: number;
+  owner: Account;
   kind: string;
   url: string;
   name: string;
@@ -17,7 +17,7 @@ export interface Asset {
 export interface Slot {
   objectKey: string;
   uploadId: string;
-  owner: number;
+  owner: Account;
   kind: string;
   name: string;
   type: string;
@@ -35,7 +35,7 @@ export class Uploads {
     const slot: Slot = {
       objectKey,
       uploadId,
-      owner: account.id,
+      owner: account,
       kind,
       name,
       type,

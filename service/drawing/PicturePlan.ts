@@ -1,0 +1,18 @@
+/** A picture that the service owes. */
+export interface PicturePlan {
+  width: number;
+  height: number;
+  format: 'png' | 'jpeg';
+  prompt: string;
+  /** From 1, within the task. */
+  number: number;
+  /** The workflow it was asked for, such as `white_bg`. */
+  workflow: string;
+  /** One picture holding several, to be cut by the client. */
+  grid: Grid | null;
+}
+
+export interface Grid {
+  rows: number;
+  columns: number;
+}

@@ -1,0 +1,60 @@
+interface Product {
+  /** Words in a prompt that ask for it. */
+  words: RegExp;
+  scenes: string[];
+  /** Those whose sides can be drawn out to a landscape. */
+  landscapes: string[];
+  /** The same on white. */
+  cutouts: string[];
+}
+
+const tumbler: Product = {
+  words: /杯|保温|水壶|吸管|户外|露营|cup|tumbler|flask/i,
+  scenes: [
+    'stack-tumbler',
+    'beach-tumbler',
+    'stone-tumbler',
+    'shelf-tumbler',
+    'ring-tumbler',
+    'tumbler',
+    'stack-flask',
+    'beach-steel',
+    'stone-pink',
+  ],
+  landscapes: ['ring-tumbler', 'beach-steel', 'stack-tumbler', 'stack-flask'],
+  cutouts: ['w-tumbler'],
+};
+const skincare: Product = {
+  words: /护肤|精华|面霜|乳液|美妆|化妆|香水|洗面|防晒|瓶|serum|cream|skin/i,
+  scenes: ['arch', 'pearls', 'leaf', 'window', 'slabs', 'jar', 'tube'],
+  landscapes: ['hero', 'tube', 'arch', 'white'],
+  cutouts: ['w-bottle', 'w-jar', 'w-tube'],
+};
+
+/** What the pictures show; the first product whose words are met is taken. */
+export const products: Product[] = [
+  {
+    words: /茶|马克|陶|壶|咖啡|mug|tea/i,
+    scenes: ['mug'],
+    landscapes: ['w-mug', 'w-pot'],
+    cutouts: ['w-mug', 'w-pot'],
+  },
+  {
+    words: /耳机|音箱|数码|手机|headphone/i,
+    scenes: ['phones'],
+    landscapes: ['phones'],
+    cutouts: ['w-phones'],
+  },
+  { words: /灯|lamp/i, scenes: ['lamp'], landscapes: ['lamp'], cutouts: ['w-lamp'] },
+  {
+    words: /衣|裙|裤|衫|服装|穿|针织|毛呢|外套|模特|dress|shirt|coat|knit/i,
+    scenes: ['garment', 'oat', 'coat', 'garment2', 'sport', 'kid', 'talk'],
+    landscapes: ['garment', 'oat', 'coat', 'garment2', 'sport'],
+    cutouts: ['w-knit'],
+  },
+  tumbler,
+  skincare,
+];
+
+/** For prompts that name none of them. */
+export const anyProduct: Product[] = [tumbler, skincare];
