@@ -75,7 +75,7 @@ export function generationV2QueryPath(taskId: unknown): string {
     // Half a character pair can't be written into an address.
     !/\p{Surrogate}/u.test(taskId);
   if (!isSound) throw new UserRefusal('专用任务标识无效，不能改用旧查询接口');
-  return GENERATION_V2_QUERY_PATH_TEMPLATE.replace('{task_id}', () => encodeURIComponent(taskId));
+  return GENERATION_V2_QUERY_PATH_TEMPLATE.replace('{task_id}', encodeURIComponent(taskId));
 }
 
 /** The service's error code, upper-cased, wherever a thrown error carries it; an empty text without one. */
