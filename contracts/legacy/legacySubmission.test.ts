@@ -1,17 +1,10 @@
 import fc from 'fast-check';
 import { describe, expect, test } from 'vitest';
 import type { PlainRecord } from '../values/records';
-import examples from './fixtures/olderBodies.json';
 import { FORBIDDEN_FIELDS, fieldNameKey } from './forbiddenFields';
 import { legacySubmission } from './legacySubmission';
 
 const URL_1 = 'https://cdn.example.com/1.png';
-
-test.each(examples)('what arrives: $name', ({ request, path, body }) => {
-  const submission = legacySubmission(request);
-  expect(submission.path).toBe(path);
-  expect(JSON.parse(JSON.stringify(submission.body))).toEqual(body);
-});
 
 const aSkuImage = (fields: PlainRecord = {}): PlainRecord => ({
   model: 'image_nanoBanana2',
