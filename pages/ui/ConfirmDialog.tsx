@@ -1,0 +1,56 @@
+import { AlertDialog } from 'radix-ui';
+import { Button } from './Button';
+import styles from './Dialog.module.css';
+import { useTheme } from './Theme';
+import { useFocusReturn } from './useFocusReturn';
+
+interface ConfirmDialogProps {
+  /** The question. */
+  title: string;
+  /** What will happen, and what stays. */
+  description: string;
+  open?: boolean;
+  /** Says what the button does: "确认删除", not "确定". */
+  confirmLabel: string;
+  danger?: boolean;
+  busy?: boolean;
+  onConfirm: () => void;
+  onCancel: () => void;
+}
+
+/** Asks before something that can't be undone. The keyboard starts on the way back. */
+export function ConfirmDialog({
+  title,
+  description,
+  open = true,
+  confirmLabel,
+  danger = false,
+  busy = false,
+  onConfirm,
+  onCancel,
+}: ConfirmDialogProps) {
+  const theme = useTheme();
+  const focusReturn = useFocusReturn();
+  return (
+    <AlertDialog.Root open={open} onOpenChange={(next) => !next && onCancel()}>
+      <AlertDialog.Portal>
+        <AlertDialog.Overlay className={styles.veil} data-theme={theme}>
+          <AlertDialog.Content {...focusReturn} className={styles.dialog} style={{ width: 404 }}>
+            <header className={styles.head}>
+              <AlertDialog.Title className={styles.title}>{title}</AlertDialog.Title>
+              <AlertDialog.Description className={styles.description}>{description}</AlertDialog.Description>
+            </header>
+            <footer className={styles.foot}>
+              <AlertDialog.Cancel asChild>
+                <Button>取消</Button>
+              </AlertDialog.Cancel>
+              <Button look={danger ? 'plain' : 'strong'} danger={danger} busy={busy} onClick={onConfirm}>
+                {confirmLabel}
+              </Button>
+            </footer>
+          </AlertDialog.Content>
+        </AlertDialog.Overlay>
+      </AlertDialog.Portal>
+    </AlertDialog.Root>
+  );
+}

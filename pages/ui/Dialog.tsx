@@ -1,0 +1,67 @@
+import { X } from 'lucide-react';
+import { Dialog as Radix } from 'radix-ui';
+import type { ReactNode } from 'react';
+import { classNames } from './classNames';
+import styles from './Dialog.module.css';
+import { IconButton } from './IconButton';
+import { useTheme } from './Theme';
+import { useFocusReturn } from './useFocusReturn';
+
+interface DialogProps {
+  title: string;
+  /** One or two sentences under the title. */
+  description?: ReactNode;
+  open?: boolean;
+  /** The close button, Escape and a press beside the dialog. */
+  onClose: () => void;
+  /** The accessible name of the close button. */
+  closeLabel?: string;
+  width?: number;
+  /** Buttons; they stay in sight while the content scrolls. */
+  footer?: ReactNode;
+  className?: string;
+  children?: ReactNode;
+}
+
+/** A window over the page. It holds the focus, and gives it back to where it was. */
+export function Dialog({
+  title,
+  description,
+  open = true,
+  onClose,
+  closeLabel = '关闭',
+  width = 424,
+  footer,
+  className,
+  children,
+}: DialogProps) {
+  const theme = useTheme();
+  const focusReturn = useFocusReturn();
+  return (
+    <Radix.Root open={open} onOpenChange={(next) => !next && onClose()}>
+      <Radix.Portal>
+        <Radix.Overlay className={styles.veil} data-theme={theme}>
+          <Radix.Content
+            {...focusReturn}
+            className={classNames(styles.dialog, className)}
+            style={{ width }}
+            {...(!description && { 'aria-describedby': undefined })}
+          >
+            <header className={styles.head}>
+              <Radix.Title className={styles.title}>{title}</Radix.Title>
+              {description && (
+                <Radix.Description className={styles.description}>{description}</Radix.Description>
+              )}
+            </header>
+            {children && <div className={styles.body}>{children}</div>}
+            {footer && <footer className={styles.foot}>{footer}</footer>}
+            {/* Last, so that the first thing to press in the dialog gets the focus; the eye finds it at the top. */}
+            <div className={styles.close}>
+              <IconButton icon={X} label={closeLabel} onClick={onClose} />
+            </div>
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}

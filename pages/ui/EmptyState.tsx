@@ -1,0 +1,25 @@
+import type { LucideIcon } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { classNames } from './classNames';
+import styles from './EmptyState.module.css';
+
+interface EmptyStateProps {
+  icon: LucideIcon;
+  title: string;
+  /** One sentence: what will be here, or what to do. */
+  text?: string;
+  /** A button that leads on. */
+  action?: ReactNode;
+  className?: string;
+}
+
+export function EmptyState({ icon: Icon, title, text, action, className }: EmptyStateProps) {
+  return (
+    <div className={classNames(styles.empty, className)}>
+      <Icon aria-hidden />
+      <b>{title}</b>
+      {text && <p>{text}</p>}
+      {action && <div className={styles.action}>{action}</div>}
+    </div>
+  );
+}

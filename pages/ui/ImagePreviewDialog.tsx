@@ -1,0 +1,90 @@
+import { X } from 'lucide-react';
+import { Dialog as Radix } from 'radix-ui';
+import type { KeyboardEvent, ReactNode } from 'react';
+import { Button } from './Button';
+import dialog from './Dialog.module.css';
+import { IconButton } from './IconButton';
+import styles from './ImagePreviewDialog.module.css';
+import { Picture } from './Picture';
+import { useTheme } from './Theme';
+import { useFocusReturn } from './useFocusReturn';
+
+interface ImagePreviewDialogProps {
+  /** Names the dialog for screen readers, such as "生成结果预览". */
+  label: string;
+  title: string;
+  images: readonly string[];
+  /** From 0; the dialog is closed while no image stands there. */
+  index: number | null;
+  onIndexChange: (index: number) => void;
+  onClose: () => void;
+  closeLabel?: string;
+  /** The text for the image at this place. */
+  imageText?: (index: number) => string;
+  /** Buttons beside the way to the neighbours. */
+  children?: ReactNode;
+}
+
+/** Shows one of several pictures as large as the window allows. Arrow keys lead to its neighbours. */
+export function ImagePreviewDialog({
+  label,
+  title,
+  images,
+  index,
+  onIndexChange,
+  onClose,
+  closeLabel = '关闭预览',
+  imageText = (at) => `${title} 第 ${at + 1} 张`,
+  children,
+}: ImagePreviewDialogProps) {
+  const theme = useTheme();
+  const focusReturn = useFocusReturn();
+  const image = index === null ? undefined : images[index];
+  if (index === null || !image) return null;
+  const move = (to: number) => {
+    if (images[to]) onIndexChange(to);
+  };
+  const steer = (event: KeyboardEvent) => {
+    if (event.key === 'ArrowLeft') move(index - 1);
+    if (event.key === 'ArrowRight') move(index + 1);
+  };
+  return (
+    <Radix.Root open onOpenChange={(next) => !next && onClose()}>
+      <Radix.Portal>
+        <Radix.Overlay className={dialog.veil} data-theme={theme}>
+          <Radix.Content
+            {...focusReturn}
+            className={styles.preview}
+            aria-label={label}
+            aria-describedby={undefined}
+            onKeyDown={steer}
+          >
+            <header className={styles.head}>
+              <Radix.Title>
+                {title}
+                {images.length > 1 && ` · ${index + 1}/${images.length}`}
+              </Radix.Title>
+              <IconButton icon={X} label={closeLabel} onClick={onClose} />
+            </header>
+            <Picture src={image} alt={imageText(index)} className={styles.picture} />
+            {(images.length > 1 || children) && (
+              <footer className={styles.foot}>
+                {images.length > 1 && (
+                  <>
+                    <Button disabled={index === 0} onClick={() => move(index - 1)}>
+                      上一张
+                    </Button>
+                    <Button disabled={index === images.length - 1} onClick={() => move(index + 1)}>
+                      下一张
+                    </Button>
+                  </>
+                )}
+                {children}
+              </footer>
+            )}
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  );
+}

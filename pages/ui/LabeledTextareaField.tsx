@@ -1,0 +1,27 @@
+import { type ComponentProps, useId } from 'react';
+import styles from './LabeledTextareaField.module.css';
+
+interface LabeledTextareaFieldProps
+  extends Omit<ComponentProps<'textarea'>, 'onChange' | 'id' | 'className'> {
+  label: string;
+  onChange?: (text: string) => void;
+}
+
+/** Several lines of text, with the label above. */
+export function LabeledTextareaField({ label, onChange, rows = 4, ...textarea }: LabeledTextareaFieldProps) {
+  const id = useId();
+  return (
+    <div className={styles.block}>
+      <label htmlFor={id} className={styles.label}>
+        {label}
+      </label>
+      <textarea
+        {...textarea}
+        id={id}
+        rows={rows}
+        className={styles.box}
+        onChange={onChange && ((event) => onChange(event.currentTarget.value))}
+      />
+    </div>
+  );
+}

@@ -1,0 +1,69 @@
+import type { LucideIcon } from 'lucide-react';
+import { DropdownMenu } from 'radix-ui';
+import { type ReactElement, useRef } from 'react';
+import { classNames } from './classNames';
+import styles from './Menu.module.css';
+import { useTheme } from './Theme';
+
+export type MenuEntry =
+  | {
+      label: string;
+      icon?: LucideIcon;
+      danger?: boolean;
+      disabled?: boolean;
+      onSelect: () => void;
+    }
+  | 'separator';
+
+interface MenuProps {
+  /** The button that opens it. */
+  trigger: ReactElement;
+  entries: readonly MenuEntry[];
+  align?: 'start' | 'center' | 'end';
+}
+
+/** A list of actions under a button. */
+export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
+  const theme = useTheme();
+  // Runs once the focus is back on the button, so that a dialog it opens returns there too.
+  const chosen = useRef<(() => void) | null>(null);
+  return (
+    <DropdownMenu.Root modal={false}>
+      <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
+      <DropdownMenu.Portal>
+        <DropdownMenu.Content
+          className={styles.menu}
+          data-theme={theme}
+          align={align}
+          sideOffset={4}
+          collisionPadding={8}
+          loop
+          onCloseAutoFocus={() => {
+            const run = chosen.current;
+            chosen.current = null;
+            if (run) queueMicrotask(run);
+          }}
+        >
+          {entries.map((entry, index) =>
+            entry === 'separator' ? (
+              // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart
+              <DropdownMenu.Separator key={index} className={styles.separator} />
+            ) : (
+              <DropdownMenu.Item
+                key={entry.label}
+                className={classNames(styles.entry, entry.danger && styles.danger)}
+                disabled={entry.disabled}
+                onSelect={() => {
+                  chosen.current = entry.onSelect;
+                }}
+              >
+                {entry.icon && <entry.icon aria-hidden />}
+                {entry.label}
+              </DropdownMenu.Item>
+            ),
+          )}
+        </DropdownMenu.Content>
+      </DropdownMenu.Portal>
+    </DropdownMenu.Root>
+  );
+}

@@ -1,0 +1,55 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react';
+import { Button } from './Button';
+import { IconButton } from './IconButton';
+import styles from './Pager.module.css';
+import { pagesInSight } from './pagesInSight';
+
+interface PagerProps {
+  /** From 1. */
+  page: number;
+  pageCount: number;
+  /** For example "共 128 条". */
+  summary?: string;
+  onChange: (page: number) => void;
+}
+
+export function Pager({ page, pageCount, summary, onChange }: PagerProps) {
+  return (
+    <nav className={styles.pager} aria-label="分页">
+      <span className={styles.summary}>{summary}</span>
+      <IconButton
+        icon={ChevronLeft}
+        size="small"
+        label="上一页"
+        disabled={page <= 1}
+        onClick={() => onChange(page - 1)}
+      />
+      {pagesInSight(page, pageCount).map((entry) =>
+        typeof entry === 'number' ? (
+          <Button
+            key={entry}
+            look="quiet"
+            size="small"
+            className={styles.page}
+            aria-label={`第 ${entry} 页`}
+            aria-current={entry === page ? 'page' : undefined}
+            onClick={() => onChange(entry)}
+          >
+            {entry}
+          </Button>
+        ) : (
+          <span key={entry} className={styles.gap}>
+            …
+          </span>
+        ),
+      )}
+      <IconButton
+        icon={ChevronRight}
+        size="small"
+        label="下一页"
+        disabled={page >= pageCount}
+        onClick={() => onChange(page + 1)}
+      />
+    </nav>
+  );
+}

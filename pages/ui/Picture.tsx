@@ -1,0 +1,59 @@
+import type { LucideIcon } from 'lucide-react';
+import { ImageOff } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { classNames } from './classNames';
+import styles from './Picture.module.css';
+
+interface PictureProps {
+  /** Without an address the mat shows, with the icon when there is one. */
+  src?: string;
+  /** Empty for a picture that a text beside it names. */
+  alt: string;
+  /** Stands in for what has no picture, such as a text or a sound. */
+  icon?: LucideIcon;
+  /** Width to height, such as "3 / 4". Without one the picture fills its place. */
+  ratio?: string;
+  /** White-background shots are shown whole on white. */
+  whole?: boolean;
+  lazy?: boolean;
+  className?: string;
+  /** What lies on the picture: tags, bars, marks. */
+  children?: ReactNode;
+}
+
+/** A picture on its mat, with a thin edge so that white shots end somewhere. */
+export function Picture({
+  src,
+  alt,
+  icon: Icon,
+  ratio,
+  whole = false,
+  lazy = false,
+  className,
+  children,
+}: PictureProps) {
+  const [broken, setBroken] = useState('');
+  const Stand = src && src === broken ? ImageOff : Icon;
+  return (
+    <div
+      className={classNames(styles.picture, whole && styles.whole, className)}
+      style={{ aspectRatio: ratio }}
+    >
+      {src && src !== broken ? (
+        <img
+          src={src}
+          alt={alt}
+          loading={lazy ? 'lazy' : 'eager'}
+          decoding="async"
+          draggable={false}
+          onError={() => setBroken(src)}
+        />
+      ) : (
+        Stand && (
+          <Stand className={styles.stand} aria-label={alt || undefined} aria-hidden={!alt || undefined} />
+        )
+      )}
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,21 @@
+import type { ReactNode } from 'react';
+import styles from './SectionHeader.module.css';
+
+interface SectionHeaderProps {
+  title: string;
+  subtitle?: string;
+  right?: ReactNode;
+}
+
+/** The title row of a section; it wraps when narrow. */
+export function SectionHeader({ title, subtitle, right }: SectionHeaderProps) {
+  return (
+    <div className={styles.header}>
+      <div className={styles.words}>
+        <h3>{title}</h3>
+        {subtitle && <p>{subtitle}</p>}
+      </div>
+      {right}
+    </div>
+  );
+}

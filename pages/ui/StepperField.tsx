@@ -1,0 +1,57 @@
+import { Minus, Plus } from 'lucide-react';
+import { classNames } from './classNames';
+import { FieldFrame, type FieldFrameProps } from './FieldFrame';
+import type { SelectOption } from './LabeledSelectField';
+import select from './Select.module.css';
+import styles from './StepperField.module.css';
+
+interface StepperFieldProps extends FieldFrameProps {
+  options: readonly SelectOption[];
+  value: string;
+  onChange: (value: string) => void;
+  name?: string;
+}
+
+/** A small amount: one step down or up, or any step from the list. */
+export function StepperField({ options, value, onChange, name, ...frame }: StepperFieldProps) {
+  const position = options.findIndex((option) => option.value === value);
+  const step = (icon: typeof Minus, words: string, to: number) => {
+    const Icon = icon;
+    const target = options[to];
+    return (
+      <button
+        type="button"
+        className={styles.step}
+        // A press at the end of the row keeps the focus, so the way back is one key away.
+        aria-disabled={!target || Boolean(frame.disabled) || undefined}
+        aria-label={`${words}${frame.label}`}
+        onClick={() => target && !frame.disabled && onChange(target.value)}
+      >
+        <Icon aria-hidden />
+      </button>
+    );
+  };
+  return (
+    <FieldFrame {...frame}>
+      {(links) => (
+        <span className={styles.steps}>
+          {step(Minus, '减少', position - 1)}
+          <select
+            {...links}
+            name={name}
+            value={value}
+            className={classNames(select.select, styles.value)}
+            onChange={(event) => onChange(event.currentTarget.value)}
+          >
+            {options.map((option) => (
+              <option key={option.value} value={option.value}>
+                {option.label}
+              </option>
+            ))}
+          </select>
+          {step(Plus, '增加', position + 1)}
+        </span>
+      )}
+    </FieldFrame>
+  );
+}

@@ -1,0 +1,72 @@
+import type { ReactNode } from 'react';
+import { classNames } from './classNames';
+import styles from './Table.module.css';
+
+export interface TableColumn {
+  label: string;
+  /** In pixels; columns without one share the rest. */
+  width?: number;
+  /** Numbers and actions stand at the right. */
+  align?: 'start' | 'end';
+}
+
+export interface TableRow {
+  key: string;
+  cells: readonly ReactNode[];
+}
+
+interface TableProps {
+  /** Names the table for screen readers. */
+  label: string;
+  columns: readonly TableColumn[];
+  rows: readonly TableRow[];
+  /** Said in place of the rows when there are none. */
+  empty: ReactNode;
+  /** Rows with a picture are higher. */
+  pictures?: boolean;
+  /** Below this width the table scrolls sideways. */
+  minWidth?: number;
+}
+
+export function Table({ label, columns, rows, empty, pictures = false, minWidth }: TableProps) {
+  return (
+    <section className={styles.frame} aria-label={label} tabIndex={minWidth ? 0 : undefined}>
+      <table
+        className={classNames(styles.table, pictures && styles.pictures)}
+        style={{ minWidth }}
+        aria-label={label}
+      >
+        <colgroup>
+          {columns.map((column) => (
+            <col key={column.label} style={{ width: column.width }} />
+          ))}
+        </colgroup>
+        <thead>
+          <tr>
+            {columns.map((column) => (
+              <th key={column.label} scope="col" className={column.align === 'end' ? styles.end : undefined}>
+                {column.label}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.map((row) => (
+            <tr key={row.key}>
+              {columns.map((column, index) => (
+                <td key={column.label} className={column.align === 'end' ? styles.end : undefined}>
+                  {row.cells[index]}
+                </td>
+              ))}
+            </tr>
+          ))}
+          {rows.length === 0 && (
+            <tr className={styles.empty}>
+              <td colSpan={columns.length}>{empty}</td>
+            </tr>
+          )}
+        </tbody>
+      </table>
+    </section>
+  );
+}

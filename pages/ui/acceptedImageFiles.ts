@@ -1,0 +1,38 @@
+/** For file choosers that take pictures. */
+export const IMAGE_FILE_TYPES = 'image/jpeg,image/png,image/webp';
+
+/** The entries of a chooser or of a drop as a plain list. */
+export function selectedFiles(files: FileList | readonly File[] | null | undefined): File[] {
+  return Array.from(files ?? []);
+}
+
+/**
+ * The files that an `accept` list of types and endings lets through. A chooser can be talked round, and a drop
+ * never asks it.
+ */
+export function filesAccepted(files: FileList | readonly File[] | null | undefined, accept: string): File[] {
+  const rules = accept
+    .toLowerCase()
+    .split(',')
+    .map((rule) => rule.trim())
+    .filter(Boolean);
+  return selectedFiles(files).filter((file) => {
+    const name = file.name.toLowerCase();
+    const type = file.type.toLowerCase();
+    return rules.some((rule) => {
+      if (rule.startsWith('.')) return name.endsWith(rule);
+      return rule.endsWith('/*') ? type.startsWith(rule.slice(0, -1)) : type === rule;
+    });
+  });
+}
+
+/** The pictures among the files, by their type or by the ending of their name. */
+export function acceptedImageFiles(files: FileList | readonly File[] | null | undefined): File[] {
+  return filesAccepted(files, `${IMAGE_FILE_TYPES},.jpg,.jpeg,.png,.webp`);
+}
+
+/** The text of one field; empty for a missing form or a field that holds no text. */
+export function readFormValue(form: HTMLFormElement | null | undefined, name: string): string {
+  const value = form ? new FormData(form).get(name) : null;
+  return typeof value === 'string' ? value : '';
+}

@@ -1,0 +1,28 @@
+import { useState } from 'react';
+import { DropArea } from '../DropArea';
+import { UploadBox } from '../UploadBox';
+import { UploadDropCard } from '../UploadDropCard';
+import styles from './kit.module.css';
+
+export function FileStates() {
+  const [files, setFiles] = useState<File[]>([]);
+  return (
+    <section className={styles.stack}>
+      <h3>文件</h3>
+      <div className={styles.two}>
+        <UploadBox label="批量上传商品图" multiple onFilesSelected={setFiles} />
+        <DropArea label="已达上限" disabled="最多 9 张参考图" onFiles={setFiles}>
+          已达上限
+        </DropArea>
+        <UploadDropCard title="商品图" note="必填，单张" required files={files} onFilesSelected={setFiles} />
+        <UploadDropCard
+          title="参考图片"
+          note="选填，可多选"
+          compact
+          files={files}
+          onFilesSelected={setFiles}
+        />
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,46 @@
+import { FileText } from 'lucide-react';
+import { useState } from 'react';
+import { ImagePreviewDialog } from '../ImagePreviewDialog';
+import { PictureTile } from '../PictureTile';
+import styles from './kit.module.css';
+
+/** Drawn here, so that the page needs no files of its own. */
+const sample = (hue: number) =>
+  `data:image/svg+xml,${encodeURIComponent(
+    `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="800"><rect width="600" height="800" fill="hsl(${hue} 30% 78%)"/><circle cx="300" cy="420" r="170" fill="hsl(${hue} 45% 52%)"/></svg>`,
+  )}`;
+const images = [sample(18), sample(205), sample(80)];
+
+export function PictureStates() {
+  const [shown, setShown] = useState<number | null>(null);
+  return (
+    <section>
+      <h3>图片卡</h3>
+      <div className={styles.tiles}>
+        <PictureTile
+          src={images[0]}
+          alt="精华瓶"
+          onOpen={() => setShown(0)}
+          onDismiss={() => {}}
+          actions={[
+            { label: '查看', onClick: () => setShown(0) },
+            { label: '另存为', onClick: () => {} },
+          ]}
+        />
+        <PictureTile src={images[1]} alt="护手霜" selected onOpen={() => setShown(1)} />
+        <PictureTile src={images[2]} alt="马克杯" busy="保存中…" />
+        <PictureTile alt="生成中" progress={62} />
+        <PictureTile alt="图片生成" failure="生成失败" />
+        <PictureTile alt="卖点.docx" icon={FileText} />
+      </div>
+      <ImagePreviewDialog
+        label="生成结果预览"
+        title="图片生成"
+        images={images}
+        index={shown}
+        onIndexChange={setShown}
+        onClose={() => setShown(null)}
+      />
+    </section>
+  );
+}
