@@ -127,7 +127,8 @@ function aService() {
     const task = body.task_type === 'detail_collage' ? 'detail' : body.task_type || body.workspace;
     const workflow = document.models[0]?.workflows.find((entry) => entry.id === task);
     const schema = body.input_mode === 'manual' ? workflow?.manual_input_schema : workflow?.input_schema;
-    if (!ajv.validate(schema as object, body)) throw new Error(ajv.errorsText());
+    const fits: boolean = ajv.validate(schema as object, body);
+    if (!fits) throw new Error(ajv.errorsText());
     return body;
   };
   return {
