@@ -1,3 +1,5 @@
+import type { RequestListener } from 'node:http';
+
 /**
  * Everything the host asks of a window system. The shell in this folder gives it with an installed
  * Chromium; another shell could take its place. Nothing here knows the product.
@@ -101,6 +103,8 @@ export interface Calls {
 export interface FileAddresses {
   /** Lets pages show files under `scheme://…`; `resolve` gives the file, or null when there is none to show. */
   serveScheme(scheme: string, resolve: (address: string) => string | null): void;
+  /** Answers what pages ask for on their own origin under a path such as "/name/", which the request keeps. */
+  servePath(path: string, answer: RequestListener): void;
 }
 
 export interface OpenDialogOptions {

@@ -1,5 +1,6 @@
 import type { Channel } from '../../contracts/bridge/channel';
 import type { CallSender, Desktop, DesktopWindow, Page } from '../../desktop/Desktop';
+import type { Cloud } from '../cloud/openCloud';
 
 type Answer<Reply> = Reply | Promise<Reply>;
 
@@ -21,6 +22,7 @@ export type HandleFrom = <Args extends unknown[], Reply>(
 /** What every subject of the host is given to register its channels. */
 export interface HostContext {
   readonly desktop: Desktop;
+  readonly cloud: Cloud;
   readonly handle: Handle;
   readonly handleFrom: HandleFrom;
   /** Where the host keeps its own files; made before any subject starts. */

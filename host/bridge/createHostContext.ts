@@ -1,10 +1,12 @@
 import { channels } from '../../contracts/bridge/channels';
 import type { Desktop, DesktopWindow } from '../../desktop/Desktop';
+import type { Cloud } from '../cloud/openCloud';
 import type { HostContext } from './HostContext';
 import type { TrustedSender } from './trustedSender';
 
 interface Parts {
   desktop: Desktop;
+  cloud: Cloud;
   trusted: TrustedSender;
   userData: string;
   packaged: boolean;
@@ -22,6 +24,7 @@ export function createHostContext(parts: Parts): HostContext & { answerOtherChan
 
   return {
     desktop,
+    cloud: parts.cloud,
     userData: parts.userData,
     packaged: parts.packaged,
     mainWindow: parts.mainWindow,

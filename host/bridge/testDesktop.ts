@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs';
+import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import type {
   CallSender,
@@ -29,6 +30,8 @@ export interface TestDesktop extends Desktop {
   openPathError: string;
   /** Files that pages see under a scheme. */
   readonly schemes: Map<string, (address: string) => string | null>;
+  /** What answers under a path of the page's own origin. */
+  readonly paths: Map<string, RequestListener>;
   secretsAvailable: boolean;
   quitAsked: boolean;
   /** Runs what must happen before the process ends. */
@@ -65,6 +68,7 @@ export function testDesktop(folder: string): TestDesktop {
     opened: [],
     openPathError: '',
     schemes: new Map(),
+    paths: new Map(),
     secretsAvailable: true,
     quitAsked: false,
     async runQuitSteps() {
@@ -81,7 +85,10 @@ export function testDesktop(folder: string): TestDesktop {
         handlers.set(name, handler);
       },
     },
-    files: { serveScheme: (scheme, resolve) => void desktop.schemes.set(scheme, resolve) },
+    files: {
+      serveScheme: (scheme, resolve) => void desktop.schemes.set(scheme, resolve),
+      servePath: (path, answer) => void desktop.paths.set(path, answer),
+    },
     dialogs: {
       async open(options) {
         desktop.dialogsShown.push(options);

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Channel } from '../../contracts/bridge/channel';
 import type { CallSender, Page } from '../../desktop/Desktop';
+import { type CloudSettings, openCloud } from '../cloud/openCloud';
 import type { HostContext } from './HostContext';
 import { type TestDesktop, testDesktop } from './testDesktop';
 
@@ -23,7 +24,12 @@ export interface TestHost extends HostContext {
   navigate(to: 'elsewhere' | 'start'): void;
 }
 
-export function testHost(options: { packaged?: boolean } = {}): TestHost {
+/** Without further options no service address is set. */
+type TestOptions = { packaged?: boolean } & Partial<
+  Pick<CloudSettings, 'cloudApiBaseUrl' | 'developmentService'>
+>;
+
+export function testHost(options: TestOptions = {}): TestHost {
   const folder = temporaryFolder();
   const desktop = testDesktop(folder);
   const window = desktop.mainWindow;
@@ -41,6 +47,7 @@ export function testHost(options: { packaged?: boolean } = {}): TestHost {
 
   return {
     desktop,
+    cloud: openCloud({ cloudApiBaseUrl: '', developmentService: null, ...options, isTrustedPage }),
     userData: desktop.folders.userData(),
     packaged: options.packaged ?? false,
     mainWindow: () => (window.closed ? null : window),

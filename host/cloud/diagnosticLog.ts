@@ -1,0 +1,86 @@
+import { appendFile, mkdir, open } from 'node:fs/promises';
+import { join } from 'node:path';
+import { asPlainObject, type PlainRecord } from '../../contracts/values/records';
+import { maskText } from './maskText';
+
+/** The host, for all that the log asks of it. */
+export interface LogOwner {
+  readonly userData: string;
+}
+
+const logPath = (owner: LogOwner): string => join(owner.userData, 'api_debug_2_0_1.log');
+
+/** Calls worth a line even when they went well. */
+const watchedPaths = [
+  '/client/generation/',
+  '/client/upload/',
+  '/api/watermark/hidden/query',
+  '/client/tickets',
+  '/account/login',
+];
+
+export const shouldDebugApi = (url: URL, status: number): boolean =>
+  status >= 400 || watchedPaths.some((path) => url.pathname.includes(path));
+
+/** Writes one line. Nothing that the user does may fail for want of it. */
+export async function appendApiDebug(owner: LogOwner, entry: PlainRecord): Promise<void> {
+  try {
+    await mkdir(owner.userData, { recursive: true });
+    await appendFile(logPath(owner), `${JSON.stringify(entry)}\n`, { mode: 0o600 });
+  } catch {
+    // The disk may be full, or the folder gone.
+  }
+}
+
+/** The end of the log as it goes to the support with a ticket. */
+export async function readApiDiagnosticLog(owner: LogOwner): Promise<string> {
+  const lines = await readLastLines(owner);
+  return lines.slice(-120).map(maskText).join('\n').slice(-8_000);
+}
+
+/** The newest finished generation task that the log knows, or "". */
+export async function latestCompletedTaskId(owner: LogOwner): Promise<string> {
+  for (const line of (await readLastLines(owner)).reverse()) {
+    const id = /\/client\/generation\/tasks\/([^"\\]*)/.exec(line)?.[1];
+    if (id === undefined) continue;
+    try {
+      const reply = JSON.parse(JSON.parse(line).response ?? '{}');
+      const data = asPlainObject(reply?.data);
+      const taskId = decodeURIComponent(id);
+      if (isCompleted(data)) return String(data.task_id ?? taskId);
+    } catch {
+      // A reply that was cut, or that is no JSON.
+    }
+  }
+  return '';
+}
+
+const isCompleted = (data: PlainRecord): boolean =>
+  String(data.status) === '2' ||
+  [data.result_urls, data.image_urls, data.video_urls].some((urls) => Array.isArray(urls) && urls.length > 0);
+
+async function readLastLines(owner: LogOwner): Promise<string[]> {
+  try {
+    const { text, isPart } = await readTail(logPath(owner));
+    const lines = text.split(/\r?\n/);
+    // The first one may have lost its beginning, and with it what tells a secret from other texts.
+    return (isPart ? lines.slice(1) : lines).filter(Boolean);
+  } catch {
+    return [];
+  }
+}
+
+/** Nothing ever shortens the log, so only its end is read. */
+const tailBytes = 8 * 1024 * 1024;
+
+async function readTail(path: string): Promise<{ text: string; isPart: boolean }> {
+  const file = await open(path);
+  try {
+    const { size } = await file.stat();
+    const position = Math.max(0, size - tailBytes);
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(size - position), position });
+    return { text: buffer.toString('utf8', 0, bytesRead), isPart: position > 0 };
+  } finally {
+    await file.close();
+  }
+}

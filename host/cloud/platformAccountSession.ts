@@ -1,0 +1,118 @@
+import type { fetch } from 'undici';
+import { asPlainObject } from '../../contracts/values/records';
+import type { Page } from '../../desktop/Desktop';
+import { timeLimit } from './timeLimit';
+
+/** Which account a page is signed in with. Two bindings never share a snapshot, even of the same account. */
+export interface AccountSnapshot {
+  readonly actorId: number;
+  /** "actor-" and the id. */
+  readonly accountScope: string;
+}
+
+/** What an operation gets that acts with the user's login. */
+export interface TrustedSession {
+  readonly accessToken: string;
+  /** Throws once the user signed out, signed in anew or left the page. Ask before every step that matters. */
+  assertCurrent(): void;
+}
+
+export class PlatformAccountSessionError extends Error {
+  override readonly name = 'PlatformAccountSessionError';
+  readonly code: string;
+
+  constructor(code: string, cause?: unknown) {
+    super(code, { cause });
+    this.code = code;
+  }
+}
+
+interface Binding {
+  readonly accessToken: string;
+  /** Null while the service is still asked whose token it is. */
+  snapshot: AccountSnapshot | null;
+}
+
+interface Options {
+  baseUrl: string;
+  fetchAccountMe: typeof fetch;
+  isTrustedSender(page: Page): boolean;
+}
+
+export type PlatformAccountSession = ReturnType<typeof createPlatformAccountSession>;
+
+/** Keeps the login of each trusted page, so that the host takes it from here and never from a request. */
+export function createPlatformAccountSession({ baseUrl, fetchAccountMe, isTrustedSender }: Options) {
+  const bindings = new WeakMap<Page, Binding>();
+
+  const snapshot = (page: Page) => bindings.get(page)?.snapshot ?? null;
+
+  function assertCurrent(page: Page, expected: AccountSnapshot): void {
+    if (snapshot(page) !== expected) throw new PlatformAccountSessionError('SESSION_STALE');
+  }
+
+  return {
+    snapshot,
+    assertCurrent,
+
+    /** Checks the token with the service. An earlier login of the page ends at once. */
+    async bind(page: Page, accessToken: string): Promise<AccountSnapshot> {
+      if (!isTrustedSender(page)) throw new PlatformAccountSessionError('UNTRUSTED_SENDER');
+      if (!baseUrl) throw new PlatformAccountSessionError('INVALID_CONFIGURATION');
+      const binding: Binding = { accessToken, snapshot: null };
+      bindings.set(page, binding);
+      try {
+        const account = await readAccount(`${baseUrl}/account/me`, accessToken, fetchAccountMe);
+        if (bindings.get(page) !== binding) throw new PlatformAccountSessionError('SESSION_STALE');
+        binding.snapshot = account;
+        return account;
+      } catch (error) {
+        if (bindings.get(page) === binding) bindings.delete(page);
+        throw error;
+      }
+    },
+
+    /** Runs an operation with the login, and drops its result when the login changed meanwhile. */
+    async withSession<Result>(
+      page: Page,
+      expected: AccountSnapshot,
+      operation: (session: TrustedSession) => Result | Promise<Result>,
+    ): Promise<Result> {
+      assertCurrent(page, expected);
+      const accessToken = bindings.get(page)?.accessToken ?? '';
+      const result = await operation({ accessToken, assertCurrent: () => assertCurrent(page, expected) });
+      assertCurrent(page, expected);
+      return result;
+    },
+
+    clear(page: Page): void {
+      bindings.delete(page);
+    },
+  };
+}
+
+async function readAccount(
+  address: string,
+  accessToken: string,
+  fetchAccountMe: typeof fetch,
+): Promise<AccountSnapshot> {
+  if (typeof accessToken !== 'string' || !/^[\x21-\x7e]+$/.test(accessToken)) {
+    throw new PlatformAccountSessionError('INVALID_ACCESS_TOKEN');
+  }
+  let reply: unknown;
+  try {
+    const headers = { authorization: `Bearer ${accessToken}` };
+    const answer = await fetchAccountMe(address, { headers, redirect: 'error', signal: timeLimit(30_000) });
+    if (!answer.ok) throw new PlatformAccountSessionError('ACCOUNT_ME_REFUSED');
+    reply = await answer.json();
+  } catch (error) {
+    if (error instanceof PlatformAccountSessionError) throw error;
+    throw new PlatformAccountSessionError('ACCOUNT_ME_TRANSPORT_FAILED', error);
+  }
+  const envelope = asPlainObject(reply);
+  const id = asPlainObject(envelope.data ?? envelope).actor_user_id;
+  if (typeof id !== 'number' || !Number.isSafeInteger(id) || id < 1) {
+    throw new PlatformAccountSessionError('ACCOUNT_ME_INVALID');
+  }
+  return { actorId: id, accountScope: `actor-${id}` };
+}

@@ -1,0 +1,51 @@
+import { lookup as systemLookup } from 'node:dns';
+import type { LookupFunction } from 'node:net';
+import ipaddr from 'ipaddr.js';
+import { PublicAssetError } from './PublicAssetError';
+
+const translatedIpv4 = ipaddr.parseCIDR('64:ff9b::/96') as [ipaddr.IPv6, number];
+const globalIpv6 = ipaddr.parseCIDR('2000::/3') as [ipaddr.IPv6, number];
+const proxyStandIns = ipaddr.parseCIDR('198.18.0.0/15') as [ipaddr.IPv4, number];
+
+/** Private, loopback, link-local and every other address that is not one of the public internet. */
+export function isPrivateOrLocalIp(text: string): boolean {
+  if (!ipaddr.isValid(text)) return true;
+  const address = innerIpv4(ipaddr.process(text));
+  if (address.range() !== 'unicast') return true;
+  // "Unicast" also covers blocks nobody was given, among them the old form ::127.0.0.1.
+  return address instanceof ipaddr.IPv6 && !address.match(globalIpv6);
+}
+
+/** Networks without IPv4 reach it through addresses that hold the IPv4 address in their last bytes. */
+function innerIpv4(address: ipaddr.IPv4 | ipaddr.IPv6): ipaddr.IPv4 | ipaddr.IPv6 {
+  const isTranslated = address instanceof ipaddr.IPv6 && address.match(translatedIpv4);
+  return isTranslated ? new ipaddr.IPv4(address.toByteArray().slice(12)) : address;
+}
+
+/**
+ * Proxy programs on the user's computer answer every name with a stand-in out of this block, which belongs to no
+ * network, and carry the connection on to the real address. Refusing it would keep their users from saving anything.
+ */
+function isProxyStandIn(text: string): boolean {
+  const address = ipaddr.process(text);
+  return address instanceof ipaddr.IPv4 && address.match(proxyStandIns);
+}
+
+/**
+ * A name lookup for connections, which fails when any of the name's addresses is not public. The connection goes
+ * to the very addresses that were tested here, so that a name can't answer differently the second time.
+ */
+export const lookUpPublic =
+  (lookup: typeof systemLookup = systemLookup): LookupFunction =>
+  (name, options, callback) => {
+    lookup(name, { ...options, all: true }, (error, addresses) => {
+      if (error) return callback(error, []);
+      const isPublic = addresses.every(
+        ({ address }) => !isPrivateOrLocalIp(address) || isProxyStandIn(address),
+      );
+      const [first] = addresses;
+      if (!first || !isPublic) return callback(new PublicAssetError('address_not_public'), []);
+      if (options.all) callback(null, addresses);
+      else callback(null, first.address, first.family);
+    });
+  };

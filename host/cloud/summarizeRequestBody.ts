@@ -1,0 +1,49 @@
+import { type PlainRecord, record } from '../../contracts/values/records';
+import { isSecretField, maskText } from './maskText';
+
+/** What the diagnostic log tells of a request: how much was asked for, never the words or the files. */
+export function summarizeRequestBody(body: unknown, binary = false): unknown {
+  if (body === undefined || body === null || body === '') return null;
+  if (binary || typeof body !== 'string') return { binary: true, size: byteLength(body) };
+  let parsed: unknown;
+  try {
+    parsed = JSON.parse(body);
+  } catch {
+    return maskText(body);
+  }
+  const fields = record(parsed);
+  return fields ? summarizeFields(fields) : hideSecrets(parsed);
+}
+
+const byteLength = (body: unknown): number => {
+  if (typeof body === 'string') return Buffer.byteLength(body);
+  return ArrayBuffer.isView(body) || body instanceof ArrayBuffer ? body.byteLength : 0;
+};
+
+function summarizeFields(fields: PlainRecord): PlainRecord {
+  return Object.fromEntries(
+    Object.entries(fields).map(([name, value]) => {
+      if (isSecretField(name)) return [name, '<redacted>'];
+      if (/prompt|requirement|description|caption|text/i.test(name)) {
+        return [`${name}_len`, typeof value === 'string' ? value.length : 0];
+      }
+      if (/url|image|video|audio|file|asset|base64/i.test(name)) {
+        return [`${name}_count`, Array.isArray(value) ? value.length : 0];
+      }
+      if (name === 'params') return ['params_keys', Object.keys(record(value) ?? {})];
+      return [name, hideSecrets(value)];
+    }),
+  );
+}
+
+function hideSecrets(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(hideSecrets);
+  const fields = record(value);
+  if (!fields) return value;
+  return Object.fromEntries(
+    Object.entries(fields).map(([name, inner]) => [
+      name,
+      isSecretField(name) ? '<redacted>' : hideSecrets(inner),
+    ]),
+  );
+}
