@@ -108,9 +108,7 @@ async function serve(app: FastifyInstance, current: () => ServiceState): Promise
   app.setNotFoundHandler((request, reply) =>
     refuse(openCall(current(), request, reply), new Refusal('noSuchRoute')),
   );
-  app.setErrorHandler((error, request, reply) =>
-    refuse(openCall(current(), request, reply), new Refusal('badJson', String(error))),
-  );
+  app.setErrorHandler((error, request, reply) => refuse(openCall(current(), request, reply), error));
 }
 
 const portOf = ({ server }: { server: { address(): AddressInfo | string | null } }) =>

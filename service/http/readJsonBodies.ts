@@ -1,4 +1,5 @@
 import type { FastifyInstance } from 'fastify';
+import { Refusal } from './refusals';
 
 /** The client names JSON as the type of every request, also of those without a body. */
 export function readJsonBodies(app: FastifyInstance): void {
@@ -7,7 +8,7 @@ export function readJsonBodies(app: FastifyInstance): void {
     try {
       done(null, body === '' ? undefined : JSON.parse(String(body)));
     } catch (error) {
-      done(error as Error);
+      done(new Refusal('badJson', String(error)));
     }
   });
 }

@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
 import { type Answer, dropConnection, type RequestKind } from '../scenarios/Scenario';
 import type { ServiceState } from '../state/ServiceState';
@@ -53,7 +54,8 @@ export function openCall(
   kind?: RequestKind,
 ): Call {
   const path = request.url.split('?', 1)[0] ?? '';
-  const body = isRecord(request.body) ? request.body : {};
+  // Uploaded bytes come as a stream, which is no body to look into.
+  const body = isRecord(request.body) && !(request.body instanceof Readable) ? request.body : {};
   const params = request.params as Record<string, string>;
   const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '';
   const entry = state.log.open({
@@ -90,12 +92,19 @@ function signedIn(call: Call): SignedInCall {
 }
 
 export function refuse(call: Call, error: unknown, route?: Route): void {
-  const refusal = error instanceof Refusal ? error : new Refusal('internal', String(error));
-  if (refusal !== error) console.error(error);
+  const refusal = error instanceof Refusal ? error : refusalFor(error);
   call.entry.refusal = refusal.message;
   const account = call.state.accounts.holder(call.token);
   const more = account && route?.refused ? route.refused({ ...call, account }, refusal) : {};
   send(call, { status: refusal.status, body: { ...refusal.body, ...more }, text: null });
+}
+
+/** The framework names what a client did wrong by a 4xx; anything else is this service's own fault. */
+function refusalFor(error: unknown): Refusal {
+  const status = isRecord(error) ? Number(error.statusCode) : 500;
+  if (status >= 400 && status < 500) return new Refusal('badRequest', String(error));
+  console.error(error);
+  return new Refusal('internal', String(error));
 }
 
 function send({ entry, reply }: Call, { status, body, text }: Answer): void {
