@@ -1,31 +1,125 @@
-// Builds the pages and the Node.js programs into `dist`. Usage: node scripts/build.mjs [pages|host|service …]
-import { existsSync } from 'node:fs';
+// Builds the pages and the Node.js programs into `dist`, each only when its sources have changed.
+// Usage: node scripts/build.mjs [pages|host|release|service …]
+import { createHash, randomBytes } from 'node:crypto';
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { projectRoot } from './projectRoot.mjs';
 
-const root = fileURLToPath(new URL('..', import.meta.url));
+/**
+ * `release` is the host as users get it: it trusts no page server and no practice service.
+ * @type {Record<string, { sources: string[], program?: string, packaged?: boolean }>}
+ */
+const parts = {
+  pages: { sources: ['pages', 'contracts', 'desktop/page', 'vite.config.ts'] },
+  host: { sources: ['host', 'contracts', 'desktop'], program: 'host/main.ts' },
+  release: { sources: ['host', 'contracts', 'desktop'], program: 'host/main.ts', packaged: true },
+  service: { sources: ['service', 'contracts'], program: 'service/main.ts' },
+};
 
-/** Node.js programs by their entry; packages stay outside the bundle. */
-const programs = { host: 'host/main.ts', service: 'service/main.ts' };
+const dist = join(projectRoot, 'dist');
 
-export async function build(parts = ['pages', 'host', 'service']) {
-  const vite = await import('vite');
-  for (const part of parts) {
-    if (part === 'pages') {
-      await vite.build({ root: `${root}pages`, configFile: `${root}vite.config.ts`, logLevel: 'warn' });
-    } else if (existsSync(root + programs[part])) {
-      await vite.build({
-        root,
-        configFile: false,
-        logLevel: 'warn',
-        build: {
-          ssr: programs[part],
-          outDir: `dist/${part}`,
-          target: 'node20',
-          sourcemap: true,
-          rollupOptions: { output: { entryFileNames: 'main.js' } },
-        },
-      });
-    }
+/** @param {string[]} [names] all parts when absent */
+export async function build(names = Object.keys(parts)) {
+  await Promise.all(
+    names.map(async (name) => {
+      const part = parts[name];
+      if (!part) throw new Error(`There is no part "${name}", only ${Object.keys(parts).join(', ')}.`);
+      const sources = fingerprint([
+        ...part.sources,
+        'scripts/build.mjs',
+        'scripts/pageScriptPlugin.mjs',
+        'package-lock.json',
+      ]);
+      if (readIfThere(join(dist, name, '.sources')) === sources) return;
+      // Built beside the old one and put in its place whole, so that nobody ever starts half a program.
+      const draft = join(dist, `.${name}-${randomBytes(4).toString('hex')}`);
+      await (part.program ? buildProgram(part.program, draft, part.packaged) : buildPages(draft));
+      writeFileSync(join(draft, '.sources'), sources);
+      replaceFolder(draft, join(dist, name));
+    }),
+  );
+}
+
+/** @param {string} outDir */
+async function buildPages(outDir) {
+  const { build } = await import('vite');
+  const configFile = join(projectRoot, 'vite.config.ts');
+  await build({ root: join(projectRoot, 'pages'), configFile, logLevel: 'warn', build: { outDir } });
+}
+
+/**
+ * Packages stay outside the bundle.
+ * @param {string} entry
+ * @param {string} outDir
+ * @param {boolean} [packaged]
+ */
+async function buildProgram(entry, outDir, packaged = false) {
+  const { build } = await import('vite');
+  const { pageScriptPlugin } = await import('./pageScriptPlugin.mjs');
+  await build({
+    root: projectRoot,
+    configFile: false,
+    logLevel: 'warn',
+    plugins: [pageScriptPlugin()],
+    define: { PACKAGED: JSON.stringify(packaged) },
+    build: {
+      ssr: entry,
+      outDir,
+      target: 'node20',
+      sourcemap: true,
+      rollupOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name]-[hash].js' } },
+    },
+  });
+}
+
+/**
+ * Names and contents of all sources; tests don't count.
+ * @param {string[]} paths
+ */
+function fingerprint(paths) {
+  const hash = createHash('sha256');
+  for (const path of paths) {
+    const isFolder = statSync(join(projectRoot, path), { throwIfNoEntry: false })?.isDirectory();
+    const files = isFolder
+      ? readdirSync(join(projectRoot, path), { recursive: true, withFileTypes: true })
+      : null;
+    const names = files
+      ?.filter((file) => file.isFile() && !/\.test\.tsx?$/.test(file.name))
+      .map((file) => join(file.parentPath, file.name))
+      .sort();
+    for (const name of names ?? [join(projectRoot, path)]) hash.update(name).update(readIfThere(name) ?? '');
+  }
+  return hash.digest('hex');
+}
+
+/**
+ * @param {string} draft
+ * @param {string} target
+ */
+function replaceFolder(draft, target) {
+  mkdirSync(dist, { recursive: true });
+  const old = `${draft}-old`;
+  try {
+    renameSync(target, old);
+  } catch {
+    // The first build finds nothing to replace.
+  }
+  try {
+    renameSync(draft, target);
+  } catch {
+    // Another build was quicker with the same thing.
+    rmSync(draft, { recursive: true, force: true });
+  }
+  rmSync(old, { recursive: true, force: true });
+}
+
+/** @param {string} path */
+function readIfThere(path) {
+  try {
+    return readFileSync(path, 'latin1');
+  } catch {
+    return null;
   }
 }
 

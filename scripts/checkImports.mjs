@@ -1,0 +1,152 @@
+// Keeps imports pointing down and free of circles. Usage: node scripts/checkImports.mjs
+// The dangerous roads (calls past the service client, writes past the file functions) are in biome.json.
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, relative, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { parseSync } from 'vite';
+import { projectRoot } from './projectRoot.mjs';
+
+/** What each part of the project may import besides itself. */
+const parts = {
+  contracts: {
+    may: [],
+    advice: 'Contracts are plain rules: pass the value in, or move the rule to its user.',
+  },
+  desktop: { may: [], advice: 'The shell knows nothing of the product: let the host pass it in.' },
+  host: { may: ['contracts', 'desktop'], advice: 'What host and pages share belongs into contracts/.' },
+  pages: { may: ['contracts'], advice: 'What pages and host share belongs into contracts/.' },
+  service: {
+    may: [],
+    advice: 'The practice service stands for another company: it shares no code with the client.',
+  },
+};
+
+/**
+ * Floors of the host and of the pages, the lowest first. Subjects on one floor don't import each other.
+ * @type {Record<string, string[][]>}
+ */
+const floors = {
+  host: [
+    ['files'],
+    ['bridge', 'cloud'],
+    ['results'],
+    ['assets'],
+    ['video', 'pose', 'hot-collector'],
+    ['agents'],
+    ['start'],
+  ],
+  pages: [
+    ['ui'],
+    ['api'],
+    ['tasks'],
+    ['library'],
+    ['forms'],
+    [
+      ...['account', 'image', 'product', 'ecommerce-set', 'video', 'pose'],
+      ...['digital-human', 'canvas', 'agents', 'hot-collector'],
+    ],
+    ['shell'],
+  ],
+};
+
+/** The context names what the cloud offers, and the cloud registers its channels at the context. */
+const acquainted = ['host/bridge', 'host/cloud'];
+
+/**
+ * @param {string} from path of the importing file, from the project's folder
+ * @param {string} to
+ * @returns {string | null} why the import is refused, and where the thing belongs
+ */
+export function refusalOf(from, to) {
+  const [part = '', subject = ''] = from.split('/');
+  const [otherPart = '', otherSubject = ''] = to.split('/');
+  // Tests may look at both sides; the project's own files, such as package.json, belong to everybody.
+  if (!(part in parts) || !to.includes('/') || /\.test\.tsx?$/.test(from)) return null;
+  const { may, advice } = parts[/** @type {keyof typeof parts} */ (part)];
+  if (part !== otherPart) return may.includes(/** @type {never} */ (otherPart)) ? null : advice;
+
+  const house = floors[part];
+  if (!house || subject === otherSubject || !from.includes('/', part.length + 1)) return null;
+  if (acquainted.includes(`${part}/${subject}`) && acquainted.includes(`${part}/${otherSubject}`))
+    return null;
+  const floorOf = (/** @type {string} */ name) => house.findIndex((floor) => floor.includes(name));
+  const [floor, otherFloor] = [floorOf(subject), floorOf(otherSubject)];
+  if (floor === -1) return `Give ${part}/${subject} its floor in scripts/checkImports.mjs.`;
+  if (otherFloor !== -1 && otherFloor < floor) return null;
+  const below = house.slice(0, Math.min(floor, otherFloor === -1 ? floor : otherFloor)).flat();
+  const rooms = below.map((name) => `${part}/${name}`).reverse();
+  return `What both need moves down: into ${[...rooms, 'contracts'].join(', ')}; or the caller passes it in.`;
+}
+
+/** @returns {Map<string, { to: string, line: number, typeOnly: boolean }[]>} the project's files and what they import */
+function readImports() {
+  const files = Object.keys(parts).flatMap((part) =>
+    readdirSync(join(projectRoot, part), { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile() && /\.tsx?$/.test(entry.name))
+      .map((entry) => relative(projectRoot, join(entry.parentPath, entry.name)).split(sep).join('/')),
+  );
+  const known = new Set(files);
+  return new Map(
+    files.map((file) => {
+      const source = readFileSync(join(projectRoot, file), 'utf8');
+      const { module } = parseSync(file, source);
+      const found = [
+        ...module.staticImports.map(({ moduleRequest, entries }) => ({
+          ...moduleRequest,
+          typeOnly: entries.length > 0 && entries.every((entry) => entry.isType),
+        })),
+        ...module.staticExports.flatMap(({ entries }) =>
+          entries.flatMap((entry) =>
+            entry.moduleRequest ? [{ ...entry.moduleRequest, typeOnly: entry.isType }] : [],
+          ),
+        ),
+        ...module.dynamicImports.map(({ moduleRequest: { start, end } }) => ({
+          ...{ value: source.slice(start + 1, end - 1), start },
+          typeOnly: true,
+        })),
+      ];
+      const imports = found.flatMap(({ value, start, typeOnly }) => {
+        if (!value.startsWith('.')) return [];
+        const path = join(dirname(file), value.replace(/\?.*/, '')).split(sep).join('/');
+        const to = [path, `${path}.ts`, `${path}.tsx`].find((name) => known.has(name)) ?? path;
+        return [{ to, line: source.slice(0, start).split('\n').length, typeOnly }];
+      });
+      return [file, imports];
+    }),
+  );
+}
+
+/**
+ * Imports of types alone, and those that wait for their use, load nothing: they close no circle.
+ * @param {ReturnType<typeof readImports>} imports
+ */
+function findCircles(imports) {
+  /** @type {string[][]} */
+  const circles = [];
+  /** @type {Set<string>} */
+  const done = new Set();
+  const visit = (/** @type {string} */ file, /** @type {string[]} */ path) => {
+    if (path.includes(file)) return void circles.push([...path.slice(path.indexOf(file)), file]);
+    if (done.has(file)) return;
+    for (const { to, typeOnly } of imports.get(file) ?? []) if (!typeOnly) visit(to, [...path, file]);
+    done.add(file);
+  };
+  for (const file of imports.keys()) visit(file, []);
+  return circles;
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const imports = readImports();
+  const refusals = [...imports].flatMap(([file, entries]) =>
+    entries.flatMap(({ to, line }) => {
+      const refusal = refusalOf(file, to);
+      return refusal ? [`${file}:${line} imports ${to}\n  ${refusal}`] : [];
+    }),
+  );
+  const circles = findCircles(imports).map(
+    (circle) =>
+      `${circle.join('\n  imports ')}\n  A circle: move what they share into a file that imports neither.`,
+  );
+  for (const problem of [...refusals, ...circles]) console.error(`${problem}\n`);
+  process.exitCode = refusals.length + circles.length > 0 ? 1 : 0;
+}

@@ -1,0 +1,25 @@
+import { expect, it } from 'vitest';
+import { refusalOf } from './checkImports.mjs';
+
+it.each([
+  ['contracts/values/points.ts', 'contracts/errors/codes.ts', null],
+  ['contracts/values/points.ts', 'host/files/replaceFile.ts', 'pass the value in'],
+  ['desktop/windows/Window.ts', 'host/bridge/HostContext.ts', 'let the host pass it in'],
+  ['desktop/windows/Window.ts', 'contracts/values/ids.ts', 'let the host pass it in'],
+  ['host/results/save.ts', 'pages/tasks/store.ts', 'into contracts/'],
+  ['service/main.ts', 'contracts/values/ids.ts', 'shares no code'],
+  ['host/results/save.ts', 'host/files/replaceFile.ts', null],
+  ['host/files/replaceFile.ts', 'host/results/save.ts', 'moves down: into contracts'],
+  ['host/video/cut.ts', 'host/pose/assets.ts', 'into host/assets, host/results'],
+  ['host/cloud/log.ts', 'host/bridge/HostContext.ts', null],
+  ['host/main.ts', 'host/start/startHost.ts', null],
+  ['pages/shell/screens.ts', 'pages/pose/PoseStudioPage.tsx', null],
+  ['pages/pose/PoseStudioPage.tsx', 'pages/canvas/CanvasStudioPage.tsx', 'into pages/forms, pages/library'],
+  ['pages/library/MediaSourcePicker.tsx', 'pages/forms/PromptComposer.tsx', 'into pages/tasks, pages/api'],
+  ['pages/ui/Button.tsx', 'pages/api/ApiClient.ts', 'into contracts'],
+  ['pages/newcomer/Page.tsx', 'pages/ui/Button.tsx', 'Give pages/newcomer its floor'],
+  ['contracts/values/points.test.ts', 'service/prices.json', null],
+])('%s imports %s: %s', (from, to, refusal) => {
+  if (refusal === null) expect(refusalOf(from, to)).toBeNull();
+  else expect(refusalOf(from, to)).toContain(refusal);
+});
