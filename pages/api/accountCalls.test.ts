@@ -76,20 +76,20 @@ test('the newest release is asked for by platform; a broken digest counts as non
   expect((await client.checkAppVersion('2.2.037')).sha256).toBe('');
 });
 
+const contents = () => sent.map(({ body }) => (body as { content: string }).content);
 const ticket = (content: string) => ({ type: 'software_bug', title: 't', content, balance: 3 });
 
 test('a ticket goes out cut to size, without anything about money', async () => {
   await client.createTicket(ticket('字'.repeat(4500)));
   await client.createTicket(ticket('字'.repeat(4501)));
-  const bodies = sent.map(({ body }) => body as { content: string });
-  expect(bodies[0]).toEqual({ type: 'software_bug', title: 't', content: '字'.repeat(4500) });
-  expect(bodies[1]?.content).toBe(`${'字'.repeat(4480)}\n\n[诊断内容过长，客户端已自动截断。]`);
+  expect(sent[0]?.body).toEqual({ type: 'software_bug', title: 't', content: '字'.repeat(4500) });
+  expect(contents()[1]).toBe(`${'字'.repeat(4480)}\n\n[诊断内容过长，客户端已自动截断。]`);
 });
 
 test('refused for its length, a ticket is sent once more and shorter; refused otherwise, never', async () => {
   answers['POST /client/tickets'] = { status: 422, body: { detail: 'string_too_long' } };
   await expect(client.createTicket(ticket('字'.repeat(3000)))).rejects.toThrow('工单内容过长');
-  expect(sent[1]).toMatchObject({ body: { content: { length: 2600 } } });
+  expect(contents()[1]).toHaveLength(2600);
   answers['POST /client/tickets'] = { status: 500, body: {} };
   await expect(client.createTicket(ticket('字'))).rejects.toMatchObject({ status: 500 });
   expect(sent).toHaveLength(3);

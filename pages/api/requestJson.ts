@@ -137,18 +137,21 @@ function isSuccessCode(code: unknown): boolean {
   return isNumeric && Number(code) >= 200 && Number(code) <= 299;
 }
 
-/**
- * The result inside `{ code, data }`. A failing code beside an accepted task counts as accepted: the task
- * runs, and is charged.
- */
+/** A reply can refuse in one field and still name a task that runs, and is charged. */
+export function isAcceptedTask(reply: unknown): boolean {
+  const envelope = asPlainObject(reply);
+  const data = asPlainObject(envelope.data);
+  const status = String(envelope.status ?? data.status ?? '').toLowerCase();
+  const taskId = [envelope.task_id, envelope.taskId, data.task_id, data.taskId].find(Boolean);
+  const isAdmitted = envelope.allowed === true || status === 'submitted' || status === '1';
+  return typeof taskId === 'string' && taskId.trim() !== '' && isAdmitted;
+}
+
+/** The result inside `{ code, data }`. A failing code beside an accepted task counts as accepted. */
 export function unwrapEnvelope(reply: unknown): unknown {
   const envelope = record(reply);
   if (!envelope) return reply;
   if (isSuccessCode(envelope.code)) return envelope.data ?? reply;
-  const data = asPlainObject(envelope.data);
-  const status = String(envelope.status ?? data.status ?? '').toLowerCase();
-  const taskId = [envelope.task_id, envelope.taskId, data.task_id, data.taskId].find(Boolean);
-  const isAccepted = envelope.allowed === true || status === 'submitted' || status === '1';
-  if (typeof taskId === 'string' && taskId.trim() !== '' && isAccepted) return { ...envelope, ...data };
+  if (isAcceptedTask(reply)) return { ...envelope, ...asPlainObject(envelope.data) };
   throw new ApiRequestError(200, reply, describeHttpError(200, reply));
 }

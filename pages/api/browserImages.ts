@@ -1,0 +1,84 @@
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { parsePixelSize } from '../../contracts/values/pixelSizes';
+
+export async function loadBrowserImage(address: string): Promise<HTMLImageElement> {
+  const image = new Image();
+  image.src = address;
+  try {
+    await image.decode();
+    return image;
+  } catch {
+    throw new UserRefusal('结果图片读取失败，请稍后重试');
+  }
+}
+
+/** Hands over the decoded picture; its temporary address ends with the step. */
+export async function withImageOf<Result>(
+  bytes: Blob,
+  step: (image: HTMLImageElement) => Result | Promise<Result>,
+): Promise<Result> {
+  const address = URL.createObjectURL(bytes);
+  try {
+    return await step(await loadBrowserImage(address));
+  } finally {
+    URL.revokeObjectURL(address);
+  }
+}
+
+export const canvasToBlob = (canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> =>
+  new Promise((resolve, reject) => {
+    const finish = (blob: Blob | null) =>
+      blob ? resolve(blob) : reject(new UserRefusal('素材处理失败，请稍后重试'));
+    canvas.toBlob(finish, type, quality);
+  });
+
+/** A white surface: what is transparent in a picture would turn black in a JPEG. Null when none can be had. */
+export function whiteSurface(width: number, height: number): CanvasRenderingContext2D | null {
+  const canvas = document.createElement('canvas');
+  canvas.width = width;
+  canvas.height = height;
+  const surface = canvas.getContext('2d');
+  if (!surface) return null;
+  surface.fillStyle = '#fff';
+  surface.fillRect(0, 0, width, height);
+  return surface;
+}
+
+/** The host fetches it, since results stand on other origins. */
+export async function downloadResultImage(address: string): Promise<Blob> {
+  if (globalThis.orvanta) {
+    const result = await orvanta.downloadBinary({ url: address });
+    if (result.ok)
+      return new Blob([new Uint8Array(result.bytes)], { type: result.contentType || 'image/png' });
+  } else {
+    const reply = await fetch(address).catch(() => null);
+    if (reply?.ok) return reply.blob();
+  }
+  throw new UserRefusal('结果下载失败，请稍后重试');
+}
+
+/** Also reads pictures that were cut in the page and stand in their address. */
+export async function resultImageBlob(address: string): Promise<Blob> {
+  if (!/^data:/i.test(address)) return downloadResultImage(address);
+  try {
+    return await (await fetch(address)).blob();
+  } catch {
+    throw new UserRefusal('结果图片读取失败，请稍后重试');
+  }
+}
+
+/** The picture centred on white in exactly the size; unchanged when its shape is right already. */
+export async function padImageToSize(address: string, size: string): Promise<string> {
+  const target = parsePixelSize(size);
+  if (!target) return address;
+  return withImageOf(await resultImageBlob(address), (image) => {
+    const { naturalWidth: width, naturalHeight: height } = image;
+    if (Math.abs(width / height - target.width / target.height) <= 0.003) return address;
+    const surface = whiteSurface(target.width, target.height);
+    if (!surface || !width || !height) throw new UserRefusal('结果图片处理失败，请稍后重试');
+    const scale = Math.min(target.width / width, target.height / height);
+    const [left, top] = [(target.width - width * scale) / 2, (target.height - height * scale) / 2];
+    surface.drawImage(image, left, top, width * scale, height * scale);
+    return surface.canvas.toDataURL('image/png');
+  });
+}

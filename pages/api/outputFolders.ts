@@ -1,0 +1,97 @@
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import { asPlainObject } from '../../contracts/values/records';
+
+/** Where results are saved. The choices belong to the computer, not to an account. */
+
+const ROOT_KEY = 'orvx.default.output.root.v1';
+const FOLDERS_KEY = 'orvx.output.dirs.v1';
+const PROMPTED_KEY = 'orvx.default.output.root.prompted.v1';
+/** Open folder fields show their folder anew on this event. */
+export const DEFAULT_OUTPUT_ROOT_CHANGE_EVENT = 'orvx.default.output.root.change';
+
+export function rememberedDefaultOutputRoot(): string {
+  try {
+    return localStorage.getItem(ROOT_KEY)?.trim() ?? '';
+  } catch {
+    return '';
+  }
+}
+
+/** Every page falls back to its folder under the new root. */
+export function rememberDefaultOutputRoot(folder: string): void {
+  if (!folder.trim()) return;
+  localStorage.setItem(ROOT_KEY, folder.trim());
+  localStorage.removeItem(FOLDERS_KEY);
+  globalThis.dispatchEvent(new Event(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT));
+}
+
+export const markDefaultOutputRootPrompted = (): void => localStorage.setItem(PROMPTED_KEY, '1');
+
+/** Pages whose folder is called like them. */
+const FOLDER_PAGES = new Set([
+  'product',
+  'detail',
+  'white',
+  'poster',
+  'buyer_show',
+  'buyer_show_batch',
+  'outfit_batch',
+  'pose_generation',
+  'xiaohongshu_note',
+  'douyin_post',
+  'hot_clone',
+  'multi_image',
+  'product_package',
+  'sku_image',
+  'video',
+  'batch',
+]);
+
+export function outputFolderForPage(page: string): string {
+  if (page === 'videoBatch') return 'video_batch';
+  return FOLDER_PAGES.has(page) ? page : 'result';
+}
+
+/** Joined the way the first part is written: "/…" is a path of macOS or Linux, everything else of Windows. */
+export function joinWindowsPath(...parts: readonly string[]): string {
+  const separator = parts[0]?.startsWith('/') ? '/' : '\\';
+  const inner = (part: string, index: number) => (index > 0 ? part.replace(/^[\\/]+/, '') : part);
+  return parts
+    .map((part, index) => inner(part, index).replace(/[\\/]+$/, ''))
+    .filter(Boolean)
+    .join(separator);
+}
+
+export function defaultOutputDir(
+  page: string,
+  businessMode: BusinessMode,
+  root = rememberedDefaultOutputRoot(),
+): string {
+  const modeFolder = businessMode === 'crossBorder' ? 'cross_border' : 'domestic';
+  return root && joinWindowsPath(root, modeFolder, outputFolderForPage(page));
+}
+
+const folderKey = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;
+
+function rememberedFolders(): Record<string, unknown> {
+  try {
+    return asPlainObject(JSON.parse(localStorage.getItem(FOLDERS_KEY) ?? '{}'));
+  } catch {
+    return {};
+  }
+}
+
+export function rememberedOutputDir(page: string, businessMode: BusinessMode): string {
+  const folder = rememberedFolders()[folderKey(page, businessMode)];
+  return typeof folder === 'string' ? folder.trim() : '';
+}
+
+export function rememberOutputDir(page: string, businessMode: BusinessMode, folder: string): void {
+  if (!folder.trim()) return;
+  const folders = { ...rememberedFolders(), [folderKey(page, businessMode)]: folder.trim() };
+  localStorage.setItem(FOLDERS_KEY, JSON.stringify(folders));
+}
+
+/** Empty when nothing was chosen yet; the host knows a root of its own then. */
+export const initialOutputDir = (page: string, businessMode: BusinessMode): string =>
+  rememberedOutputDir(page, businessMode) || defaultOutputDir(page, businessMode);

@@ -1,0 +1,122 @@
+import Big from 'big.js';
+import { useEffect, useState } from 'react';
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { contentFieldText } from '../../contracts/values/fieldText';
+import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
+import { wait } from './wait';
+
+/** The price of an older request, before it is submitted. */
+export interface ServerQuote {
+  allowed: boolean;
+  estimated_points: number;
+  charged_points?: number;
+  actual_points?: number;
+  billing_account_balance?: number | null;
+  /** Why the request is refused. */
+  reason?: string;
+}
+
+const AMOUNTS = ['estimated_points', 'charged_points', 'actual_points', 'billing_account_balance'] as const;
+
+function amount(value: unknown): number {
+  const points = contentFieldText(value) === '' ? Number.NaN : Number(value);
+  if (!Number.isFinite(points) || points < 0) throw new UserRefusal('服务端报价点数字段无效');
+  return points;
+}
+
+export function parseServerQuote(reply: unknown): ServerQuote {
+  const answer = asPlainObject(reply);
+  const quote = record(answer.data) ?? record(answer.detail) ?? answer;
+  const { allowed, reason } = quote;
+  if (typeof allowed !== 'boolean') throw new UserRefusal('服务端报价缺少 allowed');
+  const amounts = AMOUNTS.filter((field) => field === 'estimated_points' || quote[field] !== undefined).map(
+    (field) => [
+      field,
+      field === 'billing_account_balance' && quote[field] === null ? null : amount(quote[field]),
+    ],
+  );
+  return { allowed, ...Object.fromEntries(amounts), ...(typeof reason === 'string' && { reason }) };
+}
+
+export const serverQuoteLabel = ({ allowed, estimated_points, reason }: ServerQuote): string =>
+  allowed ? `服务端预估 ${estimated_points} 点` : reason || '当前条件不可提交';
+
+interface PermissionsSource {
+  fetchFeaturePermissions(): Promise<unknown>;
+}
+
+/** What the account may use, asked once for each client; null while loading and after a failure. */
+export function useFeaturePermissions(client: PermissionsSource, enabled = true): unknown {
+  const [loaded, setLoaded] = useState<{ client: PermissionsSource; permissions: unknown } | null>(null);
+  useEffect(() => {
+    if (!enabled) return;
+    let isWanted = true;
+    const keep = (permissions: unknown) => isWanted && setLoaded({ client, permissions });
+    client.fetchFeaturePermissions().then(keep, () => keep(null));
+    return () => {
+      isWanted = false;
+    };
+  }, [client, enabled]);
+  return enabled && loaded?.client === client ? loaded.permissions : null;
+}
+
+/** Whether the service prices this kind of work ("image", "video", …) with this model for the account. */
+export function isServerQuoteEnabled(permissions: unknown, kind: string, model: string): boolean {
+  const answer = asPlainObject(permissions);
+  const flags = asPlainObject(asPlainObject(answer.data ?? answer).feature_flags);
+  const { enabled, models } = asPlainObject(asPlainObject(flags.server_quote_v1)[kind]);
+  return enabled === true && Array.isArray(models) && models.includes(model);
+}
+
+interface QuoteSource {
+  quoteGeneration(request: PlainRecord, signal?: AbortSignal): Promise<ServerQuote>;
+}
+
+/** Quick edits are priced once, when they pause. */
+const EDITING_PAUSE_MS = 600;
+
+/** Prices the requests one after the other; the first that is refused ends it. */
+export async function estimateLabel(
+  client: QuoteSource,
+  requests: readonly PlainRecord[],
+  signal: AbortSignal,
+): Promise<string> {
+  try {
+    let total = new Big(0);
+    for (const request of requests) {
+      const quote = await client.quoteGeneration(request, signal);
+      if (!quote.allowed) return serverQuoteLabel(quote);
+      total = total.plus(quote.estimated_points);
+    }
+    return `服务端预估 ${total.round(6).toFixed()} 点`;
+  } catch {
+    return '服务端报价暂不可用，实际扣点以提交回执为准';
+  }
+}
+
+/** The live price beside a submit button. */
+export function useServerQuoteEstimate(
+  client: QuoteSource,
+  permissions: unknown,
+  kind: string,
+  model: string,
+  requests: readonly PlainRecord[],
+): { enabled: boolean; label: string } {
+  const enabled = isServerQuoteEnabled(permissions, kind, model);
+  const key = JSON.stringify(requests);
+  const [estimate, setEstimate] = useState<{ client: QuoteSource; key: string; label: string } | null>(null);
+  useEffect(() => {
+    const priced: PlainRecord[] = JSON.parse(key);
+    if (!enabled || priced.length === 0) return;
+    const run = new AbortController();
+    wait(EDITING_PAUSE_MS).then(async () => {
+      if (run.signal.aborted) return;
+      const label = await estimateLabel(client, priced, run.signal);
+      if (!run.signal.aborted) setEstimate({ client, key, label });
+    });
+    return () => run.abort();
+  }, [client, enabled, key]);
+  if (requests.length === 0) return { enabled, label: '填写文案后显示预估' };
+  const isCurrent = estimate?.client === client && estimate.key === key;
+  return { enabled, label: isCurrent ? estimate.label : '等待服务端报价' };
+}
