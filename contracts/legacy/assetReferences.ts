@@ -2,15 +2,12 @@ import { UserRefusal } from '../errors/customerMessage';
 import { hasBlankOrBackslash, hasHttpScheme, hasLogin, parseWebAddress } from '../values/addresses';
 import { contentFieldText, recordText, textList } from '../values/fieldText';
 import { looksLikeLocalReference } from '../values/localReferences';
-import { asPlainObject, isPlainObject, type PlainRecord } from '../values/records';
+import { asPlainObject, isPlainObject, type PlainRecord, recordsIn } from '../values/records';
 import { filledFields } from './filledFields';
 import { FORBIDDEN_FIELDS, fieldNameKey, RAW_REFERENCE_KEYS } from './forbiddenFields';
 
 // What a request says about uploaded material. Only ids of the service and web addresses leave the client; an
 // entry that can't be named so is left out.
-
-const recordsIn = (value: unknown): PlainRecord[] =>
-  Array.isArray(value) ? value.filter(isPlainObject) : [];
 
 const hasKeyOf = (entry: PlainRecord, ...names: ReadonlySet<string>[]): boolean =>
   Object.keys(entry).some((key) => names.some((set) => set.has(key)));

@@ -19,3 +19,8 @@ export function isPlainObject(value: unknown): value is PlainRecord {
   const prototype: unknown = Object.getPrototypeOf(value);
   return prototype === null || Object.getPrototypeOf(prototype) === null;
 }
+
+/** The records in a list; none for anything but a list. */
+export function recordsIn(value: unknown): PlainRecord[] {
+  return Array.isArray(value) ? value.filter(isPlainObject) : [];
+}

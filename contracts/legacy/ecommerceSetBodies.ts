@@ -1,0 +1,144 @@
+import { UserRefusal } from '../errors/customerMessage';
+import { contentFieldText, recordText, textList } from '../values/fieldText';
+import { asPlainObject, type PlainRecord, record, recordsIn } from '../values/records';
+import {
+  type EcommerceSetAsset,
+  requireEveryIndex,
+  setAssets,
+  setItems,
+  setMentions,
+  setTargetItems,
+} from './ecommerceSetEntries';
+import { setPromptQualityRules, stripRatioMentions } from './ecommerceSetPrompts';
+import { filledFields } from './filledFields';
+import { stripForbiddenFieldsKeepingImageTokens } from './forbiddenFields';
+
+// An image set is first analysed, which gives a prompt for each picture, and then generated. Both requests name
+// the uploaded pictures by the marks "@图片1" to "@图片9" that also stand in the user's notes.
+
+export const isEcommerceSetCount = (value: unknown): value is number =>
+  typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= 12;
+
+export function requireEcommerceSetCount(value: unknown): number {
+  if (!isEcommerceSetCount(value)) throw new UserRefusal('套图数量必须为 1–12 的整数');
+  return value;
+}
+
+export const ecommerceSetTaskPath = (kind: string, id: unknown): string =>
+  `/client/ecommerce-set/${kind === 'analysis' ? 'analysis/' : ''}tasks/${encodeURIComponent(String(id))}`;
+
+export function buildEcommerceSetAnalyzeBody(request: PlainRecord): PlainRecord {
+  const count = requireEcommerceSetCount(request.image_count);
+  const assets = setAssets(request.assets);
+  const notes = asPlainObject(request.notes);
+  const profile = analysisProfile(request.analysis_profile, assets);
+  const targetItems = setTargetItems(request.target_items || profile?.target_items);
+  if (profile && profile.image_count !== count) throw new UserRefusal('套图分析配置数量与所选数量不一致');
+  if (request.target_items !== undefined || profile?.target_items) requireEveryIndex(targetItems, count);
+  return stripForbiddenFieldsKeepingImageTokens({
+    client_request_id: request.client_request_id,
+    mode: request.mode,
+    image_count: count,
+    language: request.language || 'zh',
+    assets,
+    notes: { plain_text: contentFieldText(notes.plain_text), mentions: setMentions(notes.mentions, assets) },
+    analysis_requirement: contentFieldText(request.analysis_requirement),
+    ...filledFields({ target_items: targetItems }),
+    prompt_quality_requirements: promptQualityRequirements(
+      request.prompt_quality_requirements || profile?.prompt_quality_requirements,
+    ),
+    ...filledFields({ analysis_profile: profile }),
+  });
+}
+
+export function buildEcommerceSetGenerateBody(request: PlainRecord): PlainRecord {
+  const isManual = request.input_mode === 'manual';
+  const assets = isManual ? setAssets(request.assets) : [];
+  const given = listOf(request.items);
+  const count = requireEcommerceSetCount(isManual ? request.image_count : given.length);
+  // What the user typed is sent as typed; the prompts of an analysis lose their mentions of a ratio.
+  const items = setItems(given, isManual ? (prompt) => prompt : stripRatioMentions);
+  requireEveryIndex(items, count);
+  if ((request.item_contract_version ?? 2) !== 2) throw new UserRefusal('套图逐图合同版本不受支持');
+  if (isManual && assets.length < listOf(request.assets).length) {
+    throw new UserRefusal('参考图片尚未上传完成，请稍后再生成');
+  }
+  return stripForbiddenFieldsKeepingImageTokens({
+    mode: request.mode,
+    ...(isManual
+      ? { input_mode: 'manual', image_count: count, assets }
+      : { analysis_id: request.analysis_id }),
+    ...filledFields({ item_contract_version: request.item_contract_version }),
+    model_id: recordText(request, [
+      ...['model_id', 'model', 'client_model', 'selected_model', 'selected_client_model'],
+    ]),
+    ratio: request.ratio,
+    resolution: request.resolution,
+    format: request.format,
+    items,
+    client_request_id: request.client_request_id,
+  });
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function promptQualityRequirements(value: unknown): typeof setPromptQualityRules {
+  const given = asPlainObject(value);
+  const rules = setPromptQualityRules;
+  const listOr = (name: string, defaults: string[]) => {
+    const list = textList(given[name]);
+    return list.length > 0 ? list : defaults;
+  };
+  return {
+    ratio_rule: contentFieldText(given.ratio_rule || rules.ratio_rule),
+    no_length_limit: rules.no_length_limit,
+    prompt_length_policy: rules.prompt_length_policy,
+    forbidden_in_prompt: listOr('forbidden_in_prompt', rules.forbidden_in_prompt),
+    required_visual_details: listOr('required_visual_details', rules.required_visual_details),
+    required_prompt_sections: listOr('required_prompt_sections', rules.required_prompt_sections),
+    detail_rule: contentFieldText(given.detail_rule || rules.detail_rule),
+    reject_if_missing: listOr('reject_if_missing', rules.reject_if_missing),
+  };
+}
+
+/** What the reply must hold: a promise of the client, whatever the page sends. */
+const OUTPUT_SCHEMA = {
+  item_fields: ['image_type', 'ratio', 'references', 'prompt', 'negative_prompt'],
+  prompt_source: 'server_llm',
+  client_prompt_editing: true,
+  negative_prompt_visible: false,
+  required_result_fields: ['items[].image_type', 'items[].ratio', 'items[].references', 'items[].prompt'],
+};
+
+function analysisProfile(value: unknown, assets: EcommerceSetAsset[]) {
+  const profile = record(value);
+  if (!profile) return null;
+  const entriesOf = <Value>(name: string, read: (value: unknown) => Value) =>
+    Object.entries(asPlainObject(profile[name])).map(([role, entry]): [string, Value] => [role, read(entry)]);
+  const tokens = new Set(assets.map(({ token }) => token));
+  return {
+    profile_version: recordText(profile, ['profile_version'], '1'),
+    prompt_strategy_id: recordText(
+      profile,
+      ['prompt_strategy_id'],
+      'ecommerce_set_product_reference_reverse_v1',
+    ),
+    prompt_owner: 'server',
+    ai_prompt_generation_required: true,
+    client_prompt_template_allowed: false,
+    mode: profile.mode === 'main_image_set' ? 'main_image_set' : 'detail_page_set',
+    image_count: requireEcommerceSetCount(profile.image_count),
+    role_counts: Object.fromEntries(
+      entriesOf('role_counts', (number) => Math.max(0, Math.round(Number(number)) || 0)),
+    ),
+    asset_roles: recordsIn(profile.asset_roles)
+      .map((entry) => ({ token: recordText(entry, ['token']), role: recordText(entry, ['role']) }))
+      .filter(({ token, role }) => tokens.has(token) && role),
+    ...filledFields({ target_items: setTargetItems(profile.target_items) }),
+    reference_behaviors: Object.fromEntries(
+      entriesOf('reference_behaviors', contentFieldText).filter(([, behavior]) => behavior),
+    ),
+    prompt_quality_requirements: promptQualityRequirements(profile.prompt_quality_requirements),
+    output_schema: OUTPUT_SCHEMA,
+  };
+}
