@@ -91,13 +91,8 @@ function assertTiers(workflow: PlainRecord, variant: WorkflowVariant, path: stri
   const tiers = mustBeList(workflow.resolution_options, path).map((tier, index) =>
     mustBeRecord(tier, `${path}[${index}]`),
   );
-  if (
-    !schemaMatches(
-      tiers.map((tier) => tier.resolution),
-      ALL_TIERS,
-    )
-  )
-    capabilityError(path);
+  const resolutions = tiers.map((tier) => tier.resolution);
+  if (!schemaMatches(resolutions, ALL_TIERS)) capabilityError(path);
   for (const [index, tier] of tiers.entries()) {
     const tierPath = `${path}[${index}]`;
     mustTellAvailability(tier, tierPath);

@@ -152,14 +152,12 @@ describe('the canonical body', () => {
         .map(([size, ratios]) =>
           anImage({ ...size, workspace: 'product_main', params: { ...ratios, ...fourTiles } }),
         ),
-      fc
-        .tuple(assets(1), tileRatios)
-        .map(([buyer_reference, ratios]) =>
-          aBuyerShow({
-            reference_roles: { buyer_reference, product: [product] },
-            params: { ...fourTiles, ...ratios },
-          }),
-        ),
+      fc.tuple(assets(1), tileRatios).map(([buyer_reference, ratios]) =>
+        aBuyerShow({
+          reference_roles: { buyer_reference, product: [product] },
+          params: { ...fourTiles, ...ratios },
+        }),
+      ),
       optional({ selling_points: fc.oneof(text, fc.array(text)), reference_image_refs: assets(3) }).map(aSku),
       optional({ user_requirements: fc.string(), prompt: fc.string() }).map(aHotClone),
       optional({ format: fc.constantFrom('jpeg', 'png'), analysis_id: fc.constant(' a ') }).map(aSet),

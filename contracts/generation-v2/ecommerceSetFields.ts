@@ -7,15 +7,6 @@ import { allowedKeys, assetSource, isGiven, isIntegerWithin, workflowText } from
  * from the user, whose items then point at the uploaded pictures by tags such as "@图片1".
  */
 
-interface EcommerceItem {
-  index: number;
-  image_type: string;
-  ratio: string;
-  references: string[];
-  prompt: string;
-  negative_prompt: string;
-}
-
 const ASSET_ROLES: readonly unknown[] = ['product', 'model', 'scene', 'style', 'reference'];
 
 const isReferenceTag = (value: unknown): value is string =>
@@ -33,11 +24,7 @@ export function ecommerceSetFields(input: PlainRecord, outputCount: number): Pla
   }
   const format = input.format ?? 'jpeg';
   if (format !== 'jpeg' && format !== 'png') throw new UserRefusal('套图格式仅支持jpeg/png');
-  if (
-    !isIntegerWithin(outputCount, 1, 12) ||
-    !Array.isArray(input.items) ||
-    input.items.length !== outputCount
-  ) {
+  if (!Array.isArray(input.items) || input.items.length !== outputCount) {
     throw new UserRefusal('套图items与输出数必须一致，仅支持1–12张');
   }
   const items = ecommerceItems(input.items);
@@ -52,7 +39,7 @@ export function ecommerceSetFields(input: PlainRecord, outputCount: number): Pla
   };
 }
 
-function ecommerceItems(values: unknown[]): EcommerceItem[] {
+function ecommerceItems(values: unknown[]) {
   const indexes = new Set<unknown>();
   return values.map((value) => {
     const item = record(value);
@@ -84,7 +71,7 @@ function ecommerceItems(values: unknown[]): EcommerceItem[] {
 const hasDuplicates = (values: unknown[]): boolean => new Set(values).size < values.length;
 
 /** The uploaded pictures. Each item must show the product, and point only at pictures of this request. */
-function manualAssets(value: unknown, items: EcommerceItem[]): PlainRecord[] {
+function manualAssets(value: unknown, items: { references: string[] }[]): PlainRecord[] {
   if (!Array.isArray(value) || value.length < 1 || value.length > 9) {
     throw new UserRefusal('手动套图必须上传1–9张素材，且至少一张商品图');
   }

@@ -184,8 +184,9 @@ function ordinaryFields(
   }
   if (outputCount > 10) throw new UserRefusal('普通多图每个请求最多十张图片');
   const taskField = task === '' ? {} : { task_type: task };
-  if (isDetail || workspace === 'product_main')
+  if (isDetail || workspace === 'product_main') {
     return { ...taskField, params: collageParams(isDetail, params) };
+  }
   if (params && Object.keys(params).length > 0) throw new UserRefusal('当前工作流不接受母图或高速参数');
   return taskField;
 }
