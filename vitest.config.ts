@@ -1,25 +1,30 @@
 import { defineConfig } from 'vitest/config';
+import { pageScriptPlugin } from './scripts/pageScriptPlugin.mjs';
 
 // Unit tests stand beside their files. Those of `pages` that need a document say so in their first line
 // (`// @vitest-environment happy-dom`). Whole roads in the real client are a project of their own.
 export default defineConfig({
+  plugins: [pageScriptPlugin()],
   test: {
+    environment: 'node',
     projects: [
       {
+        extends: true,
         test: {
           name: 'unit',
           include: ['{contracts,desktop,host,pages,service,scripts}/**/*.test.{ts,tsx}'],
-          environment: 'node',
+          sequence: { groupOrder: 0 },
         },
       },
       {
+        extends: true,
         test: {
           name: 'client',
           include: ['tests/**/*.test.ts'],
-          environment: 'node',
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 3,
+          sequence: { groupOrder: 1 },
         },
       },
     ],
