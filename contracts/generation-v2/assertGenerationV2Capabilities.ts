@@ -67,8 +67,21 @@ function assertWorkflowIds(value: unknown, path: string): void {
   }
 }
 
+/**
+ * Pages look into the document at each turn, and a full check takes milliseconds until it has run often. So an
+ * entry that has passed is frozen and known from then on: it can't become another one.
+ */
+const soundModels = new WeakSet<PlainRecord>();
+
+function freezeAll(value: unknown): void {
+  if (typeof value !== 'object' || value === null) return;
+  Object.freeze(value);
+  Object.values(value).forEach(freezeAll);
+}
+
 function assertModelCapability(value: unknown, path: string): GenerationV2ModelCapability {
   const entry = mustBeRecord(value, path);
+  if (soundModels.has(entry)) return entry as GenerationV2ModelCapability;
   const highResolution =
     entry.model === 'image_gpt_2_5' && Object.hasOwn(entry, 'resolution_aspect_ratio_sizes');
   const contract = modelContract(entry.model, highResolution) ?? capabilityError(`${path}.model`);
@@ -80,6 +93,8 @@ function assertModelCapability(value: unknown, path: string): GenerationV2ModelC
   mustHold(entry, contract.exactFields, 'none', path);
   assertFieldSchema(entry.field_schema, contract.fieldSchema, `${path}.field_schema`);
   assertWorkflows(entry.workflows, contract, highResolution, `${path}.workflows`);
+  freezeAll(entry);
+  soundModels.add(entry);
   return entry as GenerationV2ModelCapability;
 }
 

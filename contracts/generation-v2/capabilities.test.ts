@@ -102,6 +102,15 @@ describe('the capability document', () => {
     expect(assertGenerationV2Capabilities(document)).toBe(document);
   });
 
+  test('stays as it was when it was accepted', () => {
+    const document = aDocument();
+    assertGenerationV2Capabilities(document);
+    expect(() => document.models[0].workflows[0].input_schema.required.pop()).toThrow(TypeError);
+    const changed = { ...document, models: [{ ...document.models[0], resolutions: ['1K'] }] };
+    expect(refusedAt(changed)).toBe('models[0].resolutions');
+    expect(refusedAt({ ...document, success: false })).toBe('success');
+  });
+
   test.each<[string, (document: Json, image: Json) => void]>([
     ['success', (document) => delete document.success],
     ['contract_version', (document) => (document.contract_version = '2')],
