@@ -1,0 +1,87 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { normalizeExternalUrl, openExternalLink } from './openExternalLink';
+import {
+  DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
+  defaultOutputDir,
+  initialOutputDir,
+  joinWindowsPath,
+  rememberDefaultOutputRoot,
+  rememberedOutputDir,
+  rememberOutputDir,
+} from './outputFolders';
+import {
+  clearRememberedLogin,
+  getDeviceId,
+  loadRememberedLogin,
+  saveRememberedLogin,
+} from './rememberedLogin';
+import { writeVerified } from './writeVerified';
+
+beforeEach(() => localStorage.clear());
+afterEach(() => vi.unstubAllGlobals());
+
+const LOGIN_KEY = 'orvx.remembered.login.v1';
+
+test('the computer keeps its id', () => {
+  expect(getDeviceId()).toMatch(/^orvx-[0-9a-f-]{36}$/);
+  expect(getDeviceId()).toBe(getDeviceId());
+});
+
+test('a password never stays in page storage', () => {
+  localStorage.setItem(LOGIN_KEY, '{"username":"a","password":"secret"}');
+  expect(loadRememberedLogin()).toEqual({ username: 'a', password: '' });
+  expect(localStorage.getItem(LOGIN_KEY)).toBe('{"username":"a"}');
+  localStorage.setItem(LOGIN_KEY, 'x');
+  expect(loadRememberedLogin()).toEqual({ username: '', password: '' });
+
+  const host = {
+    saveRememberedLogin: vi.fn(() => Promise.reject(new Error('no keyring'))),
+    clearRememberedLogin: vi.fn(() => Promise.resolve()),
+  };
+  vi.stubGlobal('orvanta', host);
+  saveRememberedLogin('b', '');
+  saveRememberedLogin('b', 'secret');
+  expect(host.saveRememberedLogin.mock.calls).toEqual([[{ username: 'b', password: 'secret' }]]);
+  expect(localStorage.getItem(LOGIN_KEY)).toBe('{"username":"b"}');
+  clearRememberedLogin();
+  expect(localStorage.getItem(LOGIN_KEY)).toBeNull();
+  expect(host.clearRememberedLogin).toHaveBeenCalledOnce();
+});
+
+test.each([
+  [['D:\\生成结果\\', '\\a\\', '', 'b/'], 'D:\\生成结果\\a\\b'],
+  [['\\\\nas\\share', 'a'], '\\\\nas\\share\\a'],
+  [['/home/me/图片/', '/a', 'b'], '/home/me/图片/a/b'],
+])('%j is joined to %s', (parts, path) => {
+  expect(joinWindowsPath(...parts)).toBe(path);
+});
+
+test('a chosen folder counts until another root is chosen', () => {
+  const changed = vi.fn();
+  window.addEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, changed);
+  expect(initialOutputDir('poster', 'domestic')).toBe('');
+  rememberDefaultOutputRoot(' /out ');
+  expect(initialOutputDir('videoBatch', 'crossBorder')).toBe('/out/cross_border/video_batch');
+  rememberOutputDir('poster', 'domestic', ' /mine ');
+  rememberOutputDir('poster', 'domestic', ' ');
+  expect(initialOutputDir('poster', 'domestic')).toBe('/mine');
+  expect(rememberedOutputDir('poster', 'crossBorder')).toBe('');
+  rememberDefaultOutputRoot('/new');
+  expect(initialOutputDir('poster', 'domestic')).toBe('/new/domestic/poster');
+  expect(defaultOutputDir('ai_director', 'domestic', 'D:\\x')).toBe('D:\\x\\domestic\\result');
+  expect(changed).toHaveBeenCalledTimes(2);
+});
+
+test('what can not be read back refuses the step after it', () => {
+  const storage = { setItem: () => {}, getItem: () => 'other' } as unknown as Storage;
+  expect(() => writeVerified('k', 'v', '未保存', storage)).toThrow('未保存');
+  writeVerified('k', 'v', '未保存');
+  expect(localStorage.getItem('k')).toBe('v');
+});
+
+test('links may be relative to the service', async () => {
+  expect(normalizeExternalUrl(' /help/page ', 'https://service.test')).toBe('https://service.test/help/page');
+  expect(normalizeExternalUrl('https://other.test/a')).toBe('https://other.test/a');
+  await expect(openExternalLink(' ')).rejects.toThrow('链接地址无效');
+});
