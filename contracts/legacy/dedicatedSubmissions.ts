@@ -14,6 +14,7 @@ import { productHintOf } from './olderImagePrompts';
 import {
   normalizeLegacyImageModel,
   numberField,
+  promptOf,
   rejectGpt25OnLegacyRoute,
   stampModelFields,
   tilePixelSize,
@@ -133,9 +134,6 @@ export function whiteBgGptSubmission(request: PlainRecord): LegacySubmission {
     urls: uploadedUrls(request),
   });
 }
-
-const promptOf = (request: PlainRecord): string =>
-  recordText(request, ['prompt', 'user_requirements', 'userRequirements']);
 
 /** A picture that never left this computer can't be drawn from, yet the result would cost the full price. */
 function uploadedUrls(request: PlainRecord): unknown[] {

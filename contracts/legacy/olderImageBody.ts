@@ -3,7 +3,7 @@ import { wireBusinessMode } from '../values/businessMode';
 import { recordText } from '../values/fieldText';
 import { normalizePixelSize, sizeTierOf } from '../values/pixelSizes';
 import { asPlainObject, type PlainRecord } from '../values/records';
-import { type ImageRef, normalizeImageRefs } from './assetReferences';
+import { normalizeImageRefs } from './assetReferences';
 import { filledFields } from './filledFields';
 import { paramValue } from './formFields';
 import { asksForCollage, isBuyerShow, olderImagePrompts } from './olderImagePrompts';
@@ -27,9 +27,8 @@ interface ImageOrder {
   /** One picture from the page for several, which the service knows as a poster. */
   isSingleOfMultiImage: boolean;
   ratio: string;
-  /** Of a picture whose request names no ratio of its own in the service's spelling. */
+  /** What `aspect_ratio` says: the request may name it apart from the ratio. */
   aspectRatio: string;
-  refs: ImageRef[];
   urls: string[];
 }
 
@@ -47,6 +46,7 @@ export function olderImageBody(request: PlainRecord): PlainRecord {
     ...[ownParams.task_type, ownParams.mode, ownParams.original_task_type],
   ].some((value) => String(value).includes('multi_image'));
   const count = Math.max(1, numberField(request, 'output_count'));
+  const sentCount = isMultiImage ? Math.min(count, 10) : count;
   const isSingleOfMultiImage = isMultiImage && isGpt && count === 1;
   const params = isSingleOfMultiImage ? posterParams(ownParams) : ownParams;
   const workspace = isSingleOfMultiImage ? 'poster' : page;
@@ -67,14 +67,13 @@ export function olderImageBody(request: PlainRecord): PlainRecord {
     isSingleOfMultiImage,
     ratio,
     aspectRatio: recordText(request, ['aspect_ratio'], ratio),
-    refs,
     urls: gatherRequestImageUrls(request, refs),
   };
   const { params: sentParams = order.params, ...form } = formOf(order);
   return {
     business_mode: wireBusinessMode(request.business_mode),
     workspace,
-    output_count: isCollage ? 1 : Math.min(count, isMultiImage ? 10 : count),
+    output_count: isCollage ? 1 : sentCount,
     client_request_id: request.client_request_id,
     ...filledFields({
       prompt,
@@ -99,7 +98,7 @@ const posterParams = (params: PlainRecord): PlainRecord => ({
   client_result_flow: 'direct_multi_output',
 });
 
-/** One main image of `image_gpt`, used as it comes: the service would read the params as a collage's. */
+/** One main image of `image_gpt` in its standard mode, which the service takes without params. */
 const isDirectMainImage = (params: PlainRecord, workspace: string, isOneGptImage: boolean): boolean =>
   workspace === 'product_main' &&
   isOneGptImage &&

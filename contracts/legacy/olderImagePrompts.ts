@@ -7,7 +7,7 @@ import {
   stripProductMainMarketLine,
 } from './collagePrompts';
 import { paramValue } from './formFields';
-import { numberField } from './requestFields';
+import { numberField, promptOf } from './requestFields';
 
 export interface OlderImagePrompts {
   prompt: string;
@@ -45,7 +45,7 @@ export function olderImagePrompts(
   ratio: string,
 ): OlderImagePrompts {
   const requirements = recordText(request, ['user_requirements', 'userRequirements']);
-  const prompt = recordText(request, ['prompt'], requirements);
+  const prompt = promptOf(request);
   const businessMode = recordText(request, ['business_mode']);
   const both = (text: string): OlderImagePrompts => ({ prompt: text, requirements: text });
   const each = (change: (text: string) => string): OlderImagePrompts => ({
@@ -53,8 +53,8 @@ export function olderImagePrompts(
     requirements: change(requirements || prompt),
   });
   if (workspace === 'product_main') {
-    if (!asksForCollage(params) || DESCRIBES_MAIN_COLLAGE.test(prompt))
-      return each(stripProductMainMarketLine);
+    const isReady = !asksForCollage(params) || DESCRIBES_MAIN_COLLAGE.test(prompt);
+    if (isReady) return each(stripProductMainMarketLine);
     const collage = buildProductMainMotherPrompt({
       productHint: productHintOf(params),
       sellingPoints: firstParam(params, '核心卖点', 'selling_points', 'sellingPoints'),

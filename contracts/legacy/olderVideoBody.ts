@@ -5,7 +5,8 @@ import { recordText, textList } from '../values/fieldText';
 import { asPlainObject, type PlainRecord } from '../values/records';
 import { normalizeImageRefs } from './assetReferences';
 import { filledFields } from './filledFields';
-import { numberField, parseBooleanFlag } from './requestFields';
+import { stripForbiddenFields } from './forbiddenFields';
+import { numberField, parseBooleanFlag, promptOf } from './requestFields';
 import { withoutFields } from './withoutFields';
 
 /** The names under which pages and service have called a first or last frame. */
@@ -25,13 +26,10 @@ export function olderVideoBody(request: PlainRecord): PlainRecord {
   // Some models take no description of their input: only the addresses of the pictures.
   return request.client_no_video_input_spec === true
     ? addressesOnlyVideoBody(request, params, model)
-    : capabilityVideoBody(request, withoutFields(params, ['capability_driven']), model);
+    : capabilityVideoBody(request, stripForbiddenFields(withoutFields(params, ['capability_driven'])), model);
 }
 
 const outputCount = (request: PlainRecord): number => Math.max(1, numberField(request, 'output_count'));
-
-const promptOf = (request: PlainRecord): string =>
-  recordText(request, ['prompt', 'user_requirements', 'userRequirements']);
 
 const requirementsOf = (request: PlainRecord): string =>
   recordText(request, ['user_requirements', 'userRequirements', 'prompt']);

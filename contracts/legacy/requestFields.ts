@@ -1,8 +1,9 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { hasHttpScheme, httpUrlList } from '../values/addresses';
-import { contentFieldText } from '../values/fieldText';
+import { contentFieldText, recordText } from '../values/fieldText';
 import { tierPixelSize } from '../values/pixelSizes';
 import type { PlainRecord } from '../values/records';
+import { withoutFields } from './withoutFields';
 
 /** Vessa 3.5 is only sold at a price that the service has confirmed, which the older routes can't do. */
 export function rejectGpt25OnLegacyRoute(request: PlainRecord): void {
@@ -43,24 +44,18 @@ function asksForFastMode(params: PlainRecord): boolean {
 
 /** The params of a request for several separate pictures, whose number stands in the body itself. */
 export function buildMultiImageParams(params: PlainRecord, aspectRatio: string, size = ''): PlainRecord {
-  const {
-    count,
-    output_count,
-    direct_output_count,
-    display_output_count,
-    legacy_output_count,
-    estimated_points_per_image,
-    estimated_total_points,
-    expected_return_size,
-    size_tier,
-    ...kept
-  } = params;
-  const sizeFields = size
-    ? { resolution: size, output_resolution: size, resolved_size: size, submit_size: size }
-    : { size_tier };
+  const counts = [
+    'count',
+    'output_count',
+    'direct_output_count',
+    'display_output_count',
+    'legacy_output_count',
+  ];
+  const estimates = ['estimated_points_per_image', 'estimated_total_points', 'expected_return_size'];
+  const sizes = { resolution: size, output_resolution: size, resolved_size: size, submit_size: size };
   return {
-    ...kept,
-    ...sizeFields,
+    ...withoutFields(params, [...counts, ...estimates, ...(size ? ['size_tier'] : [])]),
+    ...(size ? sizes : {}),
     task_type: 'multi_image',
     mode: 'multi_image',
     client_result_flow: 'direct_multi_output',
@@ -78,6 +73,10 @@ export function gatherRequestImageUrls(
   const referred = imageRefs.map(({ url = '' }) => url).filter(hasHttpScheme);
   return [...new Set([...named, ...referred])];
 }
+
+/** Pages name the user's words in either way. */
+export const promptOf = (request: PlainRecord): string =>
+  recordText(request, ['prompt', 'user_requirements', 'userRequirements']);
 
 export function numberField(params: PlainRecord, key: string): number {
   const value = Number(params[key]);

@@ -4,6 +4,7 @@ import { wireBusinessMode } from '../values/businessMode';
 import { contentFieldText, recordText } from '../values/fieldText';
 import { validateOrdinaryModelSelection } from '../values/imageModels';
 import type { PlainRecord } from '../values/records';
+import { promptOf } from './requestFields';
 import { serverWorkspace } from './serverWorkspace';
 
 // The newer of the older models take a body of known fields only. A request that contradicts itself is refused
@@ -99,7 +100,7 @@ export function plainImageBody(
       ? 'Vessa2.5 仅支持普通图片、商品主图、套图和白底图生成'
       : 'Vessa2.1 普通图片仅支持海报、商品主图和套图生成',
   );
-  const prompt = recordText(request, ['prompt', 'user_requirements', 'userRequirements']);
+  const prompt = promptOf(request);
   refuseIf(!prompt, '请先输入图片提示词');
   refuseIf(!isCleanId(request.client_request_id), '图片请求编号不能为空');
   const tier = agreedText(request, ['size', 'resolution'], '图片清晰度参数不一致');
