@@ -1,0 +1,73 @@
+import type { CallSender, Calls } from '../Desktop';
+import type { ChromiumWindow } from '../windows/ChromiumWindow';
+import { apartFromBytes, withBytes } from './apartFromBytes';
+import type { ByteExchange } from './ByteExchange';
+import type { PageMessage, Place } from './messages';
+
+type Handler = (sender: CallSender, ...args: unknown[]) => unknown;
+type Call = Extract<PageMessage, { kind: 'call' }>;
+
+const isBytes = (value: object): value is Uint8Array => value instanceof Uint8Array;
+
+/** Brings the calls of pages to their handlers, with who made them, and the answers back. */
+export class PageCalls implements Calls {
+  private readonly handlers = new Map<string, Handler>();
+  private readonly bytes: ByteExchange;
+  private readonly pathCalls: Set<string>;
+
+  constructor(bytes: ByteExchange, pathCalls: string[]) {
+    this.bytes = bytes;
+    this.pathCalls = new Set(pathCalls);
+  }
+
+  handle(name: string, handler: Handler): void {
+    if (this.handlers.has(name)) throw new Error(`The call ${name} has two handlers`);
+    this.handlers.set(name, handler);
+  }
+
+  async receive(window: ChromiumWindow, context: number, call: Call): Promise<void> {
+    const { page } = window;
+    const frame = page.frames.ofContext(context);
+    if (!frame) return;
+    try {
+      const handler = this.handlers.get(call.name);
+      if (!handler) throw new Error(`Nothing answers the call ${call.name}`);
+      const sender: CallSender = {
+        page,
+        frame,
+        get window() {
+          return window.closed ? null : window;
+        },
+      };
+      const args = call.bytes || call.missing ? await this.arguments(window, context, call) : call.args;
+      const reply = await handler(sender, ...args);
+      if (reply === undefined) page.tell(context, `answer(${call.id})`);
+      else page.tell(context, `answer(${call.id},${this.replyText(reply)})`);
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error);
+      page.tell(context, `refuse(${call.id},${JSON.stringify(message)})`);
+    }
+  }
+
+  private async arguments(window: ChromiumWindow, context: number, call: Call): Promise<unknown[]> {
+    const found = await Promise.all(
+      (call.bytes ?? []).map(async ([path, id]) => ({
+        path,
+        bytes: this.pathCalls.has(call.name)
+          ? await window.page.pickedPath(context, id)
+          : await this.bytes.receive(id),
+      })),
+    );
+    const args = withBytes(call.args, found) as unknown[];
+    for (const index of call.missing ?? []) args[index] = undefined;
+    return args;
+  }
+
+  private replyText(reply: unknown): string {
+    const { value, found } = apartFromBytes(reply, isBytes);
+    const text = JSON.stringify(JSON.stringify(value));
+    if (found.length === 0) return text;
+    const places = found.map(({ path, bytes }): Place => [path, this.bytes.offer(bytes)]);
+    return `${text},${JSON.stringify(places)}`;
+  }
+}

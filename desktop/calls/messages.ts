@@ -1,0 +1,46 @@
+/** What travels between a page's script and the shell. Both sides are compiled with these types. */
+
+/** The members of the object that a page finds as its way to the host. */
+export interface PageObject {
+  /** Its global name. */
+  name: string;
+  values: Record<string, unknown>;
+  calls: CallTable;
+  events: Record<string, { name: string }>;
+  /** Names of the calls that are given the local path of a picked file instead of its bytes. */
+  pathCalls: string[];
+}
+
+/** Members and the names under which they call; groups of members may be nested. */
+export interface CallTable {
+  [member: string]: { name: string } | CallTable;
+}
+
+/** Everything that the page's script must know, set before it runs. */
+export interface PageSetup {
+  /** Name of the page's line to the shell; nobody can guess it, and the page's own scripts never see it. */
+  line: string;
+  /** The only origin whose documents are given the object. */
+  origin: string;
+  bytesPath: string;
+  title: string;
+  object: PageObject;
+  /** Beginnings of the storage keys whose writes are copied to the shell. */
+  storedKeys: string[];
+}
+
+/** Where something stands that JSON can't carry: the way to it from the top, and the name it is sent under. */
+export type Place = [path: (string | number)[], id: string];
+
+export type PageMessage =
+  | { kind: 'call'; id: number; name: string; args: unknown[]; bytes?: Place[]; missing?: number[] }
+  | { kind: 'stored'; key: string; value: string | null };
+
+/** The page's ears, called by the shell. `text` is JSON; without it the answer is `undefined`. */
+export interface PageEars {
+  answer(id: number, text?: string, bytes?: Place[]): void;
+  refuse(id: number, message: string): void;
+  event(name: string, text: string): void;
+  /** The file that a call of `pathCalls` was given, to look up its path. */
+  pickedFile(id: string): unknown;
+}

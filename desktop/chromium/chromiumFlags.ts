@@ -1,0 +1,95 @@
+import { statfsSync } from 'node:fs';
+
+export interface BrowserStart {
+  /** The one origin of all pages, such as http://orvanta.localhost */
+  origin: URL;
+  port: number;
+  /** Folder of the browser's own things, page storage among them. */
+  profile: string;
+  /** Name of the program's windows for the window manager. */
+  name: string;
+  size: { width: number; height: number };
+  /** One more name that is reached at a local port, and trusted by the hash of its certificate's key. */
+  mappedHost?: MappedHost | undefined;
+  /** For tests: another way in beside the pipe; 0 takes any free port. */
+  debuggingPort?: number | undefined;
+}
+
+export interface MappedHost {
+  name: string;
+  port: number;
+  spkiHash: string;
+}
+
+/** The browser maker's own services. Files that anybody may store with him stay reachable. */
+const makerHosts = [
+  'google.com',
+  '*.google.com',
+  '*.googleapis.com',
+  '*.gstatic.com',
+  '*.gvt1.com',
+  '*.gvt2.com',
+  'update.microsoft.com',
+  'edge.microsoft.com',
+].map((name) => `MAP ${name} ~NOTFOUND`);
+
+/** What a browser does beside showing pages, and this program has no use for. */
+const features = [
+  'AutofillServerCommunication',
+  'HttpsUpgrades',
+  'MediaRouter',
+  'OptimizationHints',
+  'SpareRendererForSitePerProcess',
+  'Translate',
+];
+
+export function chromiumFlags(start: BrowserStart): string[] {
+  const { origin, port, mappedHost, debuggingPort, size } = start;
+  const rules = [
+    `MAP ${origin.hostname}:80 127.0.0.1:${port}`,
+    ...(mappedHost ? [`MAP ${mappedHost.name}:443 127.0.0.1:${mappedHost.port}`] : []),
+    ...makerHosts,
+    'EXCLUDE storage.googleapis.com',
+  ];
+  return [
+    `--app=${origin.href}`,
+    `--user-data-dir=${start.profile}`,
+    `--class=${start.name}`,
+    `--window-size=${size.width},${size.height}`,
+    `--host-resolver-rules=${rules.join(', ')}`,
+    `--disable-features=${features.join()}`,
+    '--test-type',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-extensions',
+    '--disable-sync',
+    '--disable-pinch',
+    '--overscroll-history-navigation=0',
+    '--autoplay-policy=no-user-gesture-required',
+    // Polling of paid tasks goes on while the window is hidden.
+    '--disable-background-timer-throttling',
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    ...(mappedHost ? [`--ignore-certificate-errors-spki-list=${mappedHost.spkiHash}`] : []),
+    ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
+    ...systemFlags(),
+  ];
+}
+
+function systemFlags(): string[] {
+  if (process.platform !== 'linux') return [];
+  const sharedMemory = statfsSync('/dev/shm', { bigint: true });
+  return [
+    // The browser refuses to start with its sandbox as root.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // Small shared memory, as in containers, would end its graphics.
+    ...(sharedMemory.bavail * sharedMemory.bsize < 1n << 30n ? ['--disable-dev-shm-usage'] : []),
+    // Under Wayland too, since only X11 lets the window go without a frame.
+    ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),
+  ];
+}

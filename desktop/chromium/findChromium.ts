@@ -1,0 +1,51 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+
+type Environment = Record<string, string | undefined>;
+
+const linuxNames = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+];
+const macNames = ['Chromium', 'Google Chrome', 'Microsoft Edge'];
+const windowsPrograms = [
+  ['Chromium', 'Application', 'chrome.exe'],
+  ['Google', 'Chrome', 'Application', 'chrome.exe'],
+  ['Microsoft', 'Edge', 'Application', 'msedge.exe'],
+];
+
+function candidates(platform: string, environment: Environment): string[] {
+  if (platform === 'darwin')
+    return macNames.map((name) => `/Applications/${name}.app/Contents/MacOS/${name}`);
+  if (platform === 'win32') {
+    const folders = [environment.LOCALAPPDATA, environment.PROGRAMFILES, environment['PROGRAMFILES(X86)']];
+    return windowsPrograms.flatMap((program) =>
+      folders.filter((folder) => folder !== undefined).map((folder) => join(folder, ...program)),
+    );
+  }
+  const searched = (environment.PATH ?? '/usr/bin').split(delimiter).filter(Boolean);
+  return [
+    // Debian's `chromium` is a script that spends a fifth of a second before it starts this program.
+    '/usr/lib/chromium/chromium',
+    ...linuxNames.flatMap((name) => searched.map((folder) => join(folder, name))),
+  ];
+}
+
+function canRun(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** The installed browser that shows the windows. */
+export function findChromium(platform: string = process.platform, environment: Environment = process.env) {
+  const found = candidates(platform, environment).find(canRun);
+  if (!found) throw new Error('No Chromium is installed. On Debian: apt-get install chromium');
+  return found;
+}

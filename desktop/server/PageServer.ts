@@ -1,0 +1,78 @@
+import { randomBytes } from 'node:crypto';
+import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
+import type { AddressInfo, Socket } from 'node:net';
+
+/** Answers the requests below one path of the pages' origin. */
+export interface RequestHandler {
+  request: RequestListener;
+  /** Takes over a connection that is to become a web socket. */
+  upgrade?(request: IncomingMessage, socket: Socket, head: Buffer): void;
+}
+
+/**
+ * Serves the pages' one origin on a loopback port. It can hand out any file of the user, so it answers only
+ * requests that name the origin and carry a cookie which this browser profile alone was given.
+ */
+export class PageServer {
+  readonly cookie = { name: 'shell', value: randomBytes(32).toString('base64url') };
+  private readonly server: Server;
+  private readonly host: string;
+  private readonly handlers: { path: string; handler: RequestHandler }[] = [];
+  private readonly cookieSet: Promise<void>;
+  private announceCookie = () => {};
+  private open = false;
+
+  /** `host` is the name under which the browser reaches the pages; the port it sees is always 80. */
+  constructor(host: string) {
+    this.host = host;
+    this.cookieSet = new Promise((resolve) => {
+      this.announceCookie = resolve;
+    });
+    this.server = createServer((request, response) => {
+      if (this.admits(request)) this.handlerFor(request)?.request(request, response);
+      else if (this.open || request.headers.host !== host) response.writeHead(403).end();
+      // The browser asks for the first page before it could be given the cookie: it is told to ask again.
+      else this.cookieSet.then(() => response.writeHead(307, { location: request.url }).end());
+    });
+    this.server.on('upgrade', (request: IncomingMessage, socket: Socket, head: Buffer) => {
+      const handler = this.admits(request) ? this.handlerFor(request) : undefined;
+      if (handler?.upgrade) handler.upgrade(request, socket, head);
+      else socket.destroy();
+    });
+    // A page may leave a connection open for as long as it lives.
+    this.server.requestTimeout = 0;
+  }
+
+  async listen(): Promise<number> {
+    await new Promise<void>((resolve, reject) => {
+      this.server.once('error', reject).listen(0, '127.0.0.1', resolve);
+    });
+    return (this.server.address() as AddressInfo).port;
+  }
+
+  /** The longest matching path decides who answers. */
+  mount(path: string, handler: RequestHandler): void {
+    this.handlers.push({ path, handler });
+    this.handlers.sort((left, right) => right.path.length - left.path.length);
+  }
+
+  /** From now on the browser has the cookie, and whoever comes without it gets nothing. */
+  admitCookieOnly(): void {
+    this.open = true;
+    this.announceCookie();
+  }
+
+  close(): void {
+    this.server.close();
+    this.server.closeAllConnections();
+  }
+
+  private admits(request: IncomingMessage): boolean {
+    const cookies = request.headers.cookie?.split('; ') ?? [];
+    return request.headers.host === this.host && cookies.includes(`${this.cookie.name}=${this.cookie.value}`);
+  }
+
+  private handlerFor(request: IncomingMessage): RequestHandler | undefined {
+    return this.handlers.find(({ path }) => request.url?.startsWith(path))?.handler;
+  }
+}

@@ -1,0 +1,69 @@
+import { request as forward, type IncomingMessage } from 'node:http';
+import { connect } from 'node:net';
+import { join, normalize } from 'node:path';
+import type { RequestHandler } from './PageServer';
+import { sendFile } from './sendFile';
+
+/** The built pages in a folder, or the address of a server that builds them on the fly. */
+export type PageSource = { folder: string } | { server: string };
+
+export function servePages(source: PageSource): RequestHandler {
+  return 'folder' in source ? pagesInFolder(source.folder) : pagesOfServer(new URL(source.server));
+}
+
+function pagesInFolder(folder: string): RequestHandler {
+  return {
+    request(request, response) {
+      const path = filePath(request.url ?? '/');
+      if (path === null) {
+        response.writeHead(400).end();
+        return;
+      }
+      // Built files carry a hash of their content in their name, so the browser may keep them compiled.
+      const built = path.includes('/assets/');
+      sendFile(request, response, join(folder, path), {
+        'cache-control': built ? 'max-age=31536000, immutable' : 'no-cache',
+      });
+    },
+  };
+}
+
+/** The path inside the folder; null for an address that can't be decoded. */
+function filePath(address: string): string | null {
+  try {
+    const path = decodeURIComponent(new URL(address, 'http://pages').pathname);
+    // Rooted before it is normalised, so that no "..", however written, leads out of the folder.
+    return path.includes('\0') ? null : normalize(path.endsWith('/') ? `/${path}index.html` : `/${path}`);
+  } catch {
+    return null;
+  }
+}
+
+/** Passes everything on, web sockets too, so that pages in development keep the one origin. */
+function pagesOfServer(server: URL): RequestHandler {
+  const { hostname, port, host } = server;
+  const headersOf = (request: IncomingMessage) => ({ ...request.headers, host, cookie: undefined });
+  return {
+    request(request, response) {
+      const { method, url: path } = request;
+      const asked = forward({ hostname, port, path, method, headers: headersOf(request) }, (answer) => {
+        response.writeHead(answer.statusCode ?? 502, answer.headers);
+        answer.pipe(response);
+      });
+      // To the page it looks as if its own server were not there, which is the truth.
+      asked.on('error', () => response.destroy());
+      request.pipe(asked);
+    },
+    upgrade(request, socket, head) {
+      const target = connect(Number(port), hostname, () => {
+        const headers = Object.entries(headersOf(request)).filter(([, value]) => value !== undefined);
+        const lines = [`GET ${request.url} HTTP/1.1`, ...headers.map(([name, value]) => `${name}: ${value}`)];
+        target.write(`${lines.join('\r\n')}\r\n\r\n`);
+        target.write(head);
+        target.pipe(socket).pipe(target);
+      });
+      target.on('error', () => socket.destroy());
+      socket.on('error', () => target.destroy());
+    },
+  };
+}

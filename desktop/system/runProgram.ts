@@ -1,0 +1,24 @@
+import { spawn } from 'node:child_process';
+
+export interface ProgramEnd {
+  code: number | null;
+  output: string;
+  errors: string;
+}
+
+/** Runs one of the system's own programs to its end. Fails only when it can't be started. */
+export function runProgram(program: string, args: string[]): Promise<ProgramEnd> {
+  return new Promise((resolve, reject) => {
+    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    let output = '';
+    let errors = '';
+    child.stdout.setEncoding('utf8').on('data', (text: string) => {
+      output += text;
+    });
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      errors += text;
+    });
+    child.on('error', reject);
+    child.on('close', (code) => resolve({ code, output, errors }));
+  });
+}

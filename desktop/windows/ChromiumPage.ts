@@ -1,0 +1,143 @@
+import { EventEmitter } from 'node:events';
+import type { ProtocolSession } from '../chromium/ProtocolConnection';
+import type { Page, PageFrame } from '../Desktop';
+import { PageFrames } from './PageFrames';
+
+/** One document tree in a window. */
+export class ChromiumPage implements Page {
+  private static lastId = 0;
+  readonly id: number;
+  readonly session: ProtocolSession;
+  readonly frames: PageFrames;
+  destroyed = false;
+  private readonly notices = new EventEmitter();
+  private readonly ears: string;
+  private unreachable: string | undefined;
+  /** A load that the browser has begun by itself; it waits to be let through. */
+  begun: { address: string; admit(): void } | null = null;
+
+  /** `ears` is the name under which a document hears the shell. */
+  constructor(session: ProtocolSession, ears: string) {
+    ChromiumPage.lastId += 1;
+    this.id = ChromiumPage.lastId;
+    this.session = session;
+    this.frames = new PageFrames(session);
+    this.ears = ears;
+    const { frames, notices } = this;
+    notices.setMaxListeners(0);
+    frames.on('navigating', (frame) => notices.emit('navigation-started', frame));
+    frames.on('movedWithin', (frame) => notices.emit('in-page-navigation', frame));
+    frames.on('arrived', (unreachable) => {
+      this.unreachable = unreachable;
+    });
+    session.on('Page.loadEventFired', () => {
+      const address = this.unreachable;
+      if (address === undefined) notices.emit('load-finished');
+      else notices.emit('load-failed', { address, reason: 'the address could not be reached' });
+    });
+    session.on('Inspector.targetCrashed', () => {
+      frames.clear();
+      notices.emit('crashed', 'crashed');
+    });
+  }
+
+  /** Starts the notices, and learns what stood before them. */
+  async begin(): Promise<void> {
+    const { session } = this;
+    const enabled = [
+      session.send('Page.enable'),
+      session.send('Runtime.enable'),
+      session.send('Inspector.enable'),
+    ];
+    const { frameTree } = await session.send('Page.getFrameTree');
+    this.frames.learnTree(frameTree);
+    await Promise.all(enabled);
+  }
+
+  get topFrame(): PageFrame | null {
+    return this.frames.top;
+  }
+
+  async load(address: string): Promise<void> {
+    const { begun } = this;
+    this.begun = null;
+    await this.finishLoad(async () => {
+      if (begun?.address === address) {
+        begun.admit();
+        return true;
+      }
+      const { errorText, loaderId } = await this.session.send('Page.navigate', { url: address });
+      if (errorText) throw new Error(`${address}: ${errorText}`);
+      return loaderId !== undefined;
+    });
+  }
+
+  /** Runs what begins a load and waits for its end; `begin` answers false when no document is loaded. */
+  private async finishLoad(begin: () => Promise<boolean>): Promise<void> {
+    let forget = () => {};
+    const ended = new Promise<void>((resolve, reject) => {
+      const removers = [
+        this.on('load-finished', resolve),
+        this.on('load-failed', ({ address, reason }) => reject(new Error(`${address}: ${reason}`))),
+        this.on('crashed', (reason) => reject(new Error(`The page ended while it loaded: ${reason}`))),
+        this.on('destroyed', () => reject(new Error('The window was closed while its page loaded'))),
+      ];
+      forget = () => {
+        for (const remove of removers) remove();
+      };
+    });
+    // `begin` may fail first, with a better reason.
+    ended.catch(() => {});
+    try {
+      if (await begin()) await ended;
+    } finally {
+      forget();
+    }
+  }
+
+  async reload(): Promise<void> {
+    await this.session.send('Page.reload', { ignoreCache: true });
+  }
+
+  send(event: string, payload: unknown): void {
+    const context = this.frames.topContext();
+    if (context === undefined) return;
+    this.tell(context, `event(${JSON.stringify(event)},${JSON.stringify(JSON.stringify(payload ?? null))})`);
+  }
+
+  /** Calls one of the ears of a document. One that has gone in the meantime hears nothing. */
+  tell(context: number, call: string): void {
+    const expression = `void ${this.ears}.${call}`;
+    this.session.tell('Runtime.evaluate', { expression, contextId: context, silent: true });
+  }
+
+  /** The local path of a file that the user picked in the page. */
+  async pickedPath(context: number, id: string): Promise<string> {
+    const { result } = await this.session.send('Runtime.evaluate', {
+      expression: `${this.ears}.pickedFile(${JSON.stringify(id)})`,
+      contextId: context,
+    });
+    if (!result.objectId) throw new Error('The page no longer has the file');
+    const { path } = await this.session.send('DOM.getFileInfo', { objectId: result.objectId });
+    this.session.tell('Runtime.releaseObject', { objectId: result.objectId });
+    return path;
+  }
+
+  on(notice: 'navigation-started', listener: (frame: PageFrame) => void): () => void;
+  on(notice: 'in-page-navigation', listener: (frame: PageFrame) => void): () => void;
+  on(notice: 'load-finished', listener: () => void): () => void;
+  on(notice: 'load-failed', listener: (failure: { address: string; reason: string }) => void): () => void;
+  on(notice: 'crashed', listener: (reason: string) => void): () => void;
+  on(notice: 'unresponsive' | 'destroyed', listener: () => void): () => void;
+  on<Detail>(notice: string, listener: (detail: Detail) => void): () => void {
+    this.notices.on(notice, listener);
+    return () => this.notices.off(notice, listener);
+  }
+
+  /** The window is gone. */
+  end(): void {
+    this.destroyed = true;
+    this.frames.clear();
+    this.notices.emit('destroyed');
+  }
+}
