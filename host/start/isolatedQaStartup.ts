@@ -1,5 +1,6 @@
 import { isAbsolute, join } from 'node:path';
-import type { Environment, StartFlags } from './startFlags';
+import type { Environment } from './startFlags';
+import type { WriteLog } from './window/developmentWindow';
 
 /** A start that touches nothing of the user's other instances: no shared folder, port or link scheme. */
 export interface IsolatedQaStartup {
@@ -26,18 +27,35 @@ export function evaluateIsolatedQaStartup(start: Surroundings): IsolatedQaStartu
 
 interface Integrations {
   /** The loopback address that browser extensions talk to. */
-  startBridge(): Promise<void> | void;
+  startBridge?(): Promise<void>;
   /** Asks the system to open our links with this program. */
   registerProtocol(): void;
 }
 
-/** What only one instance of a computer can hold is taken by an ordinary start alone. */
+/**
+ * What only one instance on a computer can hold is taken by an ordinary start alone. Nobody needs it to work
+ * with the client, so a failure is no more than a line in the log.
+ */
 export async function runOptionalHostIntegrations(
   isolated: IsolatedQaStartup | null,
-  { isolatedCanvasPreview }: Pick<StartFlags, 'isolatedCanvasPreview'>,
+  isolatedCanvasPreview: boolean,
   integrations: Integrations,
+  log: WriteLog,
 ): Promise<void> {
   if (isolated || isolatedCanvasPreview) return;
-  await integrations.startBridge();
-  integrations.registerProtocol();
+  for (const [name, start] of Object.entries(integrations)) {
+    try {
+      await start();
+    } catch (error) {
+      log({
+        time: new Date().toISOString(),
+        method: 'LOCAL',
+        path: 'host-start',
+        ok: false,
+        status: 0,
+        statusText: name,
+        response: error instanceof Error ? error.message : String(error),
+      });
+    }
+  }
 }

@@ -1,6 +1,5 @@
 import type { DesktopWindow, Displays, WindowOptions, Windows } from '../../../desktop/Desktop';
 import type { TrustedSender } from '../../bridge/trustedSender';
-import type { StartFlags } from '../startFlags';
 import { installDevWindowRecovery, loadDevServerWindow, type WriteLog } from './developmentWindow';
 import { macWindowLayout } from './macWindowBounds';
 import { WindowSizing } from './WindowSizing';
@@ -10,10 +9,11 @@ interface Surroundings {
   windows: Windows;
   displays: Displays;
   trusted: TrustedSender;
-  flags: Pick<StartFlags, 'isDev' | 'devServerUrl'>;
   mac: boolean;
-  /** Read afresh for each window. */
-  title: () => string;
+  isDev: boolean;
+  /** The page comes from a server that may still be starting. */
+  fromPageServer: boolean;
+  title: string;
   iconPath: string;
   /** The document that the window shows, and the only one whose calls are trusted. */
   startDocument: string;
@@ -36,11 +36,11 @@ export class MainWindow {
 
   /** Finishes when the first attempt to load the page has ended; `loaded` hears of every later load. */
   async createWindow(loaded: () => void): Promise<void> {
-    const { windows, displays, trusted, flags, mac, startDocument, log } = this.#at;
+    const { windows, displays, trusted, mac, startDocument, fromPageServer, log } = this.#at;
     const layout = await this.#firstLayout();
     const window = await windows.create({
       ...layout,
-      title: this.#at.title(),
+      title: this.#at.title,
       frameless: true,
       iconPath: this.#at.iconPath,
     });
@@ -51,7 +51,7 @@ export class MainWindow {
     });
     this.#sizing = sizing;
     if (mac) sizing.installMacWindowReconcile();
-    if (flags.isDev) installDevWindowRecovery(window, flags.devServerUrl, log);
+    if (this.#at.isDev) installDevWindowRecovery(window, fromPageServer ? startDocument : '', log);
     trusted.registerPlatformMainWindow(window, startDocument);
     window.onClosed(() => {
       if (this.#window !== window) return;
@@ -59,11 +59,12 @@ export class MainWindow {
       this.#sizing = null;
     });
 
-    if (startDocument === flags.devServerUrl) await loadDevServerWindow(window, startDocument, log);
-    else
+    if (fromPageServer) await loadDevServerWindow(window, startDocument, log);
+    else {
       await window.page
         .load(startDocument)
         .catch((error) => console.error('[orvx] the page did not load', error));
+    }
     window.page.on('load-finished', loaded);
   }
 

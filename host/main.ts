@@ -1,0 +1,68 @@
+import { fileURLToPath } from 'node:url';
+import { startDesktop } from '../desktop/startDesktop';
+import { singleInstanceLock } from '../desktop/system/singleInstanceLock';
+import { standardFolder } from '../desktop/system/standardFolders';
+
+import { productName, releaseVersion, version } from '../package.json';
+import { cloudApiBaseUrl } from './cloud/cloudApiBaseUrl';
+import { readDevelopmentService } from './cloud/developmentService';
+import { displayAppVersion } from './start/displayAppVersion';
+import { evaluateIsolatedQaStartup } from './start/isolatedQaStartup';
+import { pageObject } from './start/pageObject';
+import { readStartFlags } from './start/startFlags';
+import { prepareUserDataFolder } from './start/userDataFolder';
+import { windowLayouts } from './start/window/windowLayouts';
+
+/** Set by the build: true in the program that users get. */
+declare const PACKAGED: boolean;
+
+/** The journals that guard paid work live in this origin's storage: it never changes. */
+const startDocument = 'http://orvanta.localhost/';
+
+const { env: environment, platform, argv: commandLine } = process;
+const applicationData = standardFolder('applicationData');
+const flags = readStartFlags({ packaged: PACKAGED, platform, applicationName: productName, environment });
+const isolated = evaluateIsolatedQaStartup({ packaged: PACKAGED, environment, commandLine, applicationData });
+const userData = prepareUserDataFolder({ flags, isolated, environment, applicationData });
+
+// A second start ends here. The browser must not start either: it would open a window in the first one.
+if (!(await singleInstanceLock(userData))) process.exit(0);
+
+const developmentService = readDevelopmentService(environment, PACKAGED);
+const serviceAddress = cloudApiBaseUrl(environment, developmentService);
+const pageServer = PACKAGED ? '' : flags.devServerUrl;
+
+const desktopStarting = startDesktop({
+  name: productName,
+  userData,
+  origin: startDocument,
+  pages: pageServer
+    ? { server: pageServer }
+    : { folder: fileURLToPath(new URL('../pages', import.meta.url)) },
+  object: pageObject({
+    platform,
+    macNativeControls: platform === 'darwin',
+    systemFrame: false,
+    clientEditionLabel: flags.clientEditionLabel.trim(),
+    apiBaseUrl: serviceAddress,
+    practiceLogin: developmentService?.login ?? null,
+  }),
+  storedKeys: ['orvx', 'pose'],
+  size: windowLayouts.others.auth.size,
+  mappedHost: developmentService ?? undefined,
+});
+
+// The browser is on its way; what the host itself needs is loaded meanwhile.
+const { startHost } = await import('./start/startHost');
+await startHost(await desktopStarting, {
+  flags,
+  isolated,
+  packaged: PACKAGED,
+  userData,
+  title: `Orvanta${flags.clientEditionLabel} ${displayAppVersion({ version, releaseVersion })}`,
+  iconPath: '',
+  startDocument,
+  fromPageServer: pageServer !== '',
+  cloudApiBaseUrl: serviceAddress,
+  developmentService,
+});

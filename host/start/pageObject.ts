@@ -1,0 +1,14 @@
+import { bridgeEvents, channels } from '../../contracts/bridge/channels';
+import type { BridgeValues } from '../../contracts/bridge/PageBridge';
+import type { PageObject } from '../../desktop/calls/messages';
+
+/** The object `orvanta`, as the shell publishes it in every page before its first script runs. */
+export function pageObject(values: BridgeValues): PageObject {
+  return {
+    name: 'orvanta',
+    values: { ...values },
+    calls: channels,
+    events: bridgeEvents,
+    pathCalls: [channels.probeVideoToolFile.name],
+  };
+}

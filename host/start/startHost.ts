@@ -1,0 +1,76 @@
+import type { Desktop } from '../../desktop/Desktop';
+import { createHostContext } from '../bridge/createHostContext';
+import { TrustedSender } from '../bridge/trustedSender';
+import type { DevelopmentService } from '../cloud/developmentService';
+import { appendApiDebug } from '../cloud/diagnosticLog';
+import { openCloud } from '../cloud/openCloud';
+import { registerCloudChannels } from '../cloud/registerCloudChannels';
+import { type IsolatedQaStartup, runOptionalHostIntegrations } from './isolatedQaStartup';
+import { DeepLinkDelivery } from './links/DeepLinkDelivery';
+import { orvxProtocol, protocolUrlFromArgv } from './links/deepLinks';
+import { registerProgramChannels } from './registerProgramChannels';
+import type { StartFlags } from './startFlags';
+import { MainWindow } from './window/MainWindow';
+
+/** Each subject of the host registers its own channels. Those that nobody takes answer with one clear failure. */
+const subjects = [registerCloudChannels];
+
+export interface HostStart {
+  flags: StartFlags;
+  isolated: IsolatedQaStartup | null;
+  packaged: boolean;
+  userData: string;
+  title: string;
+  iconPath: string;
+  /** The document that the main window shows, and the only one whose calls are trusted. */
+  startDocument: string;
+  fromPageServer: boolean;
+  cloudApiBaseUrl: string;
+  developmentService: DevelopmentService | null;
+}
+
+/** Everything that is done while the browser comes up, and then the window. */
+export async function startHost(desktop: Desktop, start: HostStart): Promise<void> {
+  const { flags, userData } = start;
+  const trusted = new TrustedSender();
+  const log = (line: Record<string, unknown>) => void appendApiDebug({ userData }, line);
+  const mainWindow = new MainWindow({
+    windows: desktop.windows,
+    displays: desktop.displays,
+    trusted,
+    mac: process.platform === 'darwin',
+    isDev: flags.isDev,
+    fromPageServer: start.fromPageServer,
+    title: start.title,
+    iconPath: start.iconPath,
+    startDocument: start.startDocument,
+    log,
+  });
+  const host = createHostContext({
+    desktop,
+    cloud: openCloud({ ...start, isTrustedPage: (page) => trusted.isTrustedPlatformMainSender(page) }),
+    trusted,
+    userData,
+    packaged: start.packaged,
+    mainWindow: () => mainWindow.current(),
+  });
+
+  for (const register of subjects) register(host);
+  registerProgramChannels(host, mainWindow);
+  host.answerOtherChannels();
+
+  const registerProtocol = () => {
+    // The review build leaves the links to the release beside it.
+    if (!flags.isInstalledV6Dev) desktop.process.registerScheme(orvxProtocol);
+  };
+  await runOptionalHostIntegrations(start.isolated, flags.isolatedCanvasPreview, { registerProtocol }, log);
+
+  const links = new DeepLinkDelivery(() => mainWindow.current());
+  const openWindow = () => mainWindow.createWindow(() => links.flush());
+  await openWindow();
+  const link = protocolUrlFromArgv(process.argv);
+  if (link) links.handleProtocolUrl(link);
+  desktop.process.onActivate(() => {
+    if (desktop.windows.all().length === 0) void openWindow();
+  });
+}
