@@ -46,12 +46,17 @@ const textOr = (value: unknown, fallback: string): string => contentFieldText(va
 
 const lines = (...entries: string[]): string => entries.filter(Boolean).join('\n');
 
-const SQUARE_SIZES = ['2880x2880', '1440x1440'] as const;
-const PORTRAIT_SIZES = ['2160x2880', '1080x1440'] as const;
-const TALL_SIZES = ['2016x3584', '1008x1792'] as const;
+const COLLAGE_SIZES: ReadonlyMap<string, [mother: string, tile: string]> = new Map([
+  ['1:1', ['2880x2880', '1440x1440']],
+  ['3:4', ['2160x2880', '1080x1440']],
+  ['9:16', ['2016x3584', '1008x1792']],
+]);
 
-const sizeSentence = ([mother, tile]: readonly [string, string]): string =>
-  `整张母图目标尺寸为 ${mother}，最终每格裁切后为 ${tile}。`;
+/** Ratios without sizes of their own take those of the usual ratio. */
+function sizeSentence(ratio: string, usualRatio: string): string {
+  const sizes = COLLAGE_SIZES.get(ratio.replace(/\s+/g, '')) ?? COLLAGE_SIZES.get(usualRatio) ?? [];
+  return `整张母图目标尺寸为 ${sizes[0]}，最终每格裁切后为 ${sizes[1]}。`;
+}
 
 const equalTiles = (what: string): string =>
   `左上、右上、左下、右下四格大小完全一致，每一格都是一张完整的${what}。`;
@@ -63,7 +68,10 @@ const requirementsBlock = (requirements: string): string => requirements && `用
 export function buildProductMainMotherPrompt(input: ProductMainMotherPromptInput): string {
   const product = textOr(input.productHint, '商品');
   const ratio = textOr(input.outputRatio, '1:1');
-  const size = mainImageSizeSentence(ratio, contentFieldText(input.motherPixelSize));
+  const ownSize = contentFieldText(input.motherPixelSize);
+  const size = ownSize
+    ? `整张母图目标尺寸为 ${ownSize}，客户端按 2 列 x 2 行等分裁切，保留母图实际像素，不放大为其他分辨率。`
+    : sizeSentence(ratio, '1:1');
   const mode = textOr(input.promptMode, 'auto');
   if (mode === 'auto') {
     return automaticMainImagePrompt({
@@ -92,14 +100,6 @@ export function buildProductMainMotherPrompt(input: ProductMainMotherPromptInput
   );
 }
 
-function mainImageSizeSentence(ratio: string, motherPixelSize: string): string {
-  if (motherPixelSize) {
-    return `整张母图目标尺寸为 ${motherPixelSize}，客户端按 2 列 x 2 行等分裁切，保留母图实际像素，不放大为其他分辨率。`;
-  }
-  const sizes = { '3:4': PORTRAIT_SIZES, '9:16': TALL_SIZES }[ratio.replace(/\s+/g, '')];
-  return sizeSentence(sizes ?? SQUARE_SIZES);
-}
-
 /** A domestic request without a platform needs no such line. */
 function mainImageMarketLine({ businessMode, platform }: ProductMainMotherPromptInput): string {
   const market = textOr(platform, wireBusinessMode(businessMode) === 'cross' ? '跨境电商' : '');
@@ -118,7 +118,6 @@ function mainImageRequirements(mode: string, manualPrompts: readonly string[]): 
 export function buildBuyerShowMotherPrompt(input: BuyerShowMotherPromptInput): string {
   const product = textList([input.productName, input.category]).join(' / ') || '商品';
   const ratio = textOr(input.outputRatio, '3:4');
-  const sizes = { '1:1': SQUARE_SIZES, '9:16': TALL_SIZES }[ratio.replace(/\s+/g, '')];
   const isCross = wireBusinessMode(input.businessMode) === 'cross';
   const market = textOr(input.platform, isCross ? '跨境电商' : '国内电商');
   const language = textOr(input.language, isCross ? 'English' : '中文');
@@ -126,7 +125,7 @@ export function buildBuyerShowMotherPrompt(input: BuyerShowMotherPromptInput): s
     '请根据上传的商品图生成一张买家秀母图，只能生成一张 2×2 母图，不要生成单张图片。',
     `商品名称 / 类型：${product}。`,
     `母图包含一组 4 张买家秀照片，布局为 2 列 x 2 行，单格比例 ${ratio}。`,
-    sizeSentence(sizes ?? PORTRAIT_SIZES),
+    sizeSentence(ratio, '3:4'),
     equalTiles('买家秀照片'),
     NO_MARGINS,
     '每一格都像真实用户随手拍下的照片：日常生活场景，自然真实的光线，不过度修图，不像官方海报。',
