@@ -21,6 +21,7 @@ export default defineConfig({
         test: {
           name: 'client',
           include: ['tests/**/*.test.ts'],
+          globalSetup: 'tests/client/prepareClients.ts',
           testTimeout: 120_000,
           hookTimeout: 120_000,
           maxWorkers: 3,

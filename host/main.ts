@@ -1,11 +1,12 @@
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { startDesktop } from '../desktop/startDesktop';
 import { singleInstanceLock } from '../desktop/system/singleInstanceLock';
 import { standardFolder } from '../desktop/system/standardFolders';
-
 import { productName, releaseVersion, version } from '../package.json';
 import { cloudApiBaseUrl } from './cloud/cloudApiBaseUrl';
 import { readDevelopmentService } from './cloud/developmentService';
+import { debuggingPort } from './start/debuggingPort';
 import { displayAppVersion } from './start/displayAppVersion';
 import { evaluateIsolatedQaStartup } from './start/isolatedQaStartup';
 import { pageObject } from './start/pageObject';
@@ -31,14 +32,13 @@ if (!(await singleInstanceLock(userData))) process.exit(0);
 const developmentService = readDevelopmentService(environment, PACKAGED);
 const serviceAddress = cloudApiBaseUrl(environment, developmentService);
 const pageServer = PACKAGED ? '' : flags.devServerUrl;
+const pagesFolder = fileURLToPath(new URL('../pages', import.meta.url));
 
 const desktopStarting = startDesktop({
   name: productName,
   userData,
   origin: startDocument,
-  pages: pageServer
-    ? { server: pageServer }
-    : { folder: fileURLToPath(new URL('../pages', import.meta.url)) },
+  pages: pageServer ? { server: pageServer } : { folder: pagesFolder },
   object: pageObject({
     platform,
     macNativeControls: platform === 'darwin',
@@ -50,6 +50,7 @@ const desktopStarting = startDesktop({
   storedKeys: ['orvx', 'pose'],
   size: windowLayouts.others.auth.size,
   mappedHost: developmentService ?? undefined,
+  debuggingPort: PACKAGED ? undefined : debuggingPort(commandLine),
 });
 
 // The browser is on its way; what the host itself needs is loaded meanwhile.
@@ -60,7 +61,7 @@ await startHost(await desktopStarting, {
   packaged: PACKAGED,
   userData,
   title: `Orvanta${flags.clientEditionLabel} ${displayAppVersion({ version, releaseVersion })}`,
-  iconPath: '',
+  iconPath: join(pagesFolder, 'icons', 'orvanta.png'),
   startDocument,
   fromPageServer: pageServer !== '',
   cloudApiBaseUrl: serviceAddress,

@@ -7,9 +7,10 @@ import { projectRoot } from './projectRoot.mjs';
 const tool = (/** @type {string} */ name) => join(projectRoot, 'node_modules/.bin', name);
 
 const checks = [
-  { name: 'types of the host, the service and the tests', command: [tool('tsc'), '-p', 'tsconfig.json'] },
+  { name: 'types of the host, the service and the scripts', command: [tool('tsc'), '-p', 'tsconfig.json'] },
   { name: 'types of the contracts', command: [tool('tsc'), '-p', 'contracts'] },
   { name: 'types of the pages', command: [tool('tsc'), '-p', 'pages'] },
+  { name: 'types of the tests', command: [tool('tsc'), '-p', 'tests'] },
   { name: 'lint and format', command: [tool('biome'), 'check', '--error-on-warnings', '.'] },
   { name: 'direction of imports', command: [process.execPath, 'scripts/checkImports.mjs'] },
 ];

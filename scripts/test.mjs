@@ -12,7 +12,8 @@ installMissing({ display: true, tests: true });
 const { check } = await import('./check.mjs');
 const results = await Promise.all([check(), runTests(process.argv.slice(2))]);
 
-const sum = (/** @type {'passed' | 'failed'} */ key) => results.reduce((total, result) => total + result[key], 0);
+const sum = (/** @type {'passed' | 'failed'} */ key) =>
+  results.reduce((total, result) => total + result[key], 0);
 console.log(`\n${sum('passed')} passed, ${sum('failed')} failed`);
 process.exitCode = sum('failed') > 0 ? 1 : 0;
 

@@ -1,0 +1,172 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { type PracticeService, startPracticeService } from '../../scripts/practiceService.mjs';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+
+export interface LaunchOptions {
+  /** Settings beside those that give the client its own folders and service. */
+  environment?: Record<string, string>;
+  /** More of the client's command line, such as a link that started it. */
+  commandLine?: string[];
+  /** Options of the client's own practice service, such as `--slow`. */
+  serviceOptions?: string[];
+  /** Another client's service in place of an own one; it goes on when this client is closed. */
+  service?: PracticeService;
+}
+
+/** The built client in its real window, with folders and a practice service of its own. */
+export class TestClient {
+  readonly service: PracticeService;
+  /** Everything that the client may write: its home, its settings, its service's files. */
+  readonly root: string;
+  readonly home: string;
+  readonly userData: string;
+  readonly #options: LaunchOptions;
+  #host: ChildProcess | undefined;
+  #browser: Browser | undefined;
+  #page: Page | undefined;
+
+  constructor(root: string, service: PracticeService, options: LaunchOptions) {
+    this.root = root;
+    this.home = join(root, 'home');
+    this.userData = join(root, 'config/Orvanta-qa');
+    this.service = service;
+    this.#options = options;
+    for (const folder of ['Pictures', 'Documents', 'Downloads']) {
+      mkdirSync(join(this.home, folder), { recursive: true });
+    }
+  }
+
+  /** The main window's page, for as long as the client runs. */
+  get page(): Page {
+    if (!this.#page) throw new Error('The client does not run.');
+    return this.#page;
+  }
+
+  /** The host process. Its group holds the browser too. */
+  get pid(): number {
+    if (!this.#host?.pid) throw new Error('The client does not run.');
+    return this.#host.pid;
+  }
+
+  /** Changes the service's state through the address that the client never calls. */
+  async control(method: string, path: string, body?: unknown): Promise<unknown> {
+    const reply = await fetch(this.service.controlOrigin + path, {
+      method,
+      headers: { 'content-type': 'application/json' },
+      body: body === undefined ? null : JSON.stringify(body),
+    });
+    const text = await reply.text();
+    if (!reply.ok) throw new Error(`${method} ${path}: ${reply.status} ${text}`);
+    return text ? JSON.parse(text) : undefined;
+  }
+
+  /** A process of the same client: with the window, or, while that runs, the second one that must end. */
+  spawnHost(commandLine: string[] = []): ChildProcess {
+    const dist = process.env.ORVX_TEST_DIST ?? join(projectRoot, 'dist');
+    return spawn(
+      process.execPath,
+      [join(dist, 'host/main.js'), '--remote-debugging-port=0', ...commandLine],
+      {
+        // A group of its own, so that it can be killed with all that it started.
+        detached: true,
+        stdio: ['ignore', 'inherit', 'inherit'],
+        env: {
+          ...process.env,
+          HOME: this.home,
+          XDG_CONFIG_HOME: join(this.root, 'config'),
+          XDG_DATA_HOME: join(this.root, 'data'),
+          XDG_CACHE_HOME: join(this.root, 'cache'),
+          ORVX_QA_ISOLATED: '1',
+          ...this.service.environment,
+          ...this.#options.environment,
+        },
+      },
+    );
+  }
+
+  async start(): Promise<void> {
+    const portFile = join(this.userData, 'browser/DevToolsActivePort');
+    rmSync(portFile, { force: true });
+    const host = this.spawnHost(this.#options.commandLine);
+    this.#host = host;
+    const port = await firstLineOf(portFile, host);
+    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
+    const [context] = this.#browser.contexts();
+    const [page] = context?.pages() ?? [];
+    if (!page) throw new Error('The client shows no page.');
+    await page.waitForFunction(() => document.readyState === 'complete');
+    this.#page = page;
+  }
+
+  /** As if the power went: host and browser end at once, without a word to each other. */
+  async kill(): Promise<void> {
+    const host = this.#host;
+    if (!host || host.exitCode !== null || host.signalCode !== null) return;
+    const ended = once(host, 'exit');
+    process.kill(-this.pid, 'SIGKILL');
+    await ended;
+    await this.#forget();
+  }
+
+  /** Ends the client as its user would, and starts it again on the same folders and service. */
+  async restart(): Promise<void> {
+    await this.quit();
+    await this.start();
+  }
+
+  async quit(): Promise<void> {
+    const host = this.#host;
+    if (!host || host.exitCode !== null || host.signalCode !== null) return;
+    const ended = once(host, 'exit');
+    // The answer can't come any more once the window has gone.
+    await this.page.evaluate(() => void orvanta.closeWindow()).catch(() => {});
+    await ended;
+    await this.#forget();
+  }
+
+  /** Ends everything and removes what it wrote. */
+  async close(): Promise<void> {
+    await this.kill();
+    if (!this.#options.service) await this.service.stop();
+    rmSync(this.root, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  async #forget(): Promise<void> {
+    this.#page = undefined;
+    await this.#browser?.close().catch(() => {});
+  }
+}
+
+export async function launchClient(options: LaunchOptions = {}): Promise<TestClient> {
+  const root = mkdtempSync(join(tmpdir(), 'orvanta-client-'));
+  const service =
+    options.service ??
+    (await startPracticeService(['--data', join(root, 'service'), ...(options.serviceOptions ?? [])]));
+  const client = new TestClient(root, service, options);
+  try {
+    await client.start();
+  } catch (error) {
+    await client.close();
+    throw error;
+  }
+  return client;
+}
+
+async function firstLineOf(file: string, host: ChildProcess): Promise<string> {
+  for (;;) {
+    try {
+      const [line] = readFileSync(file, 'utf8').split('\n');
+      if (line) return line;
+    } catch {
+      // Not written yet.
+    }
+    if (host.exitCode !== null) throw new Error('The client ended before its window was there.');
+    await wait(10);
+  }
+}
