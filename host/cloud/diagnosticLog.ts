@@ -22,6 +22,10 @@ const watchedPaths = [
 export const shouldDebugApi = (url: URL, status: number): boolean =>
   status >= 400 || watchedPaths.some((path) => url.pathname.includes(path));
 
+/** An address of a call without answer: neither host nor query. */
+export const loggedAddress = (address: string): string =>
+  address.replace(/https?:\/\/[^/?#]+/i, '<host>').replace(/[?#].*$/s, '') || '<invalid>';
+
 /** Writes one line. Nothing that the user does may fail for want of it. */
 export async function appendApiDebug(owner: LogOwner, entry: PlainRecord): Promise<void> {
   try {

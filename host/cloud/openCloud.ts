@@ -1,6 +1,6 @@
 import { fetch } from 'undici';
 import type { Page } from '../../desktop/Desktop';
-import { openConnections } from './connections';
+import { type Connections, openConnections } from './connections';
 import type { DevelopmentService } from './developmentService';
 import { createPlatformAccountSession, type PlatformAccountSession } from './platformAccountSession';
 import { type PublicHttpAssets, publicHttpAssets } from './publicHttpAsset';
@@ -9,6 +9,8 @@ import { type PublicHttpAssets, publicHttpAssets } from './publicHttpAsset';
 export interface Cloud extends PublicHttpAssets {
   /** The service's address without a slash at the end; empty when none is set. */
   readonly cloudApiBaseUrl: string;
+  /** For calls that `fetch` doesn't suit. */
+  readonly connections: Connections;
   /** Waits as long as it takes: bring a signal with a limit. */
   readonly fetch: typeof fetch;
   /** The login of the main window, for operations that act with it. */
@@ -22,16 +24,18 @@ export interface CloudSettings {
 }
 
 export function openCloud({ cloudApiBaseUrl, developmentService, isTrustedPage }: CloudSettings): Cloud {
-  const { anywhere, publicOnly } = openConnections(developmentService);
-  const hostFetch: typeof fetch = (address, init) => fetch(address, { dispatcher: anywhere, ...init });
+  const connections = openConnections(developmentService);
+  const hostFetch: typeof fetch = (address, init) =>
+    fetch(address, { dispatcher: connections.anywhere, ...init });
   return {
     cloudApiBaseUrl,
+    connections,
     fetch: hostFetch,
     platformAccounts: createPlatformAccountSession({
       baseUrl: cloudApiBaseUrl,
       fetchAccountMe: hostFetch,
       isTrustedSender: isTrustedPage,
     }),
-    ...publicHttpAssets(publicOnly),
+    ...publicHttpAssets(connections.publicOnly),
   };
 }

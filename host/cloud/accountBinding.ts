@@ -1,0 +1,38 @@
+import type { RefusableResult } from '../../contracts/bridge/records';
+import type { CallSender } from '../../desktop/Desktop';
+import type { HostContext } from '../bridge/HostContext';
+import { PlatformAccountSessionError } from './platformAccountSession';
+
+/** Ties the page's login to the window, until the page signs out or shows another document. */
+export async function bindAccount(
+  host: HostContext,
+  sender: CallSender,
+  accessToken: string,
+): Promise<RefusableResult> {
+  const { platformAccounts } = host.cloud;
+  if (!host.isTrusted(sender)) return untrusted;
+  try {
+    const snapshot = await platformAccounts.bind(sender.page, accessToken);
+    // The window may have moved on while the service was asked.
+    if (!host.isTrusted(sender)) {
+      platformAccounts.clear(sender.page);
+      return untrusted;
+    }
+    platformAccounts.assertCurrent(sender.page, snapshot);
+    return { ok: true };
+  } catch (error) {
+    if (!host.isTrusted(sender)) return untrusted;
+    return { ok: false, code: codeOf(error, 'ACCOUNT_ME_TRANSPORT_FAILED') };
+  }
+}
+
+export function clearAccount(host: HostContext, sender: CallSender): RefusableResult {
+  if (!host.isTrusted(sender)) return untrusted;
+  host.cloud.platformAccounts.clear(sender.page);
+  return { ok: true };
+}
+
+const untrusted: RefusableResult = { ok: false, code: 'UNTRUSTED_SENDER' };
+
+const codeOf = (error: unknown, otherwise: string): string =>
+  error instanceof PlatformAccountSessionError ? error.code : otherwise;

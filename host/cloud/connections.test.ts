@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { cloudApiBaseUrl } from './cloudApiBaseUrl';
+import { openCloud } from './openCloud';
+import { testService } from './testService';
+
+const cloudOf = (developmentService: Parameters<typeof cloudApiBaseUrl>[1]) =>
+  openCloud({ cloudApiBaseUrl: '', developmentService, isTrustedPage: () => true });
+
+test('a development service is reached by its name and trusted for it alone', async () => {
+  const service = await testService((request, response) => response.end(request.headers.host));
+  const { fetch } = cloudOf(service);
+  const ask = async (address: string) => (await fetch(address)).text();
+  expect(await ask(`https://${service.name}/`)).toBe(service.name);
+  // The same certificate at the same place, without the name or beside the mapped port.
+  await expect(ask(`https://127.0.0.1:${service.port}/`)).rejects.toThrow();
+  await expect(ask(`https://${service.name}:${service.port}/`)).rejects.toThrow();
+  await expect(cloudOf(null).fetch(`https://${service.name}/`)).rejects.toThrow();
+
+  const other = await testService((_request, response) => response.end('other'));
+  const { fetch: misled } = cloudOf({ ...service, port: other.port });
+  await expect(misled(`https://${service.name}/`)).rejects.toThrow();
+});
+
+test.each([
+  ['https://api.example//', 'https://api.example'],
+  [' ', 'https://own.test'],
+  [undefined, 'https://own.test'],
+])('the setting %j gives the address %s', (setting, address) => {
+  const own = { name: 'own.test', port: 1, certificate: '', spkiHash: '', login: null };
+  expect(cloudApiBaseUrl({ ORVX_API_BASE_URL: setting }, own)).toBe(address);
+  if (!setting?.trim()) expect(cloudApiBaseUrl({ ORVX_API_BASE_URL: setting }, null)).toBe('');
+});

@@ -1,0 +1,35 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { channels } from '../../contracts/bridge/channels';
+import { testCloudHost } from './testService';
+
+const nothing = { username: '', password: '' };
+
+test('a remembered login comes back, and its password never stands readable on the disk', async () => {
+  const host = testCloudHost();
+  const file = join(host.userData, 'remembered_login_v1.json');
+  await host.call(channels.saveRememberedLogin, { username: ' seller ', password: ' pass word ' });
+  expect(await host.call(channels.readRememberedLogin)).toEqual({
+    username: 'seller',
+    password: ' pass word ',
+  });
+  const { password } = JSON.parse(await readFile(file, 'utf8'));
+  expect(Buffer.from(password, 'base64').toString()).not.toContain('pass');
+
+  host.desktop.secretsAvailable = false;
+  expect(await host.call(channels.readRememberedLogin)).toEqual({ username: 'seller', password: '' });
+  await host.call(channels.saveRememberedLogin, { username: 'seller', password: 'new' });
+  expect(await host.call(channels.readRememberedLogin)).toEqual(nothing);
+});
+
+test('what the system can no longer read gives no login at all', async () => {
+  const host = testCloudHost();
+  await host.call(channels.saveRememberedLogin, { username: 'seller', password: 'x' });
+  host.desktop.secrets.decrypt = () => Promise.reject(new Error('another user'));
+  expect(await host.call(channels.readRememberedLogin)).toEqual(nothing);
+  await writeFile(join(host.userData, 'remembered_login_v1.json'), '{');
+  expect(await host.call(channels.readRememberedLogin)).toEqual(nothing);
+  await host.call(channels.clearRememberedLogin);
+  expect(await host.call(channels.clearRememberedLogin)).toEqual({ ok: true });
+});

@@ -1,0 +1,114 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { channels } from '../../contracts/bridge/channels';
+import { testCloudHost, testServer } from './testService';
+
+const logOf = async (host: { userData: string }) => {
+  const lines = await readFile(join(host.userData, 'api_debug_2_0_1.log'), 'utf8').catch(() => '');
+  return lines.split('\n').filter(Boolean);
+};
+
+test('headers, text and bytes arrive as the page gave them, and a refusal is an answer', async () => {
+  const host = testCloudHost();
+  const origin = await testServer(async (request, response) => {
+    const { authorization, 'content-type': type } = request.headers;
+    response.writeHead(request.url === '/refused' ? 403 : 200, 'Fine');
+    response.end(JSON.stringify([request.method, authorization, type, await text(request)]));
+  });
+  const headers = { authorization: 'Bearer t', 'content-type': 'application/json' };
+
+  const posted = await host.call(channels.apiRequest, {
+    url: `${origin}/a`,
+    method: 'POST',
+    headers,
+    body: '"中"',
+  });
+  expect(posted).toMatchObject({ ok: true, status: 200, statusText: 'Fine' });
+  expect(JSON.parse(posted.body)).toEqual(['POST', 'Bearer t', 'application/json', '"中"']);
+
+  const whole = Buffer.from('xxbytesxx');
+  const body = new Uint8Array(whole.buffer, whole.byteOffset + 2, 5);
+  const put = await host.call(channels.apiRequest, { url: `${origin}/b`, method: 'PUT', body, binary: true });
+  expect(JSON.parse(put.body)).toEqual(['PUT', null, null, 'bytes']);
+
+  const refused = await host.call(channels.apiRequest, { url: `${origin}/refused` });
+  expect(refused).toMatchObject({ ok: false, status: 403 });
+});
+
+test.each([
+  ['file:///etc/passwd', 'invalid-url', 'invalid_request_url', 0],
+  ['no address', 'network-error', 'network_error', 1],
+  ['http://127.0.0.1:1/closed?x=1', 'network-error', 'network_error', 1],
+])('%s has no answer', async (url, statusText, detail, logged) => {
+  const host = testCloudHost();
+  const answer = await host.call(channels.apiRequest, { url });
+  expect(answer).toEqual({ ok: false, status: 0, statusText, body: JSON.stringify({ detail }) });
+  const lines = await logOf(host);
+  expect(lines).toHaveLength(logged);
+  expect(lines.join()).not.toMatch(/127\.0\.0\.1:1\/|x=1/);
+});
+
+test('the time limit covers the whole reply and has its own answer', async () => {
+  const host = testCloudHost();
+  const origin = await testServer((_request, response) => void response.writeHead(200).write('{'));
+  const answer = await host.call(channels.apiRequest, { url: origin, timeoutMs: 100 });
+  const body = JSON.stringify({ detail: 'request_timeout_1200s' });
+  expect(answer).toEqual({ ok: false, status: 408, statusText: 'request-timeout', body });
+});
+
+test('a POST that is cut off after it was sent reaches the service once, also on a used connection', async () => {
+  const host = testCloudHost();
+  const seen: string[] = [];
+  const origin = await testServer(async (request, response) => {
+    seen.push(`${request.method} ${await text(request)}`);
+    if (request.method === 'POST') request.socket.destroy();
+    else response.end();
+  });
+  await host.call(channels.apiRequest, { url: origin });
+  const url = `${origin}/client/generation/multi-image`;
+  const answer = await host.call(channels.apiRequest, { url, method: 'POST', body: '{"n":1}' });
+  expect(answer).toMatchObject({ status: 0, statusText: 'network-error' });
+  await new Promise((resolve) => setTimeout(resolve, 200));
+  expect(seen).toEqual(['GET ', 'POST {"n":1}']);
+});
+
+test('the log tells of the sign-in, but neither password nor token', async () => {
+  const host = testCloudHost();
+  const [password, token] = ['p"ass\\word-4711', 'tok-0815/abc=='];
+  const reply = { code: 0, data: { access_token: token, again: JSON.stringify({ token }) } };
+  const origin = await testServer((_request, response) => response.end(JSON.stringify(reply)));
+  await host.call(channels.apiRequest, {
+    url: `${origin}/account/login`,
+    method: 'POST',
+    headers: { authorization: `Bearer ${token}` },
+    body: JSON.stringify({ username: 'seller', password, device: { token } }),
+  });
+
+  const [line = ''] = await logOf(host);
+  expect(JSON.parse(line)).toMatchObject({
+    method: 'POST',
+    path: '/account/login',
+    status: 200,
+    body: { username: 'seller' },
+  });
+  const everything = line + (await host.call(channels.diagnosticLog));
+  expect(everything).toContain('seller');
+  expect(everything).not.toMatch(/4711|0815/);
+});
+
+// Takes more than five minutes: ORVX_LONG_TESTS=1 npx vitest run --project unit host/cloud/sendApiRequest
+test.runIf(process.env.ORVX_LONG_TESTS)(
+  'a picture that takes 310 seconds still arrives',
+  { timeout: 330_000 },
+  async () => {
+    const host = testCloudHost();
+    const origin = await testServer((_request, response) => {
+      setTimeout(() => response.end('{"done":true}'), 310_000);
+    });
+    const url = `${origin}/client/generation/multi-image`;
+    const answer = await host.call(channels.apiRequest, { url, method: 'POST', body: '{}' });
+    expect(answer).toMatchObject({ status: 200, body: '{"done":true}' });
+  },
+);

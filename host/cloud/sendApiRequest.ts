@@ -1,0 +1,86 @@
+import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/records';
+import type { HostContext } from '../bridge/HostContext';
+import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
+import { failureText } from './failureText';
+import { maskText } from './maskText';
+import { summarizeRequestBody } from './summarizeRequestBody';
+import { timeLimit } from './timeLimit';
+
+const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
+
+/** Calls under which the service works for minutes before it answers. */
+const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];
+
+/**
+ * Carries one call of a page, exactly once: whether a failed call reached its aim only the page can find out.
+ * Every outcome is an answer.
+ */
+export async function sendApiRequest(
+  host: HostContext,
+  request: ApiRequestPayload,
+): Promise<BridgeHttpResult> {
+  const start = performance.now();
+  const elapsedMs = () => Math.round(performance.now() - start);
+  const { method = 'GET', headers, binary } = request;
+  const address = typeof request.url === 'string' ? request.url : '';
+  let limit: AbortSignal | undefined;
+  try {
+    const url = new URL(address);
+    if (url.protocol !== 'http:' && url.protocol !== 'https:') {
+      return unanswered(0, 'invalid-url', 'invalid_request_url');
+    }
+    const summary = {
+      time: new Date().toISOString(),
+      method,
+      host: url.host,
+      path: url.pathname,
+      body: summarizeRequestBody(request.body, binary),
+    };
+    limit = limitOf(request, url);
+    const reply = await host.cloud.fetch(url, { method, headers, body: bodyToSend(request), signal: limit });
+    const { ok, status, statusText } = reply;
+    const body = await reply.text();
+    if (shouldDebugApi(url, status) || (binary && method === 'PUT')) {
+      const answer = { elapsedMs: elapsedMs(), ok, status, statusText, response: maskText(body) };
+      await appendApiDebug(host, { ...summary, ...answer });
+    }
+    return { ok, status, statusText, body };
+  } catch (error) {
+    // The word stands for the time limit, whatever it was: pages know it.
+    const answer = limit?.aborted
+      ? unanswered(408, 'request-timeout', 'request_timeout_1200s')
+      : unanswered(0, 'network-error', 'network_error');
+    const { status, statusText } = answer;
+    await appendApiDebug(host, {
+      time: new Date().toISOString(),
+      elapsedMs: elapsedMs(),
+      method,
+      path: loggedAddress(address),
+      ok: false,
+      status,
+      statusText,
+      response: limit?.aborted ? 'request_timeout_1200s' : failureText(error) || 'network_error',
+    });
+    return answer;
+  }
+}
+
+const unanswered = (status: number, statusText: string, detail: string): BridgeHttpResult => ({
+  ok: false,
+  status,
+  statusText,
+  body: JSON.stringify({ detail }),
+});
+
+function limitOf({ timeoutMs }: ApiRequestPayload, url: URL): AbortSignal | undefined {
+  const isSlow = slowPaths.some((path) => url.pathname.includes(path));
+  const limit = timeoutMs ?? (isSlow ? GENERATION_REQUEST_TIMEOUT_MS : 0);
+  return limit > 0 ? timeLimit(limit) : undefined;
+}
+
+function bodyToSend({ body, binary }: ApiRequestPayload): Uint8Array | undefined {
+  if (!body) return undefined;
+  // A text handed over as bytes gets no content type but the page's own.
+  if (typeof body === 'string') return binary ? undefined : Buffer.from(body);
+  return body;
+}
