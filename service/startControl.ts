@@ -3,7 +3,7 @@ import { isRecord, text } from './http/read';
 import type { ScenarioOrder } from './scenarios/ScenarioBook';
 import { toHundredths, toPoints } from './state/points';
 import type { ServiceState } from './state/ServiceState';
-import type { TaskStatus } from './state/Task';
+import { taskStatuses } from './state/Task';
 
 /** The address by which tests and people steer the service. Plain http, this computer only; clients never call it. */
 export async function startControl(current: () => ServiceState, reset: () => void) {
@@ -36,7 +36,7 @@ export async function startControl(current: () => ServiceState, reset: () => voi
     if (video !== undefined) account.wallets.video = toHundredths(Number(video));
     if (dailyLimit !== undefined) account.dailyLimit = limit(dailyLimit);
     if (singleTaskLimit !== undefined) account.singleTaskLimit = limit(singleTaskLimit);
-    return account;
+    return done;
   });
   app.patch('/prices', ({ body }) => {
     for (const [model, tiers] of Object.entries(fields(body))) current().prices.change(model, fields(tiers));
@@ -46,7 +46,9 @@ export async function startControl(current: () => ServiceState, reset: () => voi
     const { tasks } = current();
     const task = tasks.findAny(fields(params).id as string);
     if (!task) throw new Error('No such task');
-    tasks.finish(task, fields(body).status as TaskStatus);
+    const status = taskStatuses.find((known) => known === fields(body).status);
+    if (!status) throw new Error(`No such status; there are: ${taskStatuses.join(', ')}`);
+    tasks.finish(task, status);
     return { status: task.status, charged: toPoints(task.charged), refunded: toPoints(task.refunded) };
   });
 

@@ -32,8 +32,7 @@ async function collage(plan: PicturePlan, plain: boolean): Promise<Sharp> {
     };
     const tile = plain ? blank(size, index) : await drawScene(chooseScene(plan, size, index), size);
     const { data, info } = await tile.raw().toBuffer({ resolveWithObject: true });
-    const gap = Math.round(Math.min(size.width, size.height) / 40);
-    const label = { input: tileLabel(index + 1, size), left: left + gap, top: top + gap };
+    const label = { input: tileLabel(index + 1, size), left, top };
     return [{ input: data, raw: info, left, top }, ...(plain ? [] : [label])];
   });
   return blank(plan, 0).composite([...(await Promise.all(tiles)).flat(), ...(plain ? [] : [corner(plan)])]);

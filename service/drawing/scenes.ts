@@ -21,7 +21,7 @@ const tumbler: Product = {
     'beach-steel',
     'stone-pink',
   ],
-  landscapes: ['ring-tumbler', 'beach-steel', 'stack-tumbler', 'stack-flask'],
+  landscapes: ['ring-tumbler', 'stack-tumbler', 'stack-flask'],
   cutouts: ['w-tumbler'],
 };
 const skincare: Product = {
@@ -47,9 +47,15 @@ export const products: Product[] = [
   },
   { words: /灯|lamp/i, scenes: ['lamp'], landscapes: ['lamp'], cutouts: ['w-lamp'] },
   {
-    words: /衣|裙|裤|衫|服装|穿|针织|毛呢|外套|模特|dress|shirt|coat|knit/i,
-    scenes: ['garment', 'oat', 'coat', 'garment2', 'sport', 'kid', 'talk'],
-    landscapes: ['garment', 'oat', 'coat', 'garment2', 'sport'],
+    words: /毛衣|针织|毛线|knit|sweater/i,
+    scenes: ['garment', 'oat', 'garment2', 'talk'],
+    landscapes: ['garment', 'garment2', 'oat'],
+    cutouts: ['w-knit'],
+  },
+  {
+    words: /衣|裙|裤|衫|服装|穿|外套|模特|dress|shirt|coat/i,
+    scenes: ['coat', 'sport', 'kid', 'oat', 'garment', 'garment2', 'talk'],
+    landscapes: ['coat', 'oat', 'garment'],
     cutouts: ['w-knit'],
   },
   tumbler,

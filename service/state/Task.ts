@@ -2,14 +2,16 @@ import type { PicturePlan } from '../drawing/PicturePlan';
 import type { Account } from './Accounts';
 import type { Hundredths } from './points';
 
-export type TaskStatus =
-  | 'submitted'
-  | 'running'
-  | 'needs_review'
-  | 'completed'
-  | 'failed'
-  | 'timeout_refunded'
-  | 'submission_unknown';
+export const taskStatuses = [
+  'submitted',
+  'running',
+  'needs_review',
+  'completed',
+  'failed',
+  'timeout_refunded',
+  'submission_unknown',
+] as const;
+export type TaskStatus = (typeof taskStatuses)[number];
 
 export interface TaskOutput {
   failed: boolean;
