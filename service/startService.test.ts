@@ -142,6 +142,15 @@ test('a body that breaks the published contract is refused, and the log says why
   });
 });
 
+test.each([
+  [{ filename: 'a.exe' }, 415],
+  [{ kind: 'nothing' }, 400],
+  [{ size: 21 * 1024 * 1024 }, 413],
+])('an upload of %j is refused with %i', async (changes, status) => {
+  const facts = { filename: 'a.png', kind: 'product', contentType: 'image/png', size: 9, ...changes };
+  expect((await client.call('POST', '/client/upload/prepare', facts)).status).toBe(status);
+});
+
 test('files: a range, one outside the file, and a page that asks from the browser', async () => {
   const form = new FormData();
   form.set('kind', 'product');

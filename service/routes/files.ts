@@ -22,7 +22,9 @@ async function sendFile({ state, params, request, reply, scenarios }: Call): Pro
   const path = await state.files.read(id, name);
   if (!path) throw new Refusal('noSuchRoute', 'no such file');
   const { size } = await stat(path);
-  reply.header('content-type', fileTypeOf(name)).header('accept-ranges', 'bytes');
+  reply
+    .header('content-type', fileTypeOf(name) ?? 'application/octet-stream')
+    .header('accept-ranges', 'bytes');
 
   const range = readRange(request.headers.range, size);
   if (range === 'outside') {

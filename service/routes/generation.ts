@@ -2,12 +2,14 @@ import { randomUUID } from 'node:crypto';
 import { planLegacy } from '../drawing/planLegacy';
 import type { Route, SignedInCall } from '../http/Call';
 import { text } from '../http/read';
-import { Refusal } from '../http/refusals';
+import { Refusal, refusals } from '../http/refusals';
 import { orderedValue } from '../scenarios/ScenarioBook';
 import { checkReferences } from '../state/checkReferences';
 import { toPoints } from '../state/points';
 import { queryPath, resultUrls, type Task } from '../state/Task';
 import { acceptTask } from './acceptTask';
+import { queryTask } from './queryTask';
+import { rememberRefusal } from './rememberRefusal';
 
 const prefix = '/client/generation';
 
@@ -29,12 +31,7 @@ export const generationRoutes: Route[] = [
     path: `${prefix}/tasks/:taskId`,
     form: 'wrappable',
     kind: 'task',
-    handle({ state, account, params, entry }) {
-      const task = state.tasks.find(account, params.taskId ?? '');
-      entry.clientRequestId = task.clientRequestId;
-      state.tasks.query(task);
-      return taskReply(task);
-    },
+    handle: (call) => taskReply(queryTask(call)),
   },
   {
     method: 'GET',
@@ -49,12 +46,12 @@ function quote(call: SignedInCall) {
   const { state, account, body } = call;
   const price =
     body.task_type === 'digital_human_tts' ? speechPrice(text(body.script_text)) : assess(call).price;
-  const balance = state.accounts.payer(account).wallets.image;
+  const obstacle = state.accounts.obstacle(account, 'image', price);
   return {
-    allowed: price <= balance,
+    allowed: obstacle === null,
     estimated_points: toPoints(price),
-    billing_account_balance: toPoints(balance),
-    ...(price <= balance ? {} : { reason: '余额不足' }),
+    billing_account_balance: toPoints(state.accounts.payer(account).wallets.image),
+    ...(obstacle ? { reason: refusals[obstacle].detail } : {}),
   };
 }
 
@@ -66,9 +63,8 @@ function submit(call: SignedInCall) {
   const { state, account, body, entry, request } = call;
   const clientRequestId = entry.clientRequestId;
   if (!clientRequestId) throw new Refusal('badRequest', 'no client_request_id');
-  const known = state.submissions.taskOfEarlierCopy(account, clientRequestId, body);
   const task =
-    known ??
+    state.submissions.earlierCopy(account, clientRequestId, body)?.task ??
     acceptTask(call, {
       id: `${request.headers['x-orvx-image-admission'] === '1' ? 'imageq' : 'image'}_${randomUUID()}`,
       route: 'legacy',
@@ -89,11 +85,10 @@ function assess({ state, account, body }: SignedInCall) {
   return { modelId, pictures, price: state.prices.of(modelId, tier, pictures.length) };
 }
 
-function refusedSubmit({ state, account, body, entry }: SignedInCall, { status, body: { detail } }: Refusal) {
-  if (status === 502) return { error_code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false };
-  if (status >= 500 || status === 429) return {};
-  if (entry.clientRequestId) state.submissions.refuse(account, entry.clientRequestId, body);
-  return { allowed: false, charged: false, charged_points: 0, task_id: null, reason: detail };
+function refusedSubmit(call: SignedInCall, refusal: Refusal): Record<string, unknown> {
+  if (refusal.status === 502) return { error_code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false };
+  if (!rememberRefusal(call, refusal)) return {};
+  return { allowed: false, charged: false, charged_points: 0, task_id: null, reason: refusal.body.detail };
 }
 
 const words: Record<Task['status'], { status: string; progress: number; message: string }> = {

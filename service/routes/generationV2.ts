@@ -11,6 +11,8 @@ import { toPoints } from '../state/points';
 import { bodyKey } from '../state/Submissions';
 import { isOpen, queryPath, resultUrls, type Task } from '../state/Task';
 import { acceptTask } from './acceptTask';
+import { queryTask } from './queryTask';
+import { rememberRefusal } from './rememberRefusal';
 
 const prefix = '/client/generation-v2';
 
@@ -29,11 +31,8 @@ export const generationV2Routes: Route[] = [
     form: 'bare',
     kind: 'submit',
     handle: submit,
-    refused({ state, account, body, entry }, { status }) {
-      // A changed price leaves nothing behind: the same id is submitted again after a new quote.
-      if (entry.clientRequestId && [400, 402, 403, 422].includes(status)) {
-        state.submissions.refuse(account, entry.clientRequestId, body);
-      }
+    refused(call, refusal) {
+      rememberRefusal(call, refusal);
       return {};
     },
   },
@@ -42,12 +41,7 @@ export const generationV2Routes: Route[] = [
     path: `${prefix}/tasks/:taskId`,
     form: 'bare',
     kind: 'task',
-    handle({ state, account, params, entry }) {
-      const task = state.tasks.find(account, params.taskId ?? '');
-      entry.clientRequestId = task.clientRequestId;
-      state.tasks.query(task);
-      return taskReply(task);
-    },
+    handle: (call) => taskReply(queryTask(call)),
   },
   {
     method: 'GET',
@@ -83,11 +77,9 @@ function submit(call: SignedInCall) {
   const { state, account, body, entry } = call;
   const clientRequestId = entry.clientRequestId;
   if (!clientRequestId) throw new Refusal('badRequest', 'no client_request_id');
-  const known = state.submissions.taskOfEarlierCopy(account, clientRequestId, body);
-  if (known) {
-    if (bodyKey(known.request) !== bodyKey(body)) throw new Refusal('requestIdTaken');
-    return taskReply(known);
-  }
+  const earlier = state.submissions.earlierCopy(account, clientRequestId, body);
+  if (earlier?.differs) throw new Refusal('requestIdTaken');
+  if (earlier) return taskReply(earlier.task);
   const { pictures, price, quoteKey } = assess(call);
   if ((state.quotes.get(quoteKey) ?? price) !== price) throw new Refusal('quoteChanged');
   const task = acceptTask(call, {

@@ -1,13 +1,10 @@
-import { createHash } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
 import type { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
-import type { Call, Route, SignedInCall } from '../http/Call';
+import type { Route, SignedInCall } from '../http/Call';
 import { text } from '../http/read';
 import { Refusal } from '../http/refusals';
-import type { Account } from '../state/Accounts';
-import { fileTypes } from '../state/fileTypes';
-import type { Asset, Slot } from '../state/Uploads';
+import type { SavedFile } from '../state/Files';
+import { fileTypeOf, fileTypes } from '../state/fileTypes';
+import type { Asset } from '../state/Uploads';
 
 const kinds = new Set([
   'product',
@@ -78,7 +75,8 @@ export const uploadRoutes: Route[] = [
       if (!slot?.stored || slot.owner !== account || slot.objectKey !== objectKey) {
         throw new Refusal('nothingStored');
       }
-      slot.asset ??= state.uploads.addAsset({ ...described(slot), ...slot.stored });
+      const { owner, kind, name, type, stored } = slot;
+      slot.asset ??= state.uploads.addAsset({ owner, kind, name, type, ...stored });
       entry.upload = { asset: slot.asset.id, kind: slot.kind, name: slot.name };
       return assetReply(slot.asset);
     },
@@ -99,72 +97,43 @@ export const storageRoutes: Route[] = [
     form: 'bare',
     kind: 'storage',
     open: true,
-    async handle(call) {
-      const slot = call.state.uploads.slots.get(call.params.uploadId ?? '');
+    async handle({ state, params, request, entry }) {
+      const slot = state.uploads.slots.get(params.uploadId ?? '');
       if (!slot) throw new Refusal('nothingStored', 'no such upload slot');
-      const { fileId, url, size, sha256 } = await store(
-        call,
-        slot.owner,
-        slot.name,
-        call.request.body as Readable,
-      );
-      slot.stored = { fileId, url, size };
-      call.entry.upload = { kind: slot.kind, name: slot.name, type: slot.type, size, sha256 };
+      const { url, size, sha256 } = await state.files.save(slot.owner, slot.name, request.body as Readable);
+      slot.stored = { url, size };
+      entry.upload = { kind: slot.kind, name: slot.name, type: slot.type, size, sha256 };
       return { success: true };
     },
   },
 ];
 
-async function takeMultipart(call: SignedInCall) {
+async function takeMultipart({ state, account, request, entry }: SignedInCall) {
   let kind = '';
-  let file: (Awaited<ReturnType<typeof store>> & { name: string; type: string }) | null = null;
-  for await (const part of call.request.parts({ limits: { fileSize: limits.video } })) {
+  let file: (SavedFile & { name: string; type: string }) | null = null;
+  for await (const part of request.parts({ limits: { fileSize: limits.video } })) {
     if (part.type === 'field') {
       if (part.fieldname === 'kind') kind = String(part.value);
       continue;
     }
-    file = {
-      name: part.filename,
-      type: part.mimetype,
-      ...(await store(call, call.account, part.filename, part.file)),
-    };
+    const saved = await state.files.save(account, part.filename, part.file);
+    file = { name: part.filename, type: part.mimetype, ...saved };
     if (part.file.truncated) throw new Refusal('fileTooLarge');
   }
   if (!file) throw new Refusal('badRequest', 'no part named file');
   checkFile(kind, file.name, file.type, file.size);
-  const { name, type, size, sha256, fileId, url } = file;
-  const asset = call.state.uploads.addAsset({ owner: call.account, kind, name, type, size, fileId, url });
-  call.entry.upload = { asset: asset.id, kind, name, type, size, sha256 };
+  const { sha256, ...facts } = file;
+  const asset = state.uploads.addAsset({ owner: account, kind, ...facts });
+  entry.upload = { asset: asset.id, kind, name: file.name, type: file.type, size: file.size, sha256 };
   return assetReply(asset);
-}
-
-async function store({ state }: Call, owner: Account, name: string, bytes: Readable) {
-  const { id, path, url } = await state.files.place(owner, name);
-  const hash = createHash('sha256');
-  let size = 0;
-  await pipeline(
-    bytes,
-    async function* count(chunks: AsyncIterable<Buffer>) {
-      for await (const chunk of chunks) {
-        hash.update(chunk);
-        size += chunk.length;
-        yield chunk;
-      }
-    },
-    createWriteStream(path),
-  );
-  return { fileId: id, url, size, sha256: hash.digest('hex') };
 }
 
 function checkFile(kind: string, name: string, type: string, size: number): void {
   if (!kinds.has(kind)) throw new Refusal('unsupportedKind', kind);
-  if (!(/\.[^.]+$/.exec(name.toLowerCase())?.[0] ?? '' in fileTypes))
-    throw new Refusal('unsupportedFormat', name);
+  if (!fileTypeOf(name)) throw new Refusal('unsupportedFormat', name);
   const most = /^(video|audio)\//.test(type) ? limits.video : limits.picture;
   if (!(size >= 0 && size <= most)) throw new Refusal('fileTooLarge', String(size));
 }
-
-const described = ({ owner, kind, name, type }: Slot) => ({ owner, kind, name, type });
 
 const assetReply = (asset: Asset) => ({
   asset_id: asset.id,

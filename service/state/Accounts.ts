@@ -82,14 +82,18 @@ export class Accounts {
     return login.account;
   }
 
-  /** Takes points, or refuses: no balance falls below 0, and a sub-account keeps within its limits. */
+  /** Why the account can't spend so much: no balance falls below 0, and a sub-account keeps within its limits. */
+  obstacle(account: Account, wallet: WalletKind, points: Hundredths): 'pointsShort' | 'limitReached' | null {
+    if (this.payer(account).wallets[wallet] < points) return 'pointsShort';
+    const overTask = points > (account.singleTaskLimit ?? Number.POSITIVE_INFINITY);
+    const overDay = account.spentToday + points > (account.dailyLimit ?? Number.POSITIVE_INFINITY);
+    return overTask || overDay ? 'limitReached' : null;
+  }
+
   spend(account: Account, wallet: WalletKind, points: Hundredths): void {
-    const payer = this.payer(account);
-    if (payer.wallets[wallet] < points) throw new Refusal('pointsShort');
-    const overTask = account.singleTaskLimit !== null && points > account.singleTaskLimit;
-    const overDay = account.dailyLimit !== null && account.spentToday + points > account.dailyLimit;
-    if (overTask || overDay) throw new Refusal('limitReached');
-    payer.wallets[wallet] -= points;
+    const obstacle = this.obstacle(account, wallet, points);
+    if (obstacle) throw new Refusal(obstacle);
+    this.payer(account).wallets[wallet] -= points;
     account.spentToday += points;
   }
 

@@ -1,10 +1,18 @@
-import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
+import { createHash, randomUUID } from 'node:crypto';
+import { createWriteStream, existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Readable } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
 import { drawPicture } from '../drawing/drawPicture';
 import type { PicturePlan } from '../drawing/PicturePlan';
 import type { Account } from './Accounts';
+
+export interface SavedFile {
+  url: string;
+  size: number;
+  sha256: string;
+}
 
 interface Owed {
   plan: PicturePlan;
@@ -25,12 +33,21 @@ export class Files {
     this.plain = plain;
   }
 
-  /** A new place for an uploaded file: its id, its path on this computer and its public address. */
-  async place(owner: Account, name: string): Promise<{ id: string; path: string; url: string }> {
+  async save(owner: Account, name: string, bytes: Readable): Promise<SavedFile> {
     const id = randomUUID();
     this.owners.set(id, owner);
     await mkdir(join(this.folder, id), { recursive: true });
-    return { id, path: this.path(id, name), url: this.url(id, name) };
+    const hash = createHash('sha256');
+    let size = 0;
+    const measure = async function* (chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        hash.update(chunk);
+        size += chunk.length;
+        yield chunk;
+      }
+    };
+    await pipeline(bytes, measure, createWriteStream(this.path(id, name)));
+    return { url: this.url(id, name), size, sha256: hash.digest('hex') };
   }
 
   /** The address of a picture that will be drawn when it is first asked for. */

@@ -29,12 +29,13 @@ export class Submissions {
     return [...this.byKey.values()].find((submission) => submission.clientRequestId === clientRequestId);
   }
 
-  /** The task that an earlier copy of this request was given; notes a copy whose body is another. */
-  taskOfEarlierCopy(account: Account, clientRequestId: string, body: Record<string, unknown>): Task | null {
+  /** The task that an earlier copy of this request was given, and whether that copy asked for something else. */
+  earlierCopy(account: Account, clientRequestId: string, body: Record<string, unknown>) {
     const earlier = this.find(account, clientRequestId);
     if (!earlier?.task) return null;
-    if (bodyKey(earlier.body) !== bodyKey(body)) earlier.bodyDiffers = true;
-    return earlier.task;
+    const differs = bodyKey(earlier.body) !== bodyKey(body);
+    earlier.bodyDiffers ||= differs;
+    return { task: earlier.task, differs };
   }
 
   accept(account: Account, task: Task, body: Record<string, unknown>): void {

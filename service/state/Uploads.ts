@@ -3,8 +3,6 @@ import type { Account } from './Accounts';
 
 export interface Asset {
   id: string;
-  /** The id under which its file is served. */
-  fileId: string;
   owner: Account;
   kind: string;
   url: string;
@@ -21,7 +19,7 @@ export interface Slot {
   kind: string;
   name: string;
   type: string;
-  stored: { fileId: string; url: string; size: number } | null;
+  stored: { url: string; size: number } | null;
   asset: Asset | null;
 }
 

@@ -25,7 +25,6 @@ export const fileTypes: Record<string, string> = {
   '.zip': 'application/zip',
 };
 
-export function fileTypeOf(name: string): string {
-  const ending = /\.[^.]+$/.exec(name.toLowerCase())?.[0] ?? '';
-  return fileTypes[ending] ?? 'application/octet-stream';
-}
+/** Undefined for a file that may not be uploaded. */
+export const fileTypeOf = (name: string): string | undefined =>
+  fileTypes[/\.[^.]+$/.exec(name.toLowerCase())?.[0] ?? ''];
