@@ -9,6 +9,8 @@ import { useFocusReturn } from './useFocusReturn';
 
 interface DialogProps {
   title: string;
+  /** The name for screen readers, where it is not the title. */
+  label?: string;
   /** One or two sentences under the title. */
   description?: ReactNode;
   open?: boolean;
@@ -26,6 +28,7 @@ interface DialogProps {
 /** A window over the page. It holds the focus, and gives it back to where it was. */
 export function Dialog({
   title,
+  label,
   description,
   open = true,
   onClose,
@@ -45,6 +48,7 @@ export function Dialog({
             {...focusReturn}
             className={classNames(styles.dialog, className)}
             style={{ width }}
+            {...(label && { 'aria-label': label, 'aria-labelledby': undefined })}
             {...(!description && { 'aria-describedby': undefined })}
           >
             <header className={styles.head}>

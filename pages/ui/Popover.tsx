@@ -12,6 +12,8 @@ interface PopoverProps {
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
   align?: 'start' | 'center' | 'end';
+  /** Stays open while the user works beside it, until the button or Escape is pressed. */
+  stays?: boolean;
   className?: string;
   children: ReactNode;
 }
@@ -23,6 +25,7 @@ export function Popover({
   open,
   onOpenChange,
   align = 'start',
+  stays = false,
   className,
   children,
 }: PopoverProps) {
@@ -38,6 +41,7 @@ export function Popover({
           align={align}
           sideOffset={6}
           collisionPadding={8}
+          onInteractOutside={(event) => stays && event.preventDefault()}
         >
           {children}
         </Radix.Content>

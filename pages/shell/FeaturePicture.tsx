@@ -1,0 +1,37 @@
+import { Play } from 'lucide-react';
+import type { PageKey } from '../../contracts/values/pages';
+import { classNames } from '../ui/classNames';
+import styles from './FeaturePicture.module.css';
+import { type FeatureArt, featureArt } from './featureArt';
+
+const marks = {
+  play: (
+    <span className={styles.play}>
+      <Play aria-hidden />
+    </span>
+  ),
+  subtitle: <span className={styles.subtitle} />,
+  corner: <span className={styles.corner} />,
+  pattern: <span className={styles.pattern} />,
+} satisfies Record<NonNullable<FeatureArt['mark']>, React.ReactNode>;
+
+/** The picture of a feature. Its name stands beside it, so it says nothing to a screen reader. */
+export function FeaturePicture({ page }: { page: PageKey }) {
+  const art = featureArt[page];
+  if (!art) return null;
+  const pictures = art.pictures.map(({ file, position, whole, change }, index) => (
+    <span
+      // biome-ignore lint/suspicious/noArrayIndexKey: a fixed list, in which a picture may stand twice
+      key={index}
+      className={classNames(styles.cut, whole && styles.whole, change && styles[change])}
+    >
+      <img src={`showcase/v6/${file}`} alt="" style={{ objectPosition: position }} draggable={false} />
+    </span>
+  ));
+  return (
+    <span className={classNames(styles.picture, art.frame && styles[art.frame])} aria-hidden>
+      {art.frame === 'chat' ? <span className={styles.answer}>{pictures}</span> : pictures}
+      {art.mark && marks[art.mark]}
+    </span>
+  );
+}

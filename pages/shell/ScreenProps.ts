@@ -1,0 +1,31 @@
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import type { PageKey } from '../../contracts/values/pages';
+import type { AccountSession } from '../api/AccountSession';
+import type { ApiClient } from '../api/ApiClient';
+import type { SmartScriptApplication, VideoToolsOpenRequest } from './Shell';
+
+/** What the shell gives every page. A page declares the few fields that it takes. */
+export interface ScreenProps {
+  page: PageKey;
+  title: string;
+  businessMode: BusinessMode;
+  apiClient: ApiClient;
+  session: AccountSession;
+  /** False while another page is shown; the page stays mounted and its work goes on. */
+  active: boolean;
+  onNavigate: (page: string, businessMode?: BusinessMode) => void;
+  /** Points may have been spent: the balance is read again. */
+  onTaskSettled: () => void;
+  onShowAllFeatures: () => void;
+  onReturnFromGuide: () => void;
+  rechargeWallet: 'image' | 'video';
+  onRechargeWalletChange: (wallet: 'image' | 'video') => void;
+  onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
+  /** Opens the video tools of the same market with this request. */
+  onOpenVideoTools: (request: Readonly<Record<string, unknown>>) => void;
+  videoToolsRequest: VideoToolsOpenRequest | undefined;
+  /** From the director to the video studio of the same market. */
+  onApplySmartScript: (script: Omit<SmartScriptApplication, 'id'>) => void;
+  smartScriptApplication: SmartScriptApplication | undefined;
+  onSmartScriptApplied: (id: number) => void;
+}

@@ -1,0 +1,75 @@
+import { LogOut, Settings } from 'lucide-react';
+import { type FocusEvent, useRef, useState } from 'react';
+import styles from './SettingsMenu.module.css';
+import { TopBarButton } from './TopBarButton';
+import bar from './TopBarButton.module.css';
+
+const entries = [
+  { label: '工单中心', page: 'tickets' },
+  { label: '消耗日志', page: 'points' },
+  { label: '外部 Agent', page: 'agent_access' },
+  { label: '账号安全', page: 'account' },
+  { label: '帮助中心', page: 'guide' },
+] as const;
+
+interface SettingsMenuProps {
+  ticketReplyNotice: boolean;
+  onNavigate: (page: string) => void;
+  onLogout: () => void;
+}
+
+/** Opens under the pointer and with keyboard focus; the entries follow the button in the order of the Tab key. */
+export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: SettingsMenuProps) {
+  const place = useRef<HTMLDivElement>(null);
+  const [open, setOpen] = useState(false);
+  const leave = (event: FocusEvent) => {
+    if (!place.current?.contains(event.relatedTarget)) setOpen(false);
+  };
+  const choose = (action: () => void) => {
+    setOpen(false);
+    action();
+  };
+  const dot = ticketReplyNotice && <span className={bar.dot} role="img" aria-label="工单有新回复" />;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: only watches the pointer and the focus inside
+    <div
+      ref={place}
+      className={styles.place}
+      onPointerEnter={() => setOpen(true)}
+      onPointerLeave={() => setOpen(false)}
+      onFocus={() => setOpen(true)}
+      onBlur={leave}
+      onKeyDown={(event) => {
+        if (event.key === 'Escape') setOpen(false);
+      }}
+    >
+      <TopBarButton
+        icon={Settings}
+        label="设置菜单"
+        tooltip=""
+        aria-expanded={open}
+        onClick={() => setOpen(true)}
+      >
+        {dot}
+      </TopBarButton>
+      {open && (
+        <ul className={styles.menu}>
+          {entries.map(({ label, page }) => (
+            <li key={page}>
+              <button type="button" onClick={() => choose(() => onNavigate(page))}>
+                {label}
+                {page === 'tickets' && dot}
+              </button>
+            </li>
+          ))}
+          <li className={styles.last}>
+            <button type="button" onClick={() => choose(onLogout)}>
+              <LogOut aria-hidden />
+              退出
+            </button>
+          </li>
+        </ul>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,224 @@
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import { type PageKey, workspaceKey } from '../../contracts/values/pages';
+import { type AccountSession, walletTypeOf } from '../api/AccountSession';
+import { type ApiClient, createApiClient } from '../api/ApiClient';
+import { type AccountScope, beginAccountScope, isCurrentAccountScope } from '../api/accountScope';
+import { openExternalLink } from '../api/openExternalLink';
+import { clearRememberedLogin } from '../api/rememberedLogin';
+import { type Message, noMessage } from '../ui/Tone';
+import { bindPlatformAccountSession } from './bindPlatformAccountSession';
+import { legacyPosePendingWorkspaces } from './legacyPosePendingWorkspaces';
+import {
+  changeBusinessMode,
+  firstNavigation,
+  keepWorkspaces,
+  type Navigation,
+  navigate,
+  returnFromGuide,
+} from './navigation';
+import { type ClientNotification, ticketReplyNotification } from './notifications';
+import { SignedInAccount } from './SignedInAccount';
+
+export type AuthView = 'login' | 'register' | 'forgot';
+
+/** What the sign-in screen starts with. */
+export interface AuthScreen {
+  readonly view: AuthView;
+  readonly phone: string;
+  readonly notice: Message;
+}
+
+export interface SignedIn {
+  readonly account: SignedInAccount;
+  readonly client: ApiClient;
+  readonly scope: AccountScope;
+  /** Whether the host took the login. */
+  readonly bound: Promise<boolean>;
+}
+
+/** A script that the director hands to the video studio. */
+export interface SmartScriptApplication {
+  readonly id: number;
+  readonly scriptText: string;
+  readonly imageRefs: readonly unknown[];
+  readonly settings: unknown;
+}
+
+/** What another page asks the video tools to open with. */
+export interface VideoToolsOpenRequest {
+  readonly [field: string]: unknown;
+  readonly id: number;
+  readonly accountGeneration: number;
+}
+
+export interface ShellState {
+  /** Null while the workbench is shown. */
+  readonly auth: AuthScreen | null;
+  readonly signedIn: SignedIn | null;
+  readonly navigation: Navigation;
+  readonly rechargeWallet: 'image' | 'video';
+  readonly smartScripts: Readonly<Record<string, SmartScriptApplication>>;
+  readonly videoToolsRequests: Readonly<Partial<Record<BusinessMode, VideoToolsOpenRequest>>>;
+}
+
+const loginScreen: AuthScreen = { view: 'login', phone: '', notice: noMessage };
+
+/** Back from an account page in the browser. */
+const signInAgain = (phone: string, text: string): AuthScreen => ({
+  view: 'login',
+  phone: phone || '',
+  notice: { text, tone: 'success' },
+});
+
+/** What is made anew with every sign-in and sign-out. */
+const freshWorkbench = { navigation: firstNavigation, smartScripts: {}, videoToolsRequests: {} };
+
+/** The root of the client: who is signed in, which page is shown, and what pages hand to each other. */
+export class Shell {
+  private state: ShellState = {
+    auth: loginScreen,
+    signedIn: null,
+    rechargeWallet: 'image',
+    ...freshWorkbench,
+  };
+  private readonly listeners = new Set<() => void>();
+  private handOvers = 0;
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  getState = (): ShellState => this.state;
+
+  signIn = (session: AccountSession): void => {
+    this.enterSession(session);
+    this.change({ auth: null });
+  };
+
+  /** The login stays valid with the service, and what the user asked to remember stays remembered. */
+  signOut = (notice = ''): void => {
+    this.enterSession(null);
+    this.change({ auth: { ...loginScreen, notice: { text: notice, tone: 'error' } } });
+  };
+
+  showAuth = (view: AuthView, phone = this.state.auth?.phone ?? ''): void => {
+    this.change({ auth: { view, phone, notice: noMessage } });
+  };
+
+  /** Answers of the account's web pages and links from outside, until the returned function is called. */
+  listen = (): (() => void) => {
+    const ends = [
+      orvanta.onRegisterSuccess(({ phone }) => this.change({ auth: signInAgain(phone, '注册成功，请登录') })),
+      orvanta.onPasswordSuccess(({ scene, phone }) => {
+        this.enterSession(null);
+        clearRememberedLogin();
+        const done = scene === 'change_password' ? '密码已修改' : '密码已重置';
+        this.change({ auth: signInAgain(phone, `${done}，请重新登录`) });
+      }),
+      orvanta.onNavigatePage(({ page }) => this.navigateTo(page)),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  };
+
+  navigateTo = (page: string, businessMode?: BusinessMode): void => {
+    const navigation = navigate(this.state.navigation, page, businessMode);
+    if (navigation === this.state.navigation) return;
+    if (page === 'video_subtitle_erase')
+      this.requestVideoTools({ tool: 'erase_standard' }, businessMode ?? this.state.navigation.businessMode);
+    this.moveTo(navigation);
+  };
+
+  changeBusinessMode = (businessMode: BusinessMode): void =>
+    this.moveTo(changeBusinessMode(this.state.navigation, businessMode));
+
+  returnFromGuide = (): void => this.moveTo(returnFromGuide(this.state.navigation));
+
+  showOverview = (overviewOpen: boolean): void =>
+    this.change({ navigation: { ...this.state.navigation, overviewOpen } });
+
+  setRechargeWallet = (wallet: unknown): void =>
+    this.change({ rechargeWallet: walletTypeOf(wallet) ?? 'image' });
+
+  openRechargeWallet = (wallet?: unknown): void => {
+    this.setRechargeWallet(wallet);
+    this.navigateTo('recharge');
+  };
+
+  openVideoTools = (request: Readonly<Record<string, unknown>>, businessMode: BusinessMode): void => {
+    if (!this.state.signedIn) return;
+    this.requestVideoTools(request, businessMode);
+    this.navigateTo('video_tools', businessMode);
+  };
+
+  applySmartScript = (script: Omit<SmartScriptApplication, 'id'>, businessMode: BusinessMode): void => {
+    if (!this.current) return;
+    const application = { ...script, id: this.nextId() };
+    const key = workspaceKey(businessMode, 'video');
+    this.change({ smartScripts: { ...this.state.smartScripts, [key]: application } });
+    this.navigateTo('video', businessMode);
+  };
+
+  /** A newer script stays. */
+  smartScriptApplied = (id: number, businessMode: BusinessMode): void => {
+    const { [workspaceKey(businessMode, 'video')]: application, ...others } = this.state.smartScripts;
+    if (this.current && application?.id === id) this.change({ smartScripts: others });
+  };
+
+  openNotification = (notice: ClientNotification): void => {
+    if (!notice.read && notice.id !== ticketReplyNotification.id)
+      this.state.signedIn?.account.markRead(notice);
+    const page: PageKey | undefined = notice.kind === 'ticket' ? 'tickets' : notice.actionPage;
+    if (page) this.navigateTo(page);
+    else if (notice.actionUrl) openExternalLink(notice.actionUrl).catch(() => {});
+  };
+
+  private get current(): boolean {
+    const { signedIn } = this.state;
+    return signedIn !== null && isCurrentAccountScope(signedIn.scope);
+  }
+
+  private change(changes: Partial<ShellState>): void {
+    this.state = { ...this.state, ...changes };
+    for (const listener of this.listeners) listener();
+  }
+
+  /** Ends the login that was, so that nothing of it reaches the next, and begins the new one. */
+  private enterSession(session: AccountSession | null): void {
+    this.state.signedIn?.account.stop();
+    const scope = beginAccountScope(session ?? undefined);
+    const bound = bindPlatformAccountSession(session, scope);
+    if (!session) {
+      this.change({ signedIn: null, ...freshWorkbench });
+      return;
+    }
+    const client = createApiClient({ accessToken: session.access_token });
+    const account = new SignedInAccount({ session, scope, client, onExpired: this.signOut });
+    const kept = keepWorkspaces(firstNavigation.kept, legacyPosePendingWorkspaces(session, scope));
+    this.change({
+      signedIn: { account, client, scope, bound },
+      ...freshWorkbench,
+      navigation: { ...firstNavigation, kept },
+    });
+    account.start();
+    account.showPage(firstNavigation.page);
+  }
+
+  private moveTo(navigation: Navigation): void {
+    this.change({ navigation });
+    this.state.signedIn?.account.showPage(navigation.page);
+  }
+
+  private requestVideoTools(request: Readonly<Record<string, unknown>>, businessMode: BusinessMode): void {
+    const accountGeneration = this.state.signedIn?.scope.generation ?? 0;
+    const opened = { ...request, id: this.nextId(), accountGeneration };
+    this.change({ videoToolsRequests: { ...this.state.videoToolsRequests, [businessMode]: opened } });
+  }
+
+  private nextId(): number {
+    this.handOvers += 1;
+    return this.handOvers;
+  }
+}

@@ -1,0 +1,115 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { beginAccountScope } from '../api/accountScope';
+import { SignedInAccount } from './SignedInAccount';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const quiet = async () => ({});
+
+function signIn(calls: Record<string, unknown> = {}, session = {}) {
+  const account = { access_token: 't', actor_user_id: 1, ...session };
+  const client = {
+    fetchQuota: vi.fn(quiet),
+    checkSession: vi.fn(quiet),
+    fetchNotifications: vi.fn(quiet),
+    markNotificationsRead: vi.fn(quiet),
+    fetchTicketNoticeState: vi.fn(quiet),
+    markTicketNoticesRead: vi.fn(quiet),
+    ...calls,
+  };
+  const onExpired = vi.fn();
+  const signedIn = new SignedInAccount({
+    session: account,
+    scope: beginAccountScope(account),
+    client,
+    onExpired,
+  });
+  signedIn.start();
+  return { signedIn, client, onExpired };
+}
+
+it('answers a hundred wishes for the balance with two requests, one after the other', async () => {
+  let running = 0;
+  let most = 0;
+  const fetchQuota = vi.fn(async () => {
+    running += 1;
+    most = Math.max(most, running);
+    await new Promise((done) => setTimeout(done, 50));
+    running -= 1;
+    return { image_remaining_balance: fetchQuota.mock.calls.length };
+  });
+  const { signedIn } = signIn({ fetchQuota });
+  for (let wish = 0; wish < 100; wish += 1) void signedIn.refreshQuota();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(fetchQuota).toHaveBeenCalledTimes(2);
+  expect(most).toBe(1);
+  expect(signedIn.getState()).toMatchObject({
+    quotaRefreshing: false,
+    session: { image_remaining_balance: 2 },
+  });
+});
+
+it.each([
+  [30, 60],
+  [undefined, 300],
+  [600, 600],
+])('asked to check after %s seconds, checks the login every %s', async (wished, seconds) => {
+  const { client } = signIn({}, { next_check_after_seconds: wished });
+  await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);
+  expect(client.checkSession).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(1);
+  expect(client.checkSession).toHaveBeenCalledTimes(1);
+});
+
+it('changes its pace when the service asks for another', async () => {
+  const { client } = signIn({ checkSession: vi.fn(async () => ({ next_check_after_seconds: 60 })) });
+  await vi.advanceTimersByTimeAsync(360_000);
+  expect(client.checkSession).toHaveBeenCalledTimes(2);
+});
+
+it('ends with the login, and says why', async () => {
+  const { signedIn, onExpired } = signIn({
+    fetchQuota: () => Promise.reject(new Error('登录状态已失效，请重新登录后重试')),
+  });
+  await signedIn.refreshQuota();
+  expect(onExpired).toHaveBeenCalledWith('登录状态已失效，请重新登录后重试');
+});
+
+it('drops what arrives after another account signed in', async () => {
+  let answer = (_reply: unknown) => {};
+  const { signedIn } = signIn({ fetchQuota: () => new Promise((done) => (answer = done)) });
+  const refresh = signedIn.refreshQuota();
+  signIn();
+  answer({ image_remaining_balance: 99 });
+  await refresh;
+  expect(signedIn.getState().session.image_remaining_balance).toBeUndefined();
+});
+
+it('shows an answered ticket everywhere but in the ticket centre, which marks it read', async () => {
+  const { signedIn, client } = signIn({ fetchTicketNoticeState: vi.fn(async () => ({ unread_count: 2 })) });
+  signedIn.showPage('dashboard');
+  await vi.advanceTimersByTimeAsync(0);
+  expect(signedIn.getState().ticketReplyNotice).toBe(true);
+  signedIn.showPage('tickets');
+  expect(signedIn.getState().ticketReplyNotice).toBe(false);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(signedIn.getState().ticketReplyNotice).toBe(false);
+  // On entering, and for each of the two polls that found some.
+  expect(client.markTicketNoticesRead).toHaveBeenCalledTimes(3);
+});
+
+it('says that notices could not be read only to who asked for them', async () => {
+  const { signedIn } = signIn({ fetchNotifications: () => Promise.reject(new Error('network_error')) });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(signedIn.getState().notificationError).toBe('');
+  await signedIn.refreshNotifications();
+  expect(signedIn.getState()).toMatchObject({
+    notificationError: '暂时无法读取通知，请稍后重试',
+    notificationLoading: false,
+  });
+});

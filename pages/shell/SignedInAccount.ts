@@ -1,0 +1,226 @@
+import {
+  isLoginExpiredError,
+  loginExpiredNotice,
+  shouldLogoutForSessionCheck,
+} from '../../contracts/errors/loginExpiry';
+import type { PageKey } from '../../contracts/values/pages';
+import { type AccountSession, mergeSessionProfile } from '../api/AccountSession';
+import type { ApiClient } from '../api/ApiClient';
+import { type AccountScope, isCurrentAccountScope } from '../api/accountScope';
+import {
+  type ClientNotification,
+  normalizeNotifications,
+  readNotificationUnreadCount,
+  readTicketUnreadCount,
+} from './notifications';
+
+const POLL_SECONDS = 60;
+const DEFAULT_CHECK_SECONDS = 300;
+const UNREADABLE_NOTICES = '暂时无法读取通知，请稍后重试';
+
+export interface AccountState {
+  readonly session: AccountSession;
+  readonly quotaRefreshing: boolean;
+  readonly quotaRefreshFailed: boolean;
+  readonly notifications: readonly ClientNotification[];
+  readonly unreadCount: number;
+  readonly notificationLoading: boolean;
+  readonly notificationError: string;
+  /** An administrator answered a ticket, and the user has not been there since. */
+  readonly ticketReplyNotice: boolean;
+}
+
+type Calls = Pick<
+  ApiClient,
+  | 'fetchQuota'
+  | 'checkSession'
+  | 'fetchNotifications'
+  | 'markNotificationsRead'
+  | 'fetchTicketNoticeState'
+  | 'markTicketNoticesRead'
+>;
+
+/** Errors of calls whose outcome changes nothing on screen. */
+const ignore = () => {};
+
+const checkSeconds = ({ next_check_after_seconds }: AccountSession): number =>
+  Math.max(POLL_SECONDS, Number(next_check_after_seconds) || DEFAULT_CHECK_SECONDS);
+
+/**
+ * One login for as long as it lasts: keeps its balance, its notices and its right to work up to date. Each
+ * sign-in makes a new one, so nothing of an account can reach the next.
+ */
+export class SignedInAccount {
+  readonly scope: AccountScope;
+  private state: AccountState;
+  private readonly client: Calls;
+  private readonly onExpired: (notice: string) => void;
+  private readonly listeners = new Set<() => void>();
+  private readonly timers = new Map<string, ReturnType<typeof setInterval>>();
+  private stopped = false;
+  private quotaWanted = false;
+  private activePage: PageKey | null = null;
+
+  constructor(options: {
+    session: AccountSession;
+    scope: AccountScope;
+    client: Calls;
+    /** The service ended the login; the text is for the sign-in screen. */
+    onExpired: (notice: string) => void;
+  }) {
+    this.scope = options.scope;
+    this.client = options.client;
+    this.onExpired = options.onExpired;
+    this.state = {
+      session: options.session,
+      quotaRefreshing: false,
+      quotaRefreshFailed: false,
+      notifications: [],
+      unreadCount: 0,
+      notificationLoading: false,
+      notificationError: '',
+      ticketReplyNotice: false,
+    };
+  }
+
+  start(): void {
+    this.every('check', checkSeconds(this.state.session), this.check);
+    this.every('notices', POLL_SECONDS, () => this.refreshNotifications({ silent: true }));
+    void this.refreshNotifications({ silent: true });
+  }
+
+  stop(): void {
+    this.stopped = true;
+    for (const timer of this.timers.values()) clearInterval(timer);
+    this.timers.clear();
+  }
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  getState = (): AccountState => this.state;
+
+  /** The ticket centre reads its notices itself; every other page shows that there are some. */
+  showPage = (page: PageKey): void => {
+    if (page === 'tickets') this.readTickets();
+    if (page === this.activePage) return;
+    this.activePage = page;
+    this.every('tickets', POLL_SECONDS, this.pollTickets);
+    void this.pollTickets();
+  };
+
+  /** One request at a time; any number of wishes during it cause exactly one more. */
+  refreshQuota = async (): Promise<void> => {
+    if (!this.current) return;
+    this.quotaWanted = true;
+    if (this.state.quotaRefreshing) return;
+    this.change({ quotaRefreshing: true, quotaRefreshFailed: false });
+    try {
+      while (this.quotaWanted && this.current) {
+        this.quotaWanted = false;
+        this.merge(await this.client.fetchQuota());
+      }
+    } catch (error) {
+      this.leaveWhenExpired(error);
+      this.change({ quotaRefreshFailed: true });
+    } finally {
+      this.change({ quotaRefreshing: false });
+    }
+  };
+
+  refreshNotifications = async ({ silent = false } = {}): Promise<void> => {
+    if (!this.current) return;
+    if (!silent) this.change({ notificationLoading: true });
+    try {
+      const reply = await this.client.fetchNotifications();
+      const notifications = normalizeNotifications(reply);
+      const unreadCount = readNotificationUnreadCount(reply, notifications);
+      this.change({ notifications, unreadCount, notificationError: '' });
+    } catch (error) {
+      this.leaveWhenExpired(error);
+      this.change({
+        notifications: [],
+        unreadCount: 0,
+        notificationError: silent ? '' : UNREADABLE_NOTICES,
+      });
+    } finally {
+      if (!silent) this.change({ notificationLoading: false });
+    }
+  };
+
+  markRead(notice: ClientNotification): void {
+    const { notifications, unreadCount } = this.state;
+    this.change({
+      notifications: notifications.map((item) => (item.id === notice.id ? { ...item, read: true } : item)),
+      unreadCount: Math.max(0, unreadCount - 1),
+    });
+    this.client.markNotificationsRead([notice.id]).catch(ignore);
+  }
+
+  markAllRead = async (): Promise<void> => {
+    this.change({
+      notifications: this.state.notifications.map((item) => ({ ...item, read: true })),
+      unreadCount: 0,
+      ticketReplyNotice: false,
+    });
+    await Promise.allSettled([this.client.markNotificationsRead(), this.client.markTicketNoticesRead()]);
+  };
+
+  private get current(): boolean {
+    return !this.stopped && isCurrentAccountScope(this.scope);
+  }
+
+  /** Whatever arrives after the login ended changes nothing. */
+  private change(changes: Partial<AccountState>): void {
+    if (!this.current) return;
+    this.state = { ...this.state, ...changes };
+    for (const listener of this.listeners) listener();
+  }
+
+  private merge(reply: unknown): void {
+    const before = this.state.session;
+    const session = mergeSessionProfile(before, reply, this.scope) ?? before;
+    this.change({ session });
+    if (checkSeconds(session) !== checkSeconds(before))
+      this.every('check', checkSeconds(session), this.check);
+  }
+
+  private every(name: string, seconds: number, step: () => void): void {
+    clearInterval(this.timers.get(name));
+    if (this.current) this.timers.set(name, setInterval(step, seconds * 1000));
+  }
+
+  private leaveWhenExpired(error: unknown): void {
+    if (this.current && isLoginExpiredError(error)) this.onExpired(loginExpiredNotice(error));
+  }
+
+  private check = async (): Promise<void> => {
+    try {
+      this.merge(await this.client.checkSession());
+    } catch (error) {
+      if (this.current && (isLoginExpiredError(error) || shouldLogoutForSessionCheck(error)))
+        this.onExpired(loginExpiredNotice(error));
+    }
+  };
+
+  private readTickets(): void {
+    this.change({ ticketReplyNotice: false });
+    this.client.markTicketNoticesRead().catch(ignore);
+  }
+
+  private pollTickets = async (): Promise<void> => {
+    const page = this.activePage;
+    const here = () => this.activePage === page;
+    try {
+      const unread = readTicketUnreadCount(await this.client.fetchTicketNoticeState());
+      if (!here()) return;
+      if (page !== 'tickets') this.change({ ticketReplyNotice: unread > 0 });
+      else if (unread > 0) this.readTickets();
+    } catch (error) {
+      this.leaveWhenExpired(error);
+      if (here()) this.change({ ticketReplyNotice: false });
+    }
+  };
+}

@@ -1,0 +1,17 @@
+import type { SyntheticEvent } from 'react';
+
+/** Any field, or a text that can be written in place. */
+export function isEditableTarget(target: EventTarget | null): boolean {
+  return (
+    target instanceof HTMLElement &&
+    (target.isContentEditable || target.closest('input, textarea, select') !== null)
+  );
+}
+
+const blockOutsideEditable = (event: SyntheticEvent | Event): void => {
+  if (!isEditableTarget(event.target)) event.preventDefault();
+};
+
+/** Only what the user can write can be copied by hand; pages offer buttons for everything else. */
+export const blockCopyOutsideEditable = blockOutsideEditable;
+export const blockContextMenuOutsideEditable = blockOutsideEditable;

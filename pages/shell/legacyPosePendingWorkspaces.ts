@@ -1,0 +1,33 @@
+import type { AccountSession } from '../api/AccountSession';
+import {
+  type AccountScope,
+  accountScopeOf,
+  isCurrentAccountScope,
+  scopedStorageKey,
+} from '../api/accountScope';
+import { type KeptWorkspace, workspace } from './navigation';
+
+/** What can't be read may hold paid work, so it counts as some. */
+function holdsPendingRecords(key: string): boolean {
+  try {
+    const text = localStorage.getItem(key);
+    if (!text) return false;
+    const stored: unknown = JSON.parse(text);
+    return !(Array.isArray(stored) && stored.length === 0);
+  } catch {
+    return true;
+  }
+}
+
+/**
+ * Pose pages with requests that were never brought to an end. They are mounted without being opened, since
+ * only the page itself resumes them.
+ */
+export function legacyPosePendingWorkspaces(session: AccountSession, scope: AccountScope): KeptWorkspace[] {
+  if (!isCurrentAccountScope(scope) || accountScopeOf(session) !== scope.accountScope) return [];
+  return (['domestic', 'crossBorder'] as const)
+    .filter((mode) =>
+      holdsPendingRecords(scopedStorageKey(`orvx.pose_generation.legacy.pending.v1:${mode}`, scope)),
+    )
+    .map((businessMode) => workspace({ businessMode, page: 'pose_generation' }));
+}

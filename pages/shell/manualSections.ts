@@ -1,0 +1,72 @@
+export interface ManualSection {
+  title: string;
+  lines: readonly string[];
+  image: string;
+}
+
+/** The chapters of the manual. Their numbers are those that support refers to. */
+export const manualSections: readonly ManualSection[] = [
+  {
+    title: '1. 登录与账号',
+    lines: [
+      '使用手机号或账号名登录，勾选“记住密码”后下次自动填好。',
+      '注册、找回和修改密码都在浏览器的账号网页中完成，完成后回到客户端重新登录。',
+      '顶栏显示当前登录的账号名称；子账号显示自己的名称，点数来自主账号。',
+    ],
+    image: 'manual/samples/main_result_1.png',
+  },
+  {
+    title: '2. 四图生成',
+    lines: [
+      '上传商品图，并为每张主图单独填写提示词。',
+      '每次固定生成四张图片，先在本地查看，满意后再保存。',
+      '提交前显示的是预计点数，仅供确认；最终扣点以服务端结算为准。',
+    ],
+    image: 'manual/screenshots/03_product_main.png',
+  },
+  {
+    title: '3. 白底图与图片生成',
+    lines: [
+      '白底图用于生成纯白背景、主体居中的商品图。',
+      '图片生成可上传参考图或直接描述画面，一次生成多张。',
+      '每个工作区只显示自己的素材和模板，互不影响。',
+    ],
+    image: 'manual/screenshots/05_white_factory.png',
+  },
+  {
+    title: '4. 视频生成',
+    lines: [
+      '上传参考图，填写主题、动作和镜头要求。',
+      '模型、画面比例和时长从列表中选择，可选项随模型变化。',
+      '生成后可直接在客户端预览，也可打开本地文件。',
+    ],
+    image: 'manual/samples/poster_result.png',
+  },
+  {
+    title: '6. 批量任务',
+    lines: [
+      '批量任务把素材和模板组合成多条线路，逐条生成。',
+      '国内主图任务默认输出 4 张，详情页任务默认输出 9 张。',
+      '任务进行时请保持客户端打开，结果会自动保存到输出目录。',
+    ],
+    image: 'manual/screenshots/06_batch_task.png',
+  },
+  {
+    title: '7. 模板库',
+    lines: [
+      '模板保存提示词和生成设置，不保存上传的图片和密码。',
+      '国内与跨境模板分开显示，只能用在对应的工作区。',
+      '套用模板后仍会由服务端校验，以提交时的结果为准。',
+    ],
+    image: 'manual/screenshots/07_template_library.png',
+  },
+  {
+    title: '8. 历史结果与消耗日志',
+    lines: [
+      '历史结果记录每次生成的状态、图片和输出目录，可重新保存。',
+      '消耗日志列出最近任务的点数明细。',
+      '内部参数不会显示给普通用户；需要排查时请提交工单。',
+    ],
+    image: 'manual/screenshots/08_history_results.png',
+  },
+];

@@ -1,0 +1,91 @@
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import {
+  crossNav,
+  domesticNav,
+  type FeatureCatalogueSection,
+  navigablePageKey,
+  type PageKey,
+  workspaceKey,
+} from '../../contracts/values/pages';
+
+/** A page that stays mounted from its first showing to the next sign-in or sign-out. */
+export interface KeptWorkspace {
+  readonly key: string;
+  readonly businessMode: BusinessMode;
+  readonly page: PageKey;
+}
+
+export interface Place {
+  readonly businessMode: BusinessMode;
+  readonly page: PageKey;
+}
+
+export interface Navigation extends Place {
+  /** In the order of first showing; the list only grows. */
+  readonly kept: readonly KeptWorkspace[];
+  /** The overview lies over the work area; the page under it stays the active one. */
+  readonly overviewOpen: boolean;
+  /** Where the guide was opened from. */
+  readonly guideReturn: Place | null;
+}
+
+export const workspace = ({ businessMode, page }: Place): KeptWorkspace => ({
+  key: workspaceKey(businessMode, page),
+  businessMode,
+  page,
+});
+
+const home: Place = { businessMode: 'domestic', page: 'dashboard' };
+
+export const firstNavigation: Navigation = {
+  ...home,
+  kept: [workspace(home)],
+  overviewOpen: false,
+  guideReturn: null,
+};
+
+export function keepWorkspaces(
+  kept: readonly KeptWorkspace[],
+  more: readonly KeptWorkspace[],
+): readonly KeptWorkspace[] {
+  const missing = more.filter(({ key }) => !kept.some((workspace) => workspace.key === key));
+  return missing.length > 0 ? [...kept, ...missing] : kept;
+}
+
+const show = (state: Navigation, place: Place): Navigation => ({
+  ...state,
+  ...place,
+  overviewOpen: false,
+  kept: keepWorkspaces(state.kept, [workspace(place)]),
+});
+
+const lists = (catalogue: readonly FeatureCatalogueSection[], page: PageKey) =>
+  catalogue.some(({ items }) => items.some(({ key }) => key === page));
+
+/** Without a given market a page opens in the current one, unless only the other has it. */
+function marketFor(page: PageKey, current: BusinessMode): BusinessMode {
+  if (current === 'crossBorder' && lists(crossNav, page)) return 'crossBorder';
+  return lists(domesticNav, page) && !lists(crossNav, page) ? 'domestic' : current;
+}
+
+/** Unknown pages and those without a screen change nothing. */
+export function navigate(state: Navigation, target: string, businessMode?: BusinessMode): Navigation {
+  const page = navigablePageKey(target);
+  if (!page) return state;
+  const from =
+    page === 'guide' && state.page !== 'guide'
+      ? { ...state, guideReturn: { businessMode: state.businessMode, page: state.page } }
+      : state;
+  return show(from, { page, businessMode: businessMode ?? marketFor(page, state.businessMode) });
+}
+
+/** The market's own first page. */
+export function changeBusinessMode(state: Navigation, businessMode: BusinessMode): Navigation {
+  return show(state, { businessMode, page: businessMode === 'domestic' ? 'dashboard' : 'multi_image' });
+}
+
+export function returnFromGuide(state: Navigation): Navigation {
+  return state.guideReturn
+    ? show({ ...state, guideReturn: null }, state.guideReturn)
+    : navigate(state, 'dashboard');
+}

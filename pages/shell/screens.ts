@@ -1,0 +1,74 @@
+import { type ComponentType, createElement, lazy } from 'react';
+import type { PageKey } from '../../contracts/values/pages';
+import { ComingSoonPage } from './ComingSoonPage';
+import type { ScreenProps } from './ScreenProps';
+
+type Screen = ComponentType<ScreenProps>;
+
+/** A page that is fetched when it is first shown. `props` renames what the shell gives, where a page needs it. */
+function screen<Props extends object = ScreenProps>(
+  load: () => Promise<ComponentType<Props>>,
+  props?: (given: ScreenProps) => Props,
+): Screen {
+  return lazy(async () => {
+    const Page = (await load()) as ComponentType<object>;
+    return { default: props ? (given: ScreenProps) => createElement(Page, props(given)) : (Page as Screen) };
+  });
+}
+
+/** Not built yet; the comment says where the page will live. */
+const later: Screen = ComingSoonPage;
+
+/** Every page that can be opened. */
+export const screens: { readonly [page in PageKey]?: Screen } = {
+  dashboard: screen(async () => (await import('./HomeDashboard')).HomeDashboard),
+  guide: screen(
+    async () => (await import('./HelpGuidePage')).HelpGuidePage,
+    ({ onNavigate, onReturnFromGuide }) => ({ onNavigate, onReturn: onReturnFromGuide }),
+  ),
+
+  multi_image: later, // image/ImageGenerationPage
+  white: later, // image/WhiteBackgroundPage
+  hot_clone: later, // image/HotClonePage
+  ecommerce_set_designer: later, // ecommerce-set/EcommerceSetDesigner
+
+  sku_image: later, // product/SkuImagePage
+  buyer_show: later, // product/BuyerShowPage
+  buyer_show_batch: later, // product/BuyerShowBatchPage
+  batch: later, // product/BatchPage
+  videoBatch: later, // product/BatchPage, for videos only
+  product_package: later, // product/ProductPackagePage
+  xiaohongshu_note: later, // product/ContentCopyPage, kind "xiaohongshu"
+  douyin_post: later, // product/ContentCopyPage, kind "douyin"
+
+  pose_studio: later, // pose/PoseStudioPage
+  pose_generation: later, // pose/PoseGenerationPage
+  outfit_batch: later, // pose/OutfitBatchPage
+
+  video: later, // video/VideoStudioPage
+  motion_transfer: later, // video/VideoStudioPage
+  video_upscale: later, // video/VideoStudioPage
+  video_replace_person: later, // video/VideoStudioPage
+  ai_director: later, // video/DirectorWorkPage
+  video_tools: later, // video/VideoToolsPage
+  video_subtitle_erase: later, // video/VideoToolsPage
+  watermark_remove: later, // video/VideoLinkDownloadPage
+  hidden_watermark_remove: later, // video/HiddenWatermarkPage
+  digital_human: later, // digital-human/DigitalHumanPage
+
+  canvas: later, // canvas/CanvasStudioPage
+  ai_agent_workflow: later, // agents/AgentWorkspace
+  agent_access: later, // agents/AgentAccessPage
+  dou_shop_collector: later, // hot-collector/HotCollectorPage
+
+  asset_library: later, // library/AssetLibraryPage
+  style_library: later, // library/StyleLibraryPage
+  templates: later, // library/TemplateLibraryPage
+  task_center: later, // tasks/TaskCenterPage
+  history: later, // tasks/HistoryPage
+
+  account: later, // account/AccountPage
+  points: later, // account/UsagePage
+  recharge: later, // account/RechargePage
+  tickets: later, // account/TicketCenterPage
+};
