@@ -1,11 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
+import { execFileSync } from 'node:child_process';
 import { createServer as createPlainServer, type RequestListener, type Server } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { onTestFinished } from 'vitest';
-import { readCertificate } from '../../service/readCertificate';
 import { testHost } from '../bridge/testHost';
 import type { DevelopmentService } from './developmentService';
 import { registerCloudChannels } from './registerCloudChannels';
@@ -25,12 +22,15 @@ export async function testServer(answer: RequestListener): Promise<string> {
 
 /** The same as a development start's own service, which is found by its name. */
 export async function testService(answer: RequestListener): Promise<DevelopmentService> {
-  const folder = await mkdtemp(join(tmpdir(), 'orvanta-service-'));
-  onTestFinished(() => rm(folder, { recursive: true }));
   const name = 'cloud.orvanta.test';
-  const { certificate, key, spkiHash } = await readCertificate(folder, name);
-  const port = await listen(createServer({ cert: certificate, key }, answer));
-  return { name, port, certificate, spkiHash, login: null };
+  const request = ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes'];
+  const forName = ['-subj', `/CN=${name}`, '-addext', `subjectAltName=DNS:${name}`];
+  const keyAndCertificate = execFileSync('openssl', [...request, ...forName, '-keyout', '-', '-out', '-'], {
+    encoding: 'utf8',
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
+  const port = await listen(createServer({ cert: keyAndCertificate, key: keyAndCertificate }, answer));
+  return { name, port, certificate: keyAndCertificate, spkiHash: '', login: null };
 }
 
 async function listen(server: Server): Promise<number> {
