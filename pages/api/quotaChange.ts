@@ -1,4 +1,5 @@
 import { asPlainObject, record } from '../../contracts/values/records';
+import { surroundings } from './surroundings';
 
 export const ACCOUNT_QUOTA_CHANGED_EVENT = 'orvx-account-quota-changed';
 
@@ -19,5 +20,6 @@ export function isChargingReply(method: string, reply: unknown): boolean {
 
 /** The shell reads the balance again on this event. */
 export function notifyQuotaChange(method: string, reply: unknown): void {
-  if (isChargingReply(method, reply)) globalThis.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
+  if (isChargingReply(method, reply))
+    surroundings.events.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
 }

@@ -1,2 +1,4 @@
+import { surroundings } from './surroundings';
+
 export const wait = (milliseconds: number): Promise<void> =>
-  new Promise((resolve) => setTimeout(resolve, milliseconds));
+  new Promise((resolve) => void surroundings.after(milliseconds, resolve));

@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { type PageStorage, surroundings } from './surroundings';
 
 /**
  * Writes to page storage and reads it back. Whatever may be charged must be on record first: when it isn't,
@@ -8,7 +9,7 @@ export function writeVerified(
   key: string,
   text: string,
   refusal: string,
-  storage: Storage = localStorage,
+  storage: PageStorage = surroundings.storage,
 ): void {
   try {
     storage.setItem(key, text);
