@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { type PracticeService, startPracticeService } from '../../scripts/practiceService.mjs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { TestUser } from './TestUser';
 
 export interface LaunchOptions {
   /** Settings beside those that give the client its own folders and service. */
@@ -26,6 +27,8 @@ export class TestClient {
   readonly root: string;
   readonly home: string;
   readonly userData: string;
+  /** Answers the system's dialogs. */
+  readonly user: TestUser;
   readonly #options: LaunchOptions;
   #host: ChildProcess | undefined;
   #browser: Browser | undefined;
@@ -36,6 +39,7 @@ export class TestClient {
     this.home = join(root, 'home');
     this.userData = join(root, 'config/Orvanta-qa');
     this.service = service;
+    this.user = new TestUser(root);
     this.#options = options;
     for (const folder of ['Pictures', 'Documents', 'Downloads']) {
       mkdirSync(join(this.home, folder), { recursive: true });
@@ -78,6 +82,7 @@ export class TestClient {
         stdio: ['ignore', 'inherit', 'inherit'],
         env: {
           ...process.env,
+          PATH: `${this.user.programs}:${process.env.PATH}`,
           HOME: this.home,
           XDG_CONFIG_HOME: join(this.root, 'config'),
           XDG_DATA_HOME: join(this.root, 'data'),
@@ -100,7 +105,8 @@ export class TestClient {
     const [context] = this.#browser.contexts();
     const [page] = context?.pages() ?? [];
     if (!page) throw new Error('The client shows no page.');
-    await page.waitForFunction(() => document.readyState === 'complete');
+    // The window is there before its page.
+    await page.waitForFunction(() => 'orvanta' in globalThis && document.readyState === 'complete');
     this.#page = page;
   }
 

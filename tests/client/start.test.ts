@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { launchClient, type TestClient } from './launchClient';
 
@@ -9,16 +10,6 @@ beforeEach(async () => {
 });
 afterEach(() => client.close());
 
-/** Every process whose environment names the client's own folder. */
-const processesOf = ({ root }: TestClient) =>
-  readdirSync('/proc').filter((pid) => {
-    try {
-      return /^\d+$/.test(pid) && readFileSync(`/proc/${pid}/environ`, 'utf8').includes(`HOME=${root}`);
-    } catch {
-      return false;
-    }
-  });
-
 test('the window opens with the page, `orvanta` and its label', async () => {
   const { clientEditionLabel, platform, practiceLogin } = await client.page.evaluate(() => ({ ...orvanta }));
   expect({ clientEditionLabel, platform, practiceLogin }).toEqual({
@@ -26,4 +17,78 @@ test('the window opens with the page, `orvanta` and its label', async () => {
     platform: 'linux',
     practiceLogin: client.service.login,
   });
+  expect(client.page.url()).toBe('http://orvanta.localhost/');
 });
+
+test('the window takes both of its sizes', async () => {
+  const size = () => client.page.evaluate(() => [outerWidth, outerHeight]);
+  await client.page.evaluate(() => orvanta.setWindowMode('workspace'));
+  await expect.poll(size).toEqual([1440, 900]);
+  await client.page.evaluate(() => orvanta.setWindowMode('elsewhere' as 'auth'));
+  await client.page.evaluate(() => orvanta.setWindowMode('auth'));
+  await expect.poll(size).toEqual([600, 740]);
+});
+
+test('a second start ends by itself and leaves the first alone', async () => {
+  const second = client.spawnHost(['orvx://navigate?page=home']);
+  const [code] = await once(second, 'exit');
+  expect(code).toBe(0);
+  expect(await client.page.evaluate(() => orvanta.clientEditionLabel)).toBe('开发版');
+});
+
+test('closing the window ends every process', async () => {
+  expect(processesOf(client).length).toBeGreaterThan(1);
+  await client.quit();
+  await expect.poll(() => processesOf(client)).toEqual([]);
+});
+
+test('a frame inside the page is never trusted', async () => {
+  const answers = await client.page.evaluate(async () => {
+    const frame = document.createElement('iframe');
+    frame.src = location.href;
+    document.body.append(frame);
+    await new Promise((resolve) => frame.addEventListener('load', resolve));
+    const inner = (frame.contentWindow as unknown as { orvanta: typeof orvanta }).orvanta;
+    return {
+      session: await inner.platformAccountSession.clear(),
+      ownSession: await orvanta.platformAccountSession.clear(),
+      quit: await inner.quitAppForUpdate().catch((error: Error) => error.message),
+    };
+  });
+  expect(answers).toEqual({
+    session: { ok: false, code: 'UNTRUSTED_SENDER' },
+    ownSession: { ok: true },
+    quit: 'UNTRUSTED_SENDER',
+  });
+  // The client goes on; its own page may end it.
+  const ended = waitForEnd(client);
+  await client.page.evaluate(() => void orvanta.quitAppForUpdate()).catch(() => {});
+  await ended;
+});
+
+test('a path opens with the system, and a channel of later work says so', async () => {
+  const folder = join(client.home, 'Pictures');
+  const answers = await client.page.evaluate(async (path) => {
+    const message = (error: Error) => error.message;
+    return [
+      await orvanta.openPath(` ${path} `),
+      await orvanta.openPath('  ').catch(message),
+      await orvanta.poseInspect({}).catch(message),
+    ];
+  }, folder);
+  expect(answers).toEqual([undefined, 'invalid local path', '此功能尚未开放，敬请期待']);
+  expect(client.user.opened()).toEqual([folder]);
+});
+
+const waitForEnd = ({ pid }: TestClient) =>
+  expect.poll(() => readdirSync('/proc').includes(String(pid)), { timeout: 10_000 }).toBe(false);
+
+/** Every process that was started with the client's own home. */
+const processesOf = ({ home }: TestClient) =>
+  readdirSync('/proc').filter((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/environ`, 'utf8').split('\0').includes(`HOME=${home}`);
+    } catch {
+      return false;
+    }
+  });
