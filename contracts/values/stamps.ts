@@ -34,8 +34,8 @@ export function localIsoWithOffset(time = new Date()): string {
 }
 
 /** The time of day for people: 09:05:07. */
-export function nowText(): string {
-  return timeParts(new Date()).join(':');
+export function nowText(time = new Date()): string {
+  return timeParts(time).join(':');
 }
 
 /** The day out of a time text of the service; a text that holds none is shown as it is. */

@@ -1,0 +1,192 @@
+import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
+import type { PageKey } from '../../contracts/values/pages';
+import { type PlainRecord, recordsIn } from '../../contracts/values/records';
+import {
+  type AccountScope,
+  bindIdToAccountScope,
+  boundAccountScopeOfId,
+  currentAccountScope,
+  isCurrentAccountScope,
+  scopedStorageKey,
+  taskAccountScope,
+} from '../api/accountScope';
+import { surroundings } from '../api/surroundings';
+import { type GenerationTask, isUnsettled } from './GenerationTask';
+import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
+import { runtimeLogsForStoredTask } from './storedTaskSteps';
+
+/**
+ * The requests of the signed-in account, newest first. A write that is refused changes nothing and says nothing:
+ * a step that must not go on without its record reads it back.
+ */
+
+export const GENERATION_TASK_STORAGE_KEY = 'orvx.generation.tasks.v2';
+/** Fired after every write. */
+export const TASK_STORE_CHANGE_EVENT = 'orvx-task-store-change';
+
+const RETENTION_MS = 48 * 60 * 60_000;
+const MAX_TASKS = 120;
+const MAX_ADDRESS_LENGTH = 8192;
+/** Where a record that was dated anew keeps its first date; named after the first page that needed it. */
+const FIRST_DATE = 'outfitOriginalCreatedAt';
+
+const isoNow = (): string => new Date(surroundings.now()).toISOString();
+
+/** A record without a readable date counts as new. */
+export function isGenerationTaskFresh(task: GenerationTask, now = surroundings.now()): boolean {
+  const age = now - Date.parse(task.createdAt ?? task.updatedAt ?? '');
+  return !(age > RETENTION_MS);
+}
+
+const isKept = (task: GenerationTask): boolean => isGenerationTaskFresh(task) || isUnsettled(task);
+
+/** Dated now when it is too old to stay: what ends late is still seen, and found where it is looked for. */
+function datedAnew(task: GenerationTask): GenerationTask {
+  if (isGenerationTaskFresh(task)) return task;
+  const details = { ...task.details, [FIRST_DATE]: task.details?.[FIRST_DATE] ?? task.createdAt ?? '' };
+  return { ...task, createdAt: isoNow(), details };
+}
+
+function trimTaskResultImages(task: GenerationTask): GenerationTask {
+  if (!task.resultImages) return task;
+  const isKeptImage = (image: unknown) =>
+    typeof image === 'string' &&
+    image.length <= MAX_ADDRESS_LENGTH &&
+    (isLocalPreviewAsset(image) || /^https?:\/\//i.test(image));
+  const images = task.resultImages.filter(isKeptImage).slice(0, MAX_RESULT_IMAGES);
+  return { ...task, resultImages: images.length > 0 ? images : undefined };
+}
+
+const withRuntimeLogs = (task: GenerationTask): GenerationTask => ({
+  ...task,
+  runtimeLogs: runtimeLogsForStoredTask(task),
+});
+
+/** The record with the changes. A field that is named without a value leaves it. */
+function changed(task: GenerationTask, changes: Partial<GenerationTask>): GenerationTask {
+  const next = { ...task, ...changes, updatedAt: isoNow() };
+  return withRuntimeLogs(isUnsettled(task) && !isUnsettled(next) ? datedAnew(next) : next);
+}
+
+const isTask = (value: PlainRecord): value is PlainRecord & GenerationTask =>
+  Boolean(value.id && value.businessMode && value.workspace);
+
+function readTasks(key: string): GenerationTask[] {
+  try {
+    return recordsIn(JSON.parse(surroundings.storage.getItem(key) ?? '[]')).filter(isTask);
+  } catch {
+    return [];
+  }
+}
+
+function storeTasks(key: string, tasks: GenerationTask[]): boolean {
+  try {
+    surroundings.storage.setItem(key, JSON.stringify(tasks));
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+const bindTask = ({ id, taskId }: GenerationTask, accountScope: string): void => {
+  bindIdToAccountScope(id, accountScope);
+  if (taskId) bindIdToAccountScope(taskId, accountScope);
+};
+
+export function loadGenerationTasks(): GenerationTask[] {
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  const stored = readTasks(key);
+  const tasks = stored.filter(isKept);
+  for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
+  if (tasks.length < stored.length) storeTasks(key, tasks);
+  return tasks;
+}
+
+/** Replaces the whole list; one record of another account refuses it. */
+export function writeGenerationTasks(tasks: readonly GenerationTask[]): void {
+  const { accountScope } = currentAccountScope();
+  if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return;
+  const newestFirst = tasks
+    .filter(isKept)
+    .map((task) => ({ ...trimTaskResultImages(task), storageAccountScope: accountScope }))
+    .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
+  const kept = newestFirst.filter((task, place) => place < MAX_TASKS || isUnsettled(task));
+  if (!storeTasks(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), kept)) return;
+  for (const task of kept) bindTask(task, accountScope);
+  surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
+}
+
+const replaced = (tasks: readonly GenerationTask[], next: GenerationTask): GenerationTask[] =>
+  tasks.map((task) => (task.id === next.id ? next : task));
+
+/** Adds a record, or brings the stored one of the same id up to date. */
+export function upsertGenerationTask(task: GenerationTask): void {
+  const { accountScope } = currentAccountScope();
+  if (taskAccountScope(task) !== accountScope) return;
+  bindIdToAccountScope(task.id, accountScope);
+  const tasks = loadGenerationTasks();
+  const stored = tasks.find(({ id }) => id === task.id);
+  writeGenerationTasks(stored ? replaced(tasks, changed(stored, task)) : [withRuntimeLogs(task), ...tasks]);
+}
+
+export function patchGenerationTask(id: string, changes: Partial<GenerationTask>): void {
+  const owner = boundAccountScopeOfId(id);
+  if (owner && owner !== currentAccountScope().accountScope) return;
+  const tasks = loadGenerationTasks();
+  const stored = tasks.find((task) => task.id === id);
+  if (stored) writeGenerationTasks(replaced(tasks, changed(stored, changes)));
+}
+
+/**
+ * The one way from a journal into this list. A request can stay open for days; its copy is dated anew, or it would
+ * fall out here while the journal waits to find its result in it.
+ */
+export const mirrorPendingRecord = (entry: GenerationTask): void =>
+  upsertGenerationTask(datedAnew({ ...entry, updatedAt: isoNow() }));
+
+/**
+ * Notes the end of a save, also when another account has signed in meanwhile: the files are there. True when the
+ * record was still being saved.
+ */
+export function patchGenerationTaskAfterSave(
+  id: string,
+  ownerKey: string | number,
+  scope: AccountScope,
+  changes: Partial<GenerationTask>,
+): boolean {
+  if (scope.accountScope !== `actor-${ownerKey}`) return false;
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY, scope);
+  const tasks = readTasks(key);
+  const stored = tasks.find(
+    (task) =>
+      task.id === id &&
+      task.ownerKey === ownerKey &&
+      task.storageAccountScope === scope.accountScope &&
+      task.details?.自动保存 === '保存中',
+  );
+  if (!stored) return false;
+  if (!isCurrentAccountScope(scope)) {
+    return storeTasks(key, replaced(tasks, trimTaskResultImages(changed(stored, changes))));
+  }
+  patchGenerationTask(id, changes);
+  return true;
+}
+
+export const pageTasks = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
+  loadGenerationTasks().filter((task) => task.page === page && task.businessMode === businessMode);
+
+const isUnfinished = ({ status }: GenerationTask): boolean => !isTaskDone(status) && !isTaskFailed(status);
+
+export const findActiveTask = (page: PageKey, businessMode: BusinessMode): GenerationTask | undefined =>
+  pageTasks(page, businessMode).find(isUnfinished);
+
+/** What a page shows again when it is opened. */
+export const findAutoRestorableTask = (
+  page: PageKey,
+  businessMode: BusinessMode,
+): GenerationTask | undefined =>
+  pageTasks(page, businessMode).find(
+    (task) => isUnfinished(task) || cachedResultImagesForTask(task).length > 0,
+  );

@@ -1,0 +1,16 @@
+import { surroundings } from '../../api/surroundings';
+import type { GenerationTask } from '../GenerationTask';
+
+/** A request of the image page, made now; a test names only what matters to it. */
+export function aTask(fields: Partial<GenerationTask> = {}): GenerationTask {
+  const now = new Date(surroundings.now()).toISOString();
+  return {
+    id: 'request-1',
+    businessMode: 'domestic',
+    page: 'multi_image',
+    workspace: '图片生成',
+    createdAt: now,
+    updatedAt: now,
+    ...fields,
+  };
+}
