@@ -17,7 +17,6 @@ export interface JsonRequest {
   headers?: Record<string, string>;
   body?: string;
   signal?: AbortSignal;
-  cache?: RequestCache;
 }
 
 export interface RequestOptions {
@@ -106,9 +105,9 @@ async function askHost(call: Call, cancellation: CallCancellation): Promise<Answ
 }
 
 async function askFromPage(call: Call, cancellation: CallCancellation): Promise<Answer> {
-  const { url, method, headers, body, cache } = call;
+  const { url, method, headers, body } = call;
   const { signal } = cancellation;
-  const reply = await cancellation.race(fetch(pageRoute(url), { method, headers, body, cache, signal }));
+  const reply = await cancellation.race(fetch(pageRoute(url), { method, headers, body, signal }));
   return { status: reply.status, text: await cancellation.race(reply.text()) };
 }
 
