@@ -1,9 +1,9 @@
 // The practice service as a child process.
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { projectRoot } from './projectRoot.mjs';
+import { spawnBound } from './spawnBound.mjs';
 
 /**
  * @typedef {object} PracticeService
@@ -20,7 +20,7 @@ import { projectRoot } from './projectRoot.mjs';
  * @returns {Promise<PracticeService>}
  */
 export async function startPracticeService(options = [], dist = join(projectRoot, 'dist')) {
-  const child = spawn(process.execPath, [join(dist, 'service/main.js'), ...options], {
+  const child = spawnBound(process.execPath, [join(dist, 'service/main.js'), ...options], {
     stdio: ['ignore', 'pipe', 'inherit'],
   });
   const ended = once(child, 'exit');
@@ -28,8 +28,8 @@ export async function startPracticeService(options = [], dist = join(projectRoot
     child.kill();
     await ended;
   };
-  process.once('exit', () => child.kill());
-  const firstLine = once(createInterface(child.stdout), 'line');
+  const output = /** @type {import('node:stream').Readable} */ (child.stdout);
+  const firstLine = once(createInterface(output), 'line');
   const [line] = await Promise.race([firstLine, ended.then(() => [''])]);
   if (!line) throw new Error('The practice service ended before it was ready.');
   const { controlOrigin, login } = JSON.parse(line);

@@ -3,24 +3,16 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { fileURLToPath } from 'node:url';
+import { spawnBound } from './spawnBound.mjs';
 
-/**
- * @param {{ width?: number, height?: number, number?: number }} [options] any free display number when absent
- * @returns {Promise<{ display: string, stop: () => void }>}
- */
-export async function startVirtualDisplay({ width = 1920, height = 1080, number } = {}) {
-  const screen = spawn(
-    'Xvfb',
-    [
-      ...(number === undefined ? [] : [`:${number}`]),
-      ...['-displayfd', '3', '-screen', '0', `${width}x${height}x24`, '-nolisten', 'tcp', '-noreset'],
-    ],
-    { stdio: ['ignore', 'ignore', 'pipe', 'pipe'] },
-  );
+/** @returns {Promise<{ display: string, stop: () => void }>} `display` is the value for DISPLAY */
+export async function startVirtualDisplay() {
+  const options = ['-displayfd', '3', '-screen', '0', '1920x1080x24', '-nolisten', 'tcp', '-noreset'];
+  const screen = spawnBound('Xvfb', options, { stdio: ['ignore', 'ignore', 'pipe', 'pipe'] });
   const display = `:${await firstLine(screen, 3)}`;
 
   // Windows get their places and sizes from the manager, so nothing may open before it is there.
-  const manager = spawn('openbox', ['--sm-disable', '--startup', 'echo ready'], {
+  const manager = spawnBound('openbox', ['--sm-disable', '--startup', 'echo ready'], {
     env: { ...process.env, DISPLAY: display },
     stdio: ['ignore', 'pipe', 'ignore'],
   });
@@ -28,7 +20,6 @@ export async function startVirtualDisplay({ width = 1920, height = 1080, number 
     manager.kill();
     screen.kill();
   };
-  process.once('exit', stop);
   await firstLine(manager, 1).catch((error) => {
     stop();
     throw error;
@@ -48,7 +39,7 @@ async function firstLine(child, descriptor) {
     complaint += text;
   });
   const ended = once(child, 'exit').then(() => {
-    throw new Error(`${child.spawnfile} ended at once. ${complaint.trim()}`);
+    throw new Error(`The virtual display could not be started. ${complaint.trim()}`);
   });
   const [line] = await Promise.race([once(output, 'data'), ended]);
   ended.catch(() => {});

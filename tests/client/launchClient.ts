@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import type { ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -7,7 +7,11 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { type PracticeService, startPracticeService } from '../../scripts/practiceService.mjs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { spawnBound } from '../../scripts/spawnBound.mjs';
 import { TestUser } from './TestUser';
+
+/** Tests run a copy, see `prepareClients.ts`. */
+const dist = process.env.ORVX_TEST_DIST ?? join(projectRoot, 'dist');
 
 export interface LaunchOptions {
   /** Settings beside those that give the client its own folders and service. */
@@ -72,8 +76,7 @@ export class TestClient {
 
   /** A process of the same client: with the window, or, while that runs, the second one that must end. */
   spawnHost(commandLine: string[] = []): ChildProcess {
-    const dist = process.env.ORVX_TEST_DIST ?? join(projectRoot, 'dist');
-    return spawn(
+    return spawnBound(
       process.execPath,
       [join(dist, 'host/main.js'), '--remote-debugging-port=0', ...commandLine],
       {
@@ -153,7 +156,7 @@ export async function launchClient(options: LaunchOptions = {}): Promise<TestCli
   const root = mkdtempSync(join(tmpdir(), 'orvanta-client-'));
   const service =
     options.service ??
-    (await startPracticeService(['--data', join(root, 'service'), ...(options.serviceOptions ?? [])]));
+    (await startPracticeService(['--data', join(root, 'service'), ...(options.serviceOptions ?? [])], dist));
   const client = new TestClient(root, service, options);
   try {
     await client.start();

@@ -1,0 +1,58 @@
+// Opens the client on the practice service, and installs and builds first what is missing.
+// Usage: npm start [-- options of the practice service, such as --scenario replyLost]
+//        npm run dev    the same, and pages follow their sources
+// With ORVX_API_BASE_URL the client uses that service. Without a display the client is walked through by itself.
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { installMissing } from './installMissing.mjs';
+import { projectRoot } from './projectRoot.mjs';
+
+const { DISPLAY, WAYLAND_DISPLAY, ORVX_API_BASE_URL } = process.env;
+const hasDisplay = process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY);
+const live = process.argv.includes('--dev');
+const serviceOptions = ['--slow', ...process.argv.slice(2).filter((option) => option !== '--dev')];
+
+// What was started in the background ends with this script.
+for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(130));
+
+installMissing({ display: !hasDisplay });
+const { build } = await import('./build.mjs');
+await build(live ? ['host', 'service'] : ['pages', 'host', 'service']);
+
+if (!hasDisplay) {
+  console.log('There is no display: the client opens on a virtual one.');
+  const { startVirtualDisplay } = await import('./virtualDisplay.mjs');
+  const { display } = await startVirtualDisplay();
+  process.env.DISPLAY = display;
+}
+
+if (hasDisplay || live) await openClient();
+else {
+  const { runnerImport } = await import('vite');
+  const { module } = await runnerImport(join(projectRoot, 'scripts/walk/walk.ts'), { configFile: false });
+  await module.walk(serviceOptions);
+}
+process.exit();
+
+async function openClient() {
+  const { startPracticeService } = await import('./practiceService.mjs');
+  const service = ORVX_API_BASE_URL ? null : await startPracticeService(serviceOptions);
+  const env = { ...process.env, ...service?.environment };
+  if (live) env.ORVX_DEV_SERVER_URL = await startPageServer();
+  const client = spawn(process.execPath, [join(projectRoot, 'dist/host/main.js')], { stdio: 'inherit', env });
+  const [code] = await once(client, 'exit');
+  await service?.stop();
+  process.exitCode = code ?? 1;
+}
+
+async function startPageServer() {
+  const { createServer } = await import('vite');
+  const server = await createServer({
+    root: join(projectRoot, 'pages'),
+    configFile: join(projectRoot, 'vite.config.ts'),
+    server: { host: '127.0.0.1' },
+  });
+  await server.listen();
+  return server.resolvedUrls?.local[0];
+}
