@@ -42,7 +42,8 @@ function filePath(address: string): string | null {
 /** Passes everything on, web sockets too, so that pages in development keep the one origin. */
 function pagesOfServer(server: URL): RequestHandler {
   const { hostname, port, host } = server;
-  const headersOf = (request: IncomingMessage) => ({ ...request.headers, host, cookie: undefined });
+  // The cookie is for this server alone.
+  const headersOf = ({ headers: { cookie, ...headers } }: IncomingMessage) => ({ ...headers, host });
   return {
     request(request, response) {
       const { method, url: path } = request;
@@ -56,7 +57,7 @@ function pagesOfServer(server: URL): RequestHandler {
     },
     upgrade(request, socket, head) {
       const target = connect(Number(port), hostname, () => {
-        const headers = Object.entries(headersOf(request)).filter(([, value]) => value !== undefined);
+        const headers = Object.entries(headersOf(request));
         const lines = [`GET ${request.url} HTTP/1.1`, ...headers.map(([name, value]) => `${name}: ${value}`)];
         target.write(`${lines.join('\r\n')}\r\n\r\n`);
         target.write(head);
