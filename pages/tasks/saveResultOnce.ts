@@ -1,0 +1,67 @@
+import { pageWide, surroundings } from '../api/surroundings';
+import { pauseAfterFailures } from './createPollBackoff';
+import type { ShownSaveOutcome } from './saveResults';
+
+interface ResultSave {
+  /** Of the save under way, else of the last one. */
+  outcome: Promise<ShownSaveOutcome>;
+  isUnderWay: boolean;
+  savedPaths: readonly string[];
+  failures: number;
+  /** Before this nobody tries again of their own accord; after a complete save, never. */
+  nextAt: number;
+}
+
+const saves = pageWide(() => new Map<string, ResultSave>());
+
+/**
+ * Whether an incomplete save waits for its next try, or a save is under way. Whoever saves by themselves leaves the
+ * task alone until then, and its card keeps its words.
+ */
+export function isResultSavePaused(key: string): boolean {
+  const save = saves().get(key);
+  if (!save) return false;
+  return save.isUnderWay || (save.failures > 0 && surroundings.now() < save.nextAt);
+}
+
+/**
+ * Saves the results that the key names (whose, of which request, which of them, into which folder) once, however many
+ * ask for it and however often. After an incomplete save, `save` is given the paths of what is there already, and is
+ * called again only after ever longer pauses; until then the last outcome stands.
+ */
+export function saveResultOnce(
+  key: string,
+  save: (savedPaths: readonly string[]) => Promise<ShownSaveOutcome>,
+  options: {
+    /** What the record has noted of a save before the last restart. */
+    savedPaths?: readonly string[];
+    /** The user asks: now, and for all of them. */
+    isWanted?: boolean;
+  } = {},
+): Promise<ShownSaveOutcome> {
+  const last = saves().get(key);
+  if (last && (last.isUnderWay || (!options.isWanted && surroundings.now() < last.nextAt))) {
+    return last.outcome;
+  }
+  const earlier = last?.savedPaths ?? options.savedPaths ?? [];
+  const outcome = save(options.isWanted ? [] : earlier);
+  const current: ResultSave = {
+    outcome,
+    isUnderWay: true,
+    savedPaths: earlier,
+    failures: options.isWanted ? 0 : (last?.failures ?? 0),
+    nextAt: 0,
+  };
+  saves().set(key, current);
+  const end = (result?: ShownSaveOutcome) => {
+    current.isUnderWay = false;
+    current.savedPaths = result?.savedPaths.map((path, place) => path || earlier[place] || '') ?? earlier;
+    current.failures = result?.complete ? 0 : current.failures + 1;
+    current.nextAt = result?.complete ? Infinity : surroundings.now() + pauseAfterFailures(current.failures);
+  };
+  outcome.then(end, () => end());
+  return outcome;
+}
+
+/** The request is settled everywhere: nobody will ask for its results again. */
+export const forgetResultSave = (key: string): void => void saves().delete(key);

@@ -1,0 +1,38 @@
+import { vi } from 'vitest';
+import type {
+  SaveGeneratedImagesRequest,
+  SaveGeneratedImagesResult,
+} from '../../../contracts/bridge/records';
+
+/** A host that saves all results but the refused ones. Further members of the bridge can be given. */
+export function fakeSaving(members: Record<string, unknown> = {}) {
+  const requests: SaveGeneratedImagesRequest[] = [];
+  const saved: string[] = [];
+  let refused: readonly string[] = [];
+  async function saveGeneratedImages(
+    request: SaveGeneratedImagesRequest,
+  ): Promise<SaveGeneratedImagesResult> {
+    requests.push(request);
+    const results = request.images.map((image, index) => {
+      const ok = !refused.includes(image);
+      const path = ok ? `${request.outputDir ?? ''}/${requests.length}-${index + 1}.png` : '';
+      if (ok) saved.push(path);
+      return { index, ok, path, error: ok ? '' : `第 ${index + 1} 个结果：本地文件写入失败` };
+    });
+    const failures = results.flatMap(({ error }) => error || []);
+    const savedPaths = results.map(({ path }) => path);
+    const savedCount = results.length - failures.length;
+    return { savedPaths, results, failures, savedCount, expectedCount: results.length };
+  }
+  const fileUrls = async (paths: string[]) => paths.map((path) => `orvx-local:/${path}`);
+  vi.stubGlobal('orvanta', { saveGeneratedImages, fileUrls, ...members });
+  return {
+    /** What the host was asked to save. */
+    requests,
+    /** The files that exist now. */
+    saved,
+    refuse: (...images: string[]) => {
+      refused = images;
+    },
+  };
+}
