@@ -4,5 +4,5 @@ import { defineConfig } from 'vite';
 export default defineConfig({
   root: 'pages',
   plugins: [react()],
-  build: { outDir: '../dist/pages', emptyOutDir: true, target: 'chrome140' },
+  build: { outDir: '../dist/pages', emptyOutDir: true, target: 'chrome140', chunkSizeWarningLimit: 2_000 },
 });

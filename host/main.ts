@@ -7,12 +7,12 @@ import { productName, releaseVersion, version } from '../package.json';
 import { cloudApiBaseUrl } from './cloud/cloudApiBaseUrl';
 import { readDevelopmentService } from './cloud/developmentService';
 import { debuggingPort } from './start/debuggingPort';
-import { displayAppVersion } from './start/displayAppVersion';
 import { evaluateIsolatedQaStartup } from './start/isolatedQaStartup';
 import { pageObject } from './start/pageObject';
 import { readStartFlags } from './start/startFlags';
 import { prepareUserDataFolder } from './start/userDataFolder';
 import { windowLayouts } from './start/window/windowLayouts';
+import { windowTitle } from './start/windowTitle';
 
 /** Set by the build: true in the program that users get. */
 declare const PACKAGED: boolean;
@@ -60,7 +60,7 @@ await startHost(await desktopStarting, {
   isolated,
   packaged: PACKAGED,
   userData,
-  title: `Orvanta${flags.clientEditionLabel} ${displayAppVersion({ version, releaseVersion })}`,
+  title: windowTitle(flags.clientEditionLabel, { version, releaseVersion }),
   iconPath: join(pagesFolder, 'icons', 'orvanta.png'),
   startDocument,
   fromPageServer: pageServer !== '',

@@ -2,18 +2,18 @@
 // Usage: npm start [-- options of the practice service, such as --scenario replyLost]
 //        npm run dev    the same, and pages follow their sources
 // With ORVX_API_BASE_URL the client uses that service. Without a display the client is walked through by itself.
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';
 import { projectRoot } from './projectRoot.mjs';
+import { spawnBound } from './spawnBound.mjs';
 
 const { DISPLAY, WAYLAND_DISPLAY, ORVX_API_BASE_URL } = process.env;
 const hasDisplay = process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY);
 const live = process.argv.includes('--dev');
 const serviceOptions = ['--slow', ...process.argv.slice(2).filter((option) => option !== '--dev')];
 
-// What was started in the background ends with this script.
+// Whatever this script has started ends with it.
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(130));
 
 installMissing({ display: !hasDisplay });
@@ -29,9 +29,9 @@ if (!hasDisplay) {
 
 if (hasDisplay || live) await openClient();
 else {
-  const { runnerImport } = await import('vite');
-  const { module } = await runnerImport(join(projectRoot, 'scripts/walk/walk.ts'), { configFile: false });
-  await module.walk(serviceOptions);
+  const { importTypeScript } = await import('./importTypeScript.mjs');
+  const { walk } = await importTypeScript(join(projectRoot, 'scripts/walk/walk.ts'));
+  await walk(serviceOptions);
 }
 process.exit();
 
@@ -40,7 +40,10 @@ async function openClient() {
   const service = ORVX_API_BASE_URL ? null : await startPracticeService(serviceOptions);
   const env = { ...process.env, ...service?.environment };
   if (live) env.ORVX_DEV_SERVER_URL = await startPageServer();
-  const client = spawn(process.execPath, [join(projectRoot, 'dist/host/main.js')], { stdio: 'inherit', env });
+  const client = spawnBound(process.execPath, [join(projectRoot, 'dist/host/main.js')], {
+    stdio: 'inherit',
+    env,
+  });
   const [code] = await once(client, 'exit');
   await service?.stop();
   process.exitCode = code ?? 1;

@@ -32,6 +32,9 @@ export interface HostStart {
 /** Everything that is done while the browser comes up, and then the window. */
 export async function startHost(desktop: Desktop, start: HostStart): Promise<void> {
   const { flags, userData } = start;
+  // The end of the user's session is an ordinary end: nothing is cut off.
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => desktop.process.quit());
+
   const trusted = new TrustedSender();
   const log = (line: Record<string, unknown>) => void appendApiDebug({ userData }, line);
   const mainWindow = new MainWindow({

@@ -1,0 +1,31 @@
+// How close the client comes to the fastest that this machine could be: each measurement in tests/bench answers
+// with its ratio to a floor that it measured in the same run. Usage: npm run bench [-- --json] [NAME …]
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { installMissing } from './installMissing.mjs';
+import { projectRoot } from './projectRoot.mjs';
+
+const json = process.argv.includes('--json');
+const wanted = process.argv.slice(2).filter((option) => option !== '--json');
+
+installMissing({ display: true });
+const { build } = await import('./build.mjs');
+await build();
+const { importTypeScript } = await import('./importTypeScript.mjs');
+// Always on a screen of its own: a person's desktop would be measured with it.
+const { startVirtualDisplay } = await import('./virtualDisplay.mjs');
+const { display } = await startVirtualDisplay();
+process.env.DISPLAY = display;
+
+/** @type {Record<string, number>} */
+const ratios = {};
+const folder = join(projectRoot, 'tests/bench');
+for (const file of readdirSync(folder).sort()) {
+  const { name, measure } = await importTypeScript(join(folder, file));
+  // Files that only help others measure nothing themselves.
+  if (!measure || (wanted.length > 0 && !wanted.includes(name))) continue;
+  ratios[name] = Math.round((await measure()) * 1000) / 1000;
+  if (!json) console.log(`${name.padEnd(12)} ${ratios[name]?.toFixed(2)}`);
+}
+if (json) console.log(JSON.stringify(ratios));
+process.exit();
