@@ -1,4 +1,4 @@
-import { ArrowRight, ArrowUpRight } from 'lucide-react';
+import { ArrowUpRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PageKey } from '../../contracts/values/pages';
 import { classNames } from '../ui/classNames';
@@ -61,7 +61,9 @@ const entries: readonly HomeEntry[] = [
     look: styles.canvas,
     art: [
       picture('model-oat-a.jpg', '画布参考示意'),
-      <ArrowRight key="arrow" aria-hidden />,
+      <svg key="arrow" viewBox="0 0 64 20" preserveAspectRatio="none" aria-hidden>
+        <path d="M4 10h54M52 4l6 6-6 6" />
+      </svg>,
       picture('model-neutral.jpg', '画布构图示意'),
     ],
   },
@@ -72,20 +74,15 @@ export function HomeEntries({ onNavigate }: { onNavigate: (page: string) => void
   return (
     <section className={styles.grid} aria-label="常用功能">
       {entries.map(({ key, label, description, look, art }) => (
-        <button
-          key={key}
-          type="button"
-          className={classNames(styles.entry, look)}
-          aria-label={label}
-          title={description}
-          onClick={() => onNavigate(key)}
-        >
+        <div key={key} className={classNames(styles.entry, look)}>
           {art}
-          <span className={styles.tag}>
-            {label}
-            <ArrowUpRight aria-hidden />
-          </span>
-        </button>
+          <button type="button" title={description} onClick={() => onNavigate(key)}>
+            <span className={styles.tag}>
+              {label}
+              <ArrowUpRight aria-hidden />
+            </span>
+          </button>
+        </div>
       ))}
     </section>
   );

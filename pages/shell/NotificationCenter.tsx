@@ -60,14 +60,19 @@ export function NotificationCenter({
       align="end"
       className={styles.panel}
       trigger={
-        <TopBarButton icon={Bell} label="通知" tooltip={open ? '' : '通知'}>
+        <TopBarButton
+          icon={Bell}
+          label="通知"
+          tooltip={open ? '' : '通知'}
+          aria-description={unread > 0 ? `${unread} 条未读` : undefined}
+        >
           <span className={bar.badge}>
             <Badge count={unread} />
           </span>
         </TopBarButton>
       }
     >
-      <header className={styles.head}>
+      <div className={styles.head}>
         <div>
           <h2>公告中心</h2>
           <p>{unread > 0 ? `${unread} 条未读` : '暂无未读通知'}</p>
@@ -78,7 +83,7 @@ export function NotificationCenter({
         <Button look="quiet" size="small" disabled={unread === 0} onClick={onMarkNotificationsRead}>
           全部已读
         </Button>
-      </header>
+      </div>
       {notificationError && (
         <StatusLine tone="warning" message={notificationError} className={styles.error} />
       )}

@@ -46,38 +46,38 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
         onSelect={shell.navigateTo}
         onShowAllFeatures={() => shell.showOverview(true)}
       />
-      <main className={styles.work}>
-        {kept.map((workspace) => (
-          <KeptWorkspaceRoute
-            key={workspace.key}
-            shell={shell}
-            signedIn={signedIn}
-            workspace={workspace}
-            active={workspace.key === active}
-            shown={workspace.key === active && !overviewOpen}
-          />
-        ))}
-        {overviewOpen && (
-          <FeatureOverview
-            groups={groups}
-            onSelect={shell.navigateTo}
-            onClose={() => shell.showOverview(false)}
-          />
-        )}
-      </main>
-      <BottomUsageBar session={account.session} />
-      {account.ticketReplyNotice && (
-        <aside className={styles.ticket} aria-label={ticketReplyNotification.title}>
-          <MessageSquareText aria-hidden />
-          <div>
+      <div className={styles.stage}>
+        {account.ticketReplyNotice && (
+          <aside className={styles.ticket} aria-label={ticketReplyNotification.title}>
+            <MessageSquareText aria-hidden />
             <b>{ticketReplyNotification.title}</b>
             <p>{ticketReplyNotification.content}</p>
-          </div>
-          <Button size="small" onClick={() => shell.navigateTo('tickets')}>
-            查看回复
-          </Button>
-        </aside>
-      )}
+            <Button size="small" onClick={() => shell.navigateTo('tickets')}>
+              查看回复
+            </Button>
+          </aside>
+        )}
+        <main className={styles.work}>
+          {kept.map((workspace) => (
+            <KeptWorkspaceRoute
+              key={workspace.key}
+              shell={shell}
+              signedIn={signedIn}
+              workspace={workspace}
+              active={workspace.key === active}
+              shown={workspace.key === active && !overviewOpen}
+            />
+          ))}
+          {overviewOpen && (
+            <FeatureOverview
+              groups={groups}
+              onSelect={shell.navigateTo}
+              onClose={() => shell.showOverview(false)}
+            />
+          )}
+        </main>
+      </div>
+      <BottomUsageBar session={account.session} />
       {askForFolder && <DefaultOutputSetupDialog onClose={() => setAskForFolder(false)} />}
     </div>
   );

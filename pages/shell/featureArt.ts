@@ -46,7 +46,7 @@ export const featureArt: { readonly [page in PageKey]?: FeatureArt } = {
 
   multi_image: art({ file: 'hero.jpg', position: '60% 30%' }),
   outfit_batch: art({ file: 'garment-oat.jpg' }, { file: 'model-oat-a.jpg', position: '50% 30%' }),
-  pose_generation: art({ file: 'outfit.png', position: '50% 12%' }),
+  pose_generation: art({ file: 'outfit.png', position: '50% 6%' }),
   ecommerce_set_designer: art(
     { file: 'product-a.jpg', position: '20% 40%' },
     { file: 'product-b.jpg' },

@@ -36,18 +36,18 @@ export function ConfirmDialog({
       <AlertDialog.Portal>
         <AlertDialog.Overlay className={styles.veil} data-theme={theme}>
           <AlertDialog.Content {...focusReturn} className={styles.dialog} style={{ width: 404 }}>
-            <header className={styles.head}>
+            <div className={styles.head}>
               <AlertDialog.Title className={styles.title}>{title}</AlertDialog.Title>
               <AlertDialog.Description className={styles.description}>{description}</AlertDialog.Description>
-            </header>
-            <footer className={styles.foot}>
+            </div>
+            <div className={styles.foot}>
               <AlertDialog.Cancel asChild>
                 <Button>取消</Button>
               </AlertDialog.Cancel>
               <Button look={danger ? 'plain' : 'strong'} danger={danger} busy={busy} onClick={onConfirm}>
                 {confirmLabel}
               </Button>
-            </footer>
+            </div>
           </AlertDialog.Content>
         </AlertDialog.Overlay>
       </AlertDialog.Portal>

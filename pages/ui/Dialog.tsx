@@ -51,14 +51,14 @@ export function Dialog({
             {...(label && { 'aria-label': label, 'aria-labelledby': undefined })}
             {...(!description && { 'aria-describedby': undefined })}
           >
-            <header className={styles.head}>
+            <div className={styles.head}>
               <Radix.Title className={styles.title}>{title}</Radix.Title>
               {description && (
                 <Radix.Description className={styles.description}>{description}</Radix.Description>
               )}
-            </header>
+            </div>
             {children && <div className={styles.body}>{children}</div>}
-            {footer && <footer className={styles.foot}>{footer}</footer>}
+            {footer && <div className={styles.foot}>{footer}</div>}
             {/* Last, so that the first thing to press in the dialog gets the focus; the eye finds it at the top. */}
             <div className={styles.close}>
               <IconButton icon={X} label={closeLabel} onClick={onClose} />

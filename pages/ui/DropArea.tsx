@@ -5,7 +5,7 @@ import styles from './DropArea.module.css';
 import { Tooltip } from './Tooltip';
 
 interface DropAreaProps {
-  /** Names the button that opens the file chooser. */
+  /** What the files are for, as the area itself says it. */
   label: string;
   accept?: string;
   multiple?: boolean;
@@ -69,7 +69,6 @@ export function DropArea({
         <button
           type="button"
           className={styles.open}
-          aria-label={label}
           aria-disabled={Boolean(disabled) || undefined}
           onClick={() => !disabled && chooser.current?.click()}
         >

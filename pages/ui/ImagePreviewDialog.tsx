@@ -59,16 +59,16 @@ export function ImagePreviewDialog({
             aria-describedby={undefined}
             onKeyDown={steer}
           >
-            <header className={styles.head}>
+            <div className={styles.head}>
               <Radix.Title>
                 {title}
                 {images.length > 1 && ` · ${index + 1}/${images.length}`}
               </Radix.Title>
               <IconButton icon={X} label={closeLabel} onClick={onClose} />
-            </header>
+            </div>
             <Picture src={image} alt={imageText(index)} className={styles.picture} />
             {(images.length > 1 || children) && (
-              <footer className={styles.foot}>
+              <div className={styles.foot}>
                 {images.length > 1 && (
                   <>
                     <Button disabled={index === 0} onClick={() => move(index - 1)}>
@@ -80,7 +80,7 @@ export function ImagePreviewDialog({
                   </>
                 )}
                 {children}
-              </footer>
+              </div>
             )}
           </Radix.Content>
         </Radix.Overlay>

@@ -12,7 +12,7 @@ export function SectionHeader({ title, subtitle, right }: SectionHeaderProps) {
   return (
     <div className={styles.header}>
       <div className={styles.words}>
-        <h3>{title}</h3>
+        <h2>{title}</h2>
         {subtitle && <p>{subtitle}</p>}
       </div>
       {right}

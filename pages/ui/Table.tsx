@@ -30,7 +30,11 @@ interface TableProps {
 
 export function Table({ label, columns, rows, empty, pictures = false, minWidth }: TableProps) {
   return (
-    <section className={styles.frame} aria-label={label} tabIndex={minWidth ? 0 : undefined}>
+    <div
+      className={styles.frame}
+      // What scrolls must be within reach of the keyboard.
+      {...(minWidth && { role: 'region', 'aria-label': label, tabIndex: 0 })}
+    >
       <table
         className={classNames(styles.table, pictures && styles.pictures)}
         style={{ minWidth }}
@@ -67,6 +71,6 @@ export function Table({ label, columns, rows, empty, pictures = false, minWidth 
           )}
         </tbody>
       </table>
-    </section>
+    </div>
   );
 }

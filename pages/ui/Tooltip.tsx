@@ -1,5 +1,5 @@
 import { Tooltip as Radix } from 'radix-ui';
-import { createContext, type ReactElement, type ReactNode, useContext } from 'react';
+import { createContext, type ReactElement, type ReactNode, useContext, useState } from 'react';
 import { useTheme } from './Theme';
 import styles from './Tooltip.module.css';
 
@@ -29,8 +29,9 @@ interface TooltipProps {
 export function Tooltip({ text, side = 'top', children }: TooltipProps) {
   const grouped = useContext(InsideGroup);
   const theme = useTheme();
+  const [open, setOpen] = useState(false);
   const tooltip = (
-    <Radix.Root {...(text ? {} : { open: false })}>
+    <Radix.Root open={open && Boolean(text)} onOpenChange={setOpen}>
       <Radix.Trigger asChild>{children}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

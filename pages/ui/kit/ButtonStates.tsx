@@ -19,7 +19,7 @@ const wait = () => new Promise((done) => setTimeout(done, 300));
 export function ButtonStates() {
   return (
     <section className={styles.stack}>
-      <h3>按钮</h3>
+      <h2>按钮</h2>
       <div className={styles.buttons}>
         {looks.map(({ title, label, ...button }) => (
           <Fragment key={title}>

@@ -17,7 +17,7 @@ export function FieldStates() {
   const [count, setCount] = useState('1');
   return (
     <section className={styles.stack}>
-      <h3>输入</h3>
+      <h2>输入</h2>
       <div className={styles.three}>
         <LabeledInputField label="账号" placeholder="手机号 / 用户名" />
         <LabeledInputField label="标题" defaultValue="秋季精华上新" note="显示在任务卡片上。" />

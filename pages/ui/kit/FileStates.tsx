@@ -8,7 +8,7 @@ export function FileStates() {
   const [files, setFiles] = useState<File[]>([]);
   return (
     <section className={styles.stack}>
-      <h3>文件</h3>
+      <h2>文件</h2>
       <div className={styles.two}>
         <UploadBox label="批量上传商品图" multiple onFilesSelected={setFiles} />
         <DropArea label="已达上限" disabled="最多 9 张参考图" onFiles={setFiles}>

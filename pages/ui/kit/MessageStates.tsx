@@ -28,7 +28,7 @@ export function MessageStates() {
   const [filter, setFilter] = useState('all');
   return (
     <section className={styles.stack}>
-      <h3>标题、状态、进度</h3>
+      <h2>标题、状态、进度</h2>
       <PageHeader title="统一任务队列" subtitle="任务队列已刷新">
         <Button>刷新</Button>
       </PageHeader>

@@ -16,7 +16,7 @@ export function OverlayStates() {
   const close = () => setOpen(null);
   return (
     <section>
-      <h3>弹窗、菜单、提示</h3>
+      <h2>弹窗、菜单、提示</h2>
       <div className={styles.row}>
         <Button onClick={() => setOpen('dialog')}>弹窗</Button>
         <Button danger onClick={() => setOpen('question')}>

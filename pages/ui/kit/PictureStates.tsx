@@ -15,7 +15,7 @@ export function PictureStates() {
   const [shown, setShown] = useState<number | null>(null);
   return (
     <section>
-      <h3>图片卡</h3>
+      <h2>图片卡</h2>
       <div className={styles.tiles}>
         <PictureTile
           src={images[0]}

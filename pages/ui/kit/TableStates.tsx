@@ -26,7 +26,7 @@ export function TableStates() {
   const [page, setPage] = useState(1);
   return (
     <section className={styles.stack}>
-      <h3>表格与分页</h3>
+      <h2>表格与分页</h2>
       <Table label="消耗日志" columns={columns} rows={rows} empty="" />
       <Pager page={page} pageCount={11} summary="共 128 条" onChange={setPage} />
       <Table label="空表" columns={columns} rows={[]} empty="暂无消耗记录" />

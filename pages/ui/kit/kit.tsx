@@ -26,7 +26,7 @@ if (root)
       <main className={styles.page}>
         {themes.map(({ name, title }) => (
           <Theme key={name} name={name} className={styles.half}>
-            <h2>{title}</h2>
+            <h1>{title}</h1>
             <ButtonStates />
             <FieldStates />
             <MessageStates />
