@@ -1,4 +1,4 @@
-const messages = {
+const messages: Record<string, string> = {
   invalid_url: '下载地址不合法',
   https_required: '下载地址必须使用 HTTPS',
   address_not_public: '只能下载公网地址的文件',
@@ -7,6 +7,10 @@ const messages = {
   download_timeout: '下载超时，请检查网络后重试',
   download_failed: '下载失败，请检查网络后重试',
   service_refused: '文件已失效或暂时无法下载',
+  // The system's own codes, of files that can't be written.
+  ENOSPC: '磁盘空间不足，请清理空间或重新选择目录',
+  EACCES: '目录没有写入权限，请重新选择目录',
+  EPERM: '目录没有写入权限，请重新选择目录',
 };
 
 interface Details {
@@ -18,11 +22,11 @@ interface Details {
 /** Why a public file could not be fetched, with a text fit to show the user. */
 export class PublicAssetError extends Error {
   override readonly name = 'PublicAssetError';
-  readonly code: keyof typeof messages;
+  readonly code: string;
   readonly isPassing: boolean;
 
-  constructor(code: keyof typeof messages, { cause, isPassing = false }: Details = {}) {
-    super(messages[code], { cause });
+  constructor(code: string, { cause, isPassing = false }: Details = {}) {
+    super(messages[code] ?? '文件写入失败', { cause });
     this.code = code;
     this.isPassing = isPassing;
   }

@@ -12,17 +12,16 @@ export async function bindAccount(
   const { platformAccounts } = host.cloud;
   if (!host.isTrusted(sender)) return untrusted;
   try {
-    const snapshot = await platformAccounts.bind(sender.page, accessToken);
+    await platformAccounts.bind(sender.page, accessToken);
     // The window may have moved on while the service was asked.
-    if (!host.isTrusted(sender)) {
-      platformAccounts.clear(sender.page);
-      return untrusted;
-    }
-    platformAccounts.assertCurrent(sender.page, snapshot);
-    return { ok: true };
+    if (host.isTrusted(sender)) return { ok: true };
+    platformAccounts.clear(sender.page);
+    return untrusted;
   } catch (error) {
+    // Nothing to clear: what is bound by now belongs to a later sign-in.
     if (!host.isTrusted(sender)) return untrusted;
-    return { ok: false, code: codeOf(error, 'ACCOUNT_ME_TRANSPORT_FAILED') };
+    const isOwn = error instanceof PlatformAccountSessionError;
+    return { ok: false, code: isOwn ? error.code : 'ACCOUNT_ME_TRANSPORT_FAILED' };
   }
 }
 
@@ -33,6 +32,3 @@ export function clearAccount(host: HostContext, sender: CallSender): RefusableRe
 }
 
 const untrusted: RefusableResult = { ok: false, code: 'UNTRUSTED_SENDER' };
-
-const codeOf = (error: unknown, otherwise: string): string =>
-  error instanceof PlatformAccountSessionError ? error.code : otherwise;

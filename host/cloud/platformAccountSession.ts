@@ -102,7 +102,7 @@ async function readAccount(
   let reply: unknown;
   try {
     const headers = { authorization: `Bearer ${accessToken}` };
-    const answer = await fetchAccountMe(address, { headers, redirect: 'error', signal: timeLimit(30_000) });
+    const answer = await fetchAccountMe(address, { headers, signal: timeLimit(30_000) });
     if (!answer.ok) throw new PlatformAccountSessionError('ACCOUNT_ME_REFUSED');
     reply = await answer.json();
   } catch (error) {

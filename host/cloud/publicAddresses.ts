@@ -31,20 +31,21 @@ function isProxyStandIn(text: string): boolean {
   return address instanceof ipaddr.IPv4 && address.match(proxyStandIns);
 }
 
+const isReachable = ({ address }: { address: string }): boolean =>
+  !isPrivateOrLocalIp(address) || isProxyStandIn(address);
+
 /**
- * A name lookup for connections, which fails when any of the name's addresses is not public. The connection goes
- * to the very addresses that were tested here, so that a name can't answer differently the second time.
+ * A name lookup for connections, which knows public addresses only. The connection goes to the very addresses
+ * that were tested here, so that a name can't answer differently the second time.
  */
 export const lookUpPublic =
   (lookup: typeof systemLookup = systemLookup): LookupFunction =>
   (name, options, callback) => {
-    lookup(name, { ...options, all: true }, (error, addresses) => {
+    lookup(name, { ...options, all: true }, (error, found) => {
       if (error) return callback(error, []);
-      const isPublic = addresses.every(
-        ({ address }) => !isPrivateOrLocalIp(address) || isProxyStandIn(address),
-      );
+      const addresses = found.filter(isReachable);
       const [first] = addresses;
-      if (!first || !isPublic) return callback(new PublicAssetError('address_not_public'), []);
+      if (!first) return callback(new PublicAssetError('address_not_public'), []);
       if (options.all) callback(null, addresses);
       else callback(null, first.address, first.family);
     });

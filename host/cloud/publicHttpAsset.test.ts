@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openConnections } from './connections';
-import { isPrivateOrLocalIp } from './publicAddresses';
+import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
 import { publicHttpAssets } from './publicHttpAsset';
 import { testServer, testService } from './testService';
 
@@ -73,9 +73,17 @@ test('nothing on this computer or its network is asked, by whatever name or form
     await refused(host);
   }
   await refused('localhost', ['127.0.0.1']);
-  await refused('one-of-two.example', ['8.8.8.8', '127.0.0.1']);
+  await refused('mixed.example', ['127.0.0.1', '::1', '10.0.0.1', 'fd00::1']);
   await refused('unknown.example', []);
   expect(asked).toBe(0);
+});
+
+test('of a name, its public addresses are used and the stand-ins of a local proxy program', () => {
+  const lookUp = lookUpPublic(answering(['8.8.8.8', '192.168.1.1', '198.18.0.7', 'fc00::7']));
+  lookUp('mixed.example', { all: true }, (_error, addresses) => {
+    expect(addresses).toMatchObject([{ address: '8.8.8.8' }, { address: '198.18.0.7' }]);
+  });
+  expect.assertions(1);
 });
 
 test('a name that answers differently the second time gains nothing', async () => {

@@ -50,7 +50,7 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
             yield chunk;
           }
         }
-        await writeFile(targetPath, keepingStart());
+        await writeFile(targetPath, keepingStart()).catch(asWriteFailure);
         return start;
       }),
   };
@@ -129,6 +129,11 @@ async function* readBody(reply: Reply, maxBytes: number): AsyncGenerator<Buffer>
   } catch (error) {
     asFailure(error);
   }
+}
+
+function asWriteFailure(error: NodeJS.ErrnoException): never {
+  if (error instanceof PublicAssetError) throw error;
+  throw new PublicAssetError(error.code ?? 'write_failed', { cause: error });
 }
 
 function asFailure(error: unknown): never {
