@@ -32,12 +32,17 @@ export const canvasToBlob = (canvas: HTMLCanvasElement, type: string, quality?: 
     canvas.toBlob(finish, type, quality);
   });
 
-/** A white surface: what is transparent in a picture would turn black in a JPEG. Null when none can be had. */
-export function whiteSurface(width: number, height: number): CanvasRenderingContext2D | null {
+/** Null when none can be had. */
+export function drawingSurface(width: number, height: number): CanvasRenderingContext2D | null {
   const canvas = document.createElement('canvas');
   canvas.width = width;
   canvas.height = height;
-  const surface = canvas.getContext('2d');
+  return canvas.getContext('2d');
+}
+
+/** A white surface: what is transparent in a picture would turn black in a JPEG. */
+export function whiteSurface(width: number, height: number): CanvasRenderingContext2D | null {
+  const surface = drawingSurface(width, height);
   if (!surface) return null;
   surface.fillStyle = '#fff';
   surface.fillRect(0, 0, width, height);

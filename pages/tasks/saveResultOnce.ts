@@ -36,20 +36,20 @@ export function saveResultOnce(
     /** What the record has noted of a save before the last restart. */
     savedPaths?: readonly string[];
     /** The user asks: now, and for all of them. */
-    isWanted?: boolean;
+    byUser?: boolean;
   } = {},
 ): Promise<ShownSaveOutcome> {
   const last = saves().get(key);
-  if (last && (last.isUnderWay || (!options.isWanted && surroundings.now() < last.nextAt))) {
+  if (last && (last.isUnderWay || (!options.byUser && surroundings.now() < last.nextAt))) {
     return last.outcome;
   }
   const earlier = last?.savedPaths ?? options.savedPaths ?? [];
-  const outcome = save(options.isWanted ? [] : earlier);
+  const outcome = save(options.byUser ? [] : earlier);
   const current: ResultSave = {
     outcome,
     isUnderWay: true,
     savedPaths: earlier,
-    failures: options.isWanted ? 0 : (last?.failures ?? 0),
+    failures: options.byUser ? 0 : (last?.failures ?? 0),
     nextAt: 0,
   };
   saves().set(key, current);

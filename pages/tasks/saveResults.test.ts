@@ -96,7 +96,7 @@ it('saves a result once, and what is missing after ever longer pauses', async ()
 
   refuse();
   const before = requests.length;
-  expect(await save({ isWanted: true })).toMatchObject({ complete: true });
+  expect(await save({ byUser: true })).toMatchObject({ complete: true });
   expect(requests.at(-1)?.images).toEqual(images);
   await vi.advanceTimersByTimeAsync(3_600_000);
   await save();
@@ -108,8 +108,8 @@ it('saves a result once, and what is missing after ever longer pauses', async ()
 
 it("a user's try that fails doesn't make the next ones save again what is there", async () => {
   const { requests, refuse } = fakeSaving();
-  const save = (isWanted = false) =>
-    saveResultOnce('key', (savedPaths) => saveResultsForPreview({ images, savedPaths }), { isWanted });
+  const save = (byUser = false) =>
+    saveResultOnce('key', (savedPaths) => saveResultsForPreview({ images, savedPaths }), { byUser });
   refuse('https://r.test/c');
   await save();
   refuse(...images);
