@@ -7,6 +7,7 @@ import type { RequestListener } from 'node:http';
 export interface Desktop {
   readonly windows: Windows;
   readonly calls: Calls;
+  readonly storage: PageStorage;
   readonly files: FileAddresses;
   readonly dialogs: Dialogs;
   readonly menus: Menus;
@@ -98,6 +99,15 @@ export interface CallSender {
 export interface Calls {
   /** One handler a name, for the life of the process. Bytes arrive and leave as `Uint8Array`. */
   handle(name: string, handler: (sender: CallSender, ...args: unknown[]) => unknown): void;
+}
+
+/** The storage of the pages' one origin, as far as its keys were named as worth keeping. */
+export interface PageStorage {
+  /**
+   * Finishes once everything that pages had stored before is safe on the disk; fails when the disk does.
+   * A paid request is sent only after this: its record must outlive a power cut.
+   */
+  saved(): Promise<void>;
 }
 
 export interface FileAddresses {

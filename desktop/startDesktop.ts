@@ -1,21 +1,27 @@
 import { randomBytes } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
+import type { Protocol } from 'devtools-protocol';
 import { ByteExchange } from './calls/ByteExchange';
-import type { PageMessage, PageObject } from './calls/messages';
+import type { EditCommand, PageObject } from './calls/messages';
 import { PageCalls } from './calls/PageCalls';
 import { chromiumFlags, type MappedHost } from './chromium/chromiumFlags';
 import { launchChromium } from './chromium/launchChromium';
 import type { Desktop } from './Desktop';
+import { FileSchemes } from './server/FileSchemes';
 import { PageServer } from './server/PageServer';
 import { type PageSource, servePages } from './server/servePages';
+import { restoreStorage } from './storage/restoreStorage';
+import { StorageJournal } from './storage/StorageJournal';
+import { systemDialogs } from './system/dialogs/systemDialogs';
 import { KeyringSecrets } from './system/keyringSecrets';
 import { ProgramLife } from './system/ProgramLife';
 import { standardFolder } from './system/standardFolders';
 import { systemOpener } from './system/systemOpener';
-import { zenityDialogs } from './system/zenityDialogs';
 import { ChromiumWindows } from './windows/ChromiumWindows';
-import { pageScript } from './windows/pageScript';
+import { PageMenus } from './windows/PageMenus';
+import { preparePage } from './windows/preparePage';
+import { X11Windows } from './windows/x11/X11Windows';
 
 export interface DesktopOptions {
   /** The program's name, for the window manager and the system's keyring. */
@@ -29,6 +35,8 @@ export interface DesktopOptions {
   object: PageObject;
   /** Beginnings of the page-storage keys that must survive a power cut. */
   storedKeys: string[];
+  /** What the menu of a text field says; without it there is no such menu. */
+  editLabels?: Record<EditCommand, string>;
   /** Size of the first window, which opens while the host still starts. */
   size: { width: number; height: number };
   /** One more name that is reached at a local port, and trusted by the hash of its certificate's key. */
@@ -37,61 +45,78 @@ export interface DesktopOptions {
   debuggingPort?: number;
 }
 
+/** What pages may use without a question: the clipboard, the microphone, and the places of all screens. */
+const pagePermissions: Protocol.Browser.PermissionType[] = [
+  'audioCapture',
+  'clipboardReadWrite',
+  'clipboardSanitizedWrite',
+  'windowManagement',
+];
+
 /**
  * Starts the browser and answers at once, while it still comes up: handlers can be registered meanwhile,
  * and the first window waits for it.
  */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const { name, userData, object } = options;
+  const { name, userData, object, storedKeys, editLabels = null } = options;
   const origin = new URL(options.origin);
-  const server = new PageServer(origin.hostname);
-  const bytes = new ByteExchange();
-  server.mount('/', servePages(options.pages));
-  server.mount(ByteExchange.path, bytes.handler);
   const profile = join(userData, 'browser');
   mkdirSync(profile, { recursive: true });
-  const port = await server.listen();
+
+  const server = new PageServer(origin.hostname);
+  const bytes = new ByteExchange();
+  const schemes = new FileSchemes();
+  server.mount('/', servePages(options.pages));
+  server.mount(ByteExchange.path, bytes.handler);
+  server.mount(FileSchemes.path, schemes.handler);
+  const [port, x11] = await Promise.all([server.listen(), X11Windows.open(name)]);
   const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile }));
 
-  const line = `shell${randomBytes(12).toString('hex')}`;
+  const { browser: commands } = browser.connection;
+  const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
+  const admitted = Promise.all([
+    commands.send('Storage.setCookies', { cookies: [cookie] }),
+    // Asked by the browser in its own way, the user would be asked about things of his own program.
+    commands.send('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions }),
+  ]);
+
+  const journal = new StorageJournal(join(userData, 'page-storage.journal'));
+  const lost = journal.entries();
   const calls = new PageCalls(bytes, object.pathCalls);
-  const windows = new ChromiumWindows({
+  const menus = new PageMenus(() => windows.focused() ?? windows.all()[0] ?? null);
+  const line = `shell${randomBytes(12).toString('hex')}`;
+  const paths = { bytesPath: ByteExchange.path, filesPath: FileSchemes.path };
+  const setup = { line, origin: origin.origin, object, storedKeys, editLabels, ...paths };
+  const windows: ChromiumWindows = new ChromiumWindows({
     connection: browser.connection,
+    x11,
     ears: line,
-    firstLoad: { address: origin.href, admit: () => server.admitCookieOnly() },
-    async prepare(window, { title }) {
-      const { session } = window.page;
-      const { storedKeys } = options;
-      const setup = { line, origin: origin.origin, bytesPath: ByteExchange.path, title, object, storedKeys };
-      const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
-      session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
-        const message: PageMessage = JSON.parse(payload);
-        if (message.kind === 'call') calls.receive(window, executionContextId, message);
-      });
-      await Promise.all([
-        window.page.begin(),
-        session.send('Runtime.addBinding', { name: line }),
-        session.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(setup) }),
-        browser.connection.browser.send('Storage.setCookies', { cookies: [cookie] }),
-        session.send('Runtime.runIfWaitingForDebugger'),
-      ]);
+    async prepare(window, windowOptions) {
+      await preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
+      await admitted;
+      if (window.id > 1) return;
+      // The browser has asked for the first page already; to load it is to let it have the answer.
+      window.page.begun = { address: origin.href, admit: () => server.admitCookieOnly() };
+      if (lost.length === 0) return;
+      server.admitCookieOnly();
+      await restoreStorage(window.page, new URL('/-/empty', origin), lost);
     },
   });
 
-  const program = new ProgramLife(browser);
   return {
     windows,
     calls,
+    storage: journal,
     files: {
-      serveScheme: () => {},
+      serveScheme: (scheme, resolve) => schemes.serve(scheme, resolve),
       servePath: (path, answer) => server.mount(path, { request: answer }),
     },
-    dialogs: zenityDialogs,
-    menus: { showContextMenu: async () => {}, addApplicationEntry: () => {} },
+    dialogs: systemDialogs,
+    menus,
     opener: systemOpener,
     secrets: new KeyringSecrets(name),
     folders: { path: standardFolder, userData: () => userData },
     displays: windows.displays,
-    process: program,
+    process: new ProgramLife(browser),
   };
 }

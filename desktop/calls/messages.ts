@@ -25,8 +25,16 @@ export interface PageSetup {
   bytesPath: string;
   title: string;
   object: PageObject;
+  /** Where files of other schemes are found on the pages' own origin. */
+  filesPath: string;
   /** Beginnings of the storage keys whose writes are copied to the shell. */
   storedKeys: string[];
+  /** The menu of text fields; null for none. */
+  editLabels: Record<EditCommand, string> | null;
+  /** Keys that work in every window. */
+  keys: string[];
+  /** The window has no frame that could be moved or pulled. */
+  frameless: boolean;
 }
 
 /** Where something stands that JSON can't carry: the way to it from the top, and the name it is sent under. */
@@ -34,13 +42,45 @@ export type Place = [path: (string | number)[], id: string];
 
 export type PageMessage =
   | { kind: 'call'; id: number; name: string; args: unknown[]; bytes?: Place[]; missing?: number[] }
-  | { kind: 'stored'; key: string; value: string | null };
+  | { kind: 'stored'; key: string; value: string | null }
+  /** Leave the maximised state. */
+  | { kind: 'restore' }
+  | {
+      kind: 'resize';
+      grip: Grip;
+      from: { x: number; y: number; width: number; height: number };
+      pulled: { x: number; y: number };
+    }
+  /** Show an address in the user's browser. */
+  | { kind: 'open'; address: string }
+  | { kind: 'focus'; focused: boolean }
+  | { kind: 'screens-changed' }
+  /** The user picked an entry of a menu. */
+  | { kind: 'picked'; menu: number; entry: number }
+  | { kind: 'edit'; command: EditCommand }
+  /** One of `keys` was pressed. */
+  | { kind: 'key'; index: number };
+
+export interface MenuEntry {
+  label: string;
+  enabled: boolean;
+}
+
+/** Named as the browser names them. */
+export type EditCommand = 'cut' | 'copy' | 'paste' | 'selectAll';
+
+/** The edges of a window that the user holds: -1 is left or top, 1 is right or bottom. */
+export interface Grip {
+  x: -1 | 0 | 1;
+  y: -1 | 0 | 1;
+}
 
 /** The page's ears, called by the shell. `text` is JSON; without it the answer is `undefined`. */
 export interface PageEars {
   answer(id: number, text?: string, bytes?: Place[]): void;
   refuse(id: number, message: string): void;
   event(name: string, text: string): void;
+  menu(id: number, items: MenuEntry[]): void;
   /** The file that a call of `pathCalls` was given, to look up its path. */
   pickedFile(id: string): unknown;
 }

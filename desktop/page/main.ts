@@ -1,10 +1,37 @@
 import type { PageSetup } from '../calls/messages';
+import { copyStorage } from './copyStorage';
+import { dropBrowserHabits } from './dropBrowserHabits';
+import { editMenu } from './editMenu';
+import { keepTitle } from './keepTitle';
+import { moveWindow } from './moveWindow';
 import { openLine } from './openLine';
+import { openWindows } from './openWindows';
+import { PageMenu } from './PageMenu';
 import { publishObject } from './publishObject';
+import { reportKeys } from './reportKeys';
+import { reportWindow } from './reportWindow';
+import { resizeWindow } from './resizeWindow';
 
 /** Put in front of this script by the shell (`desktop/windows/pageScript.ts`). */
 declare const setup: PageSetup;
 
 const line = openLine(setup);
 // Documents of other origins are shown, but reach nothing of the user's computer.
-if (location.origin === setup.origin) publishObject(setup, line);
+if (origin === setup.origin) {
+  const menu = new PageMenu();
+  copyStorage(setup, line);
+  publishObject(setup, line, menu);
+  editMenu(setup, menu, line);
+  reportKeys(setup, line);
+  openWindows(setup, line);
+}
+dropBrowserHabits();
+
+if (window === top) {
+  keepTitle(setup.title);
+  reportWindow(line);
+  if (setup.frameless) {
+    moveWindow(line);
+    addEventListener('DOMContentLoaded', () => resizeWindow(line), { once: true });
+  }
+}

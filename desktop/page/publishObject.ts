@@ -1,6 +1,7 @@
 import { apartFromBytes, withBytes } from '../calls/apartFromBytes';
 import type { CallTable, PageSetup, Place } from '../calls/messages';
 import type { Line } from './openLine';
+import type { PageMenu } from './PageMenu';
 
 interface Caller {
   resolve(reply: unknown): void;
@@ -14,7 +15,7 @@ function isBytes(value: object): value is Bytes {
 }
 
 /** Gives the page the object through which it reaches the host. */
-export function publishObject({ object, bytesPath }: PageSetup, line: Line): void {
+export function publishObject({ object, bytesPath }: PageSetup, line: Line, menu: PageMenu): void {
   const callers = new Map<number, Caller>();
   const listeners = new Map<string, Set<{ callback: (payload: unknown) => void }>>();
   const picked = new Map<string, File>();
@@ -80,6 +81,7 @@ export function publishObject({ object, bytesPath }: PageSetup, line: Line): voi
         }
       }
     },
+    menu: (id, items) => menu.show(items, (entry) => line.tell({ kind: 'picked', menu: id, entry })),
     pickedFile(id) {
       const file = picked.get(id);
       picked.delete(id);

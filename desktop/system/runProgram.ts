@@ -7,9 +7,17 @@ export interface ProgramEnd {
 }
 
 /** Runs one of the system's own programs to its end. Fails only when it can't be started. */
-export function runProgram(program: string, args: string[]): Promise<ProgramEnd> {
+export function runProgram(
+  program: string,
+  args: string[],
+  environment: Record<string, string> = {},
+): Promise<ProgramEnd> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, args, { stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+    const child = spawn(program, args, {
+      stdio: ['ignore', 'pipe', 'pipe'],
+      windowsHide: true,
+      env: { ...process.env, ...environment },
+    });
     let output = '';
     let errors = '';
     child.stdout.setEncoding('utf8').on('data', (text: string) => {

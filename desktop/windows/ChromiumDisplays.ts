@@ -1,5 +1,5 @@
-import type { ProtocolSession } from '../chromium/ProtocolConnection';
 import type { Displays, Rectangle } from '../Desktop';
+import type { ChromiumPage } from './ChromiumPage';
 
 interface Screen extends Rectangle {
   primary: boolean;
@@ -16,10 +16,10 @@ const readScreens = `(async () => {
 
 /** The screens as the browser's pages see them. */
 export class ChromiumDisplays implements Displays {
-  private readonly anyPage: () => Promise<ProtocolSession>;
+  private readonly anyPage: () => Promise<ChromiumPage>;
   private readonly listeners = new Set<() => void>();
 
-  constructor(anyPage: () => Promise<ProtocolSession>) {
+  constructor(anyPage: () => Promise<ChromiumPage>) {
     this.anyPage = anyPage;
   }
 
@@ -49,13 +49,7 @@ export class ChromiumDisplays implements Displays {
   }
 
   private async screens(): Promise<Screen[]> {
-    const page = await this.anyPage();
-    const { result } = await page.send('Runtime.evaluate', {
-      expression: readScreens,
-      awaitPromise: true,
-      returnByValue: true,
-    });
-    return result.value;
+    return (await this.anyPage()).evaluate(readScreens);
   }
 }
 

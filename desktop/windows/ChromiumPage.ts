@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events';
+import type { EditCommand } from '../calls/messages';
 import type { ProtocolSession } from '../chromium/ProtocolConnection';
 import type { Page, PageFrame } from '../Desktop';
 import { PageFrames } from './PageFrames';
@@ -109,6 +110,22 @@ export class ChromiumPage implements Page {
   tell(context: number, call: string): void {
     const expression = `void ${this.ears}.${call}`;
     this.session.tell('Runtime.evaluate', { expression, contextId: context, silent: true });
+  }
+
+  /** Runs an expression in the top document. */
+  async evaluate<Value>(expression: string): Promise<Value> {
+    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value;
+  }
+
+  /** Does in the focused text field what its own keys would do. */
+  async edit(command: EditCommand): Promise<void> {
+    await this.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] });
   }
 
   /** The local path of a file that the user picked in the page. */

@@ -1,31 +1,38 @@
 import type { Protocol } from 'devtools-protocol';
+import type { PageMessage } from '../calls/messages';
 import type { ProtocolSession } from '../chromium/ProtocolConnection';
 import type { DesktopWindow, Displays, Rectangle } from '../Desktop';
 import type { ChromiumPage } from './ChromiumPage';
+import type { X11Window } from './x11/X11Windows';
+
+interface Parts {
+  id: number;
+  targetId: string;
+  page: ChromiumPage;
+  browser: ProtocolSession;
+  displays: Displays;
+  /** The same window as the window manager knows it; null where the system allows no more than the browser. */
+  x11: X11Window | null;
+}
 
 /** A window of the browser that shows one page and nothing else. */
 export class ChromiumWindow implements DesktopWindow {
   readonly id: number;
   readonly page: ChromiumPage;
-  readonly targetId: string;
+  readonly frameless: boolean;
   closed = false;
-  readonly frameless = false;
-  private readonly browser: ProtocolSession;
-  private readonly displays: Displays;
+  private readonly parts: Parts;
   private readonly closedListeners = new Set<() => void>();
+  private minimum = { width: 0, height: 0 };
+  /** The last size that the user pulled an edge to, while an earlier one is still being set. */
+  private pulling: Rectangle | null = null;
 
-  constructor(
-    id: number,
-    targetId: string,
-    page: ChromiumPage,
-    browser: ProtocolSession,
-    displays: Displays,
-  ) {
-    this.id = id;
-    this.targetId = targetId;
-    this.page = page;
-    this.browser = browser;
-    this.displays = displays;
+  constructor(parts: Parts, frameless: boolean) {
+    this.parts = parts;
+    this.id = parts.id;
+    this.page = parts.page;
+    this.frameless = frameless && parts.x11 !== null;
+    parts.x11?.wish({ frameless });
   }
 
   async bounds(): Promise<Rectangle> {
@@ -33,23 +40,30 @@ export class ChromiumWindow implements DesktopWindow {
     return { x: left, y: top, width, height };
   }
 
+  /** A maximised or minimised window keeps its place, as window managers have it. */
   async setBounds({ x, y, width, height }: Partial<Rectangle>): Promise<void> {
-    await this.change({
-      ...(x !== undefined && { left: Math.round(x) }),
-      ...(y !== undefined && { top: Math.round(y) }),
-      ...(width !== undefined && { width: Math.round(width) }),
-      ...(height !== undefined && { height: Math.round(height) }),
-    });
+    const wanted = { left: x, top: y, width, height };
+    const whole = Object.entries(wanted).flatMap(([side, value]) =>
+      value === undefined ? [] : [[side, Math.round(value)]],
+    );
+    await this.change(Object.fromEntries(whole));
   }
 
-  async setMinimumSize(): Promise<void> {}
+  async setMinimumSize(width: number, height: number): Promise<void> {
+    this.minimum = { width, height };
+    const { x11, page } = this.parts;
+    if (!x11) return;
+    const scale = await page.evaluate<number>('devicePixelRatio');
+    const minimum = { width: Math.round(width * scale), height: Math.round(height * scale) };
+    await x11.wish({ minimum });
+  }
 
   async centre(): Promise<void> {
-    const { width, height } = await this.bounds();
-    const area = await this.displays.workAreaFor(await this.bounds());
+    const bounds = await this.bounds();
+    const area = await this.parts.displays.workAreaFor(bounds);
     await this.setBounds({
-      x: area.x + Math.max(0, (area.width - width) / 2),
-      y: area.y + Math.max(0, (area.height - height) / 2),
+      x: area.x + Math.max(0, (area.width - bounds.width) / 2),
+      y: area.y + Math.max(0, (area.height - bounds.height) / 2),
     });
   }
 
@@ -74,11 +88,14 @@ export class ChromiumWindow implements DesktopWindow {
   }
 
   async focus(): Promise<void> {
-    await this.browser.send('Target.activateTarget', { targetId: this.targetId });
+    const { browser, targetId, x11 } = this.parts;
+    await browser.send('Target.activateTarget', { targetId });
+    await x11?.activate();
   }
 
   async close(): Promise<void> {
-    await this.browser.send('Target.closeTarget', { targetId: this.targetId });
+    const { browser, targetId } = this.parts;
+    await browser.send('Target.closeTarget', { targetId });
   }
 
   onClosed(listener: () => void): () => void {
@@ -86,19 +103,48 @@ export class ChromiumWindow implements DesktopWindow {
     return () => this.closedListeners.delete(listener);
   }
 
+  /** While a dialog of this window is open. */
+  async ignoreInput(ignore: boolean): Promise<void> {
+    await this.page.session.send('Input.setIgnoreInputEvents', { ignore });
+  }
+
+  /** The window's number on an X11 display; null elsewhere. */
+  async x11Id(): Promise<number | null> {
+    return (await this.parts.x11?.id) ?? null;
+  }
+
+  /** The user pulls at an edge or corner. The opposite one stays where it is, also at the smallest size. */
+  async pull({ grip, from, pulled }: Extract<PageMessage, { kind: 'resize' }>): Promise<void> {
+    const width = Math.max(this.minimum.width, from.width + grip.x * pulled.x);
+    const height = Math.max(this.minimum.height, from.height + grip.y * pulled.y);
+    const x = grip.x < 0 ? from.x + from.width - width : from.x;
+    const y = grip.y < 0 ? from.y + from.height - height : from.y;
+    const isPulling = this.pulling !== null;
+    this.pulling = { x, y, width, height };
+    if (isPulling) return;
+    while (this.pulling) {
+      const wanted: Rectangle = this.pulling;
+      await this.setBounds(wanted);
+      if (this.pulling === wanted) this.pulling = null;
+    }
+  }
+
+  /** The window is gone. */
   end(): void {
-    if (this.closed) return;
     this.closed = true;
     this.page.end();
     for (const listener of this.closedListeners) listener();
   }
 
   private async state(): Promise<Protocol.Browser.Bounds> {
-    return (await this.browser.send('Browser.getWindowForTarget', { targetId: this.targetId })).bounds;
+    const { browser, targetId } = this.parts;
+    return (await browser.send('Browser.getWindowForTarget', { targetId })).bounds;
   }
 
   private async change(bounds: Protocol.Browser.Bounds): Promise<void> {
-    const { windowId } = await this.browser.send('Browser.getWindowForTarget', { targetId: this.targetId });
-    await this.browser.send('Browser.setWindowBounds', { windowId, bounds });
+    const { browser, targetId } = this.parts;
+    const { windowId, bounds: present } = await browser.send('Browser.getWindowForTarget', { targetId });
+    if (!bounds.windowState && present.windowState !== 'normal') return;
+    await browser.send('Browser.setWindowBounds', { windowId, bounds });
   }
 }

@@ -1,48 +1,55 @@
-import type { ProtocolConnection, ProtocolSession } from '../chromium/ProtocolConnection';
+import type { ProtocolConnection } from '../chromium/ProtocolConnection';
 import type { DesktopWindow, WindowOptions, Windows } from '../Desktop';
 import { ChromiumDisplays } from './ChromiumDisplays';
 import { ChromiumPage } from './ChromiumPage';
 import { ChromiumWindow } from './ChromiumWindow';
+import type { X11Window, X11Windows } from './x11/X11Windows';
 
-interface Target {
-  id: string;
-  session: ProtocolSession;
+interface Opened {
+  targetId: string;
+  page: ChromiumPage;
 }
 
 interface Surroundings {
   connection: ProtocolConnection;
+  x11: X11Windows | null;
   /** The name under which documents hear the shell. */
   ears: string;
-  /** Sets up everything a page needs before its first document runs. */
+  /** Sets up everything that a page needs before its first document runs. */
   prepare(window: ChromiumWindow, options: WindowOptions): Promise<void>;
-  firstLoad: NonNullable<ChromiumPage['begun']>;
 }
 
-/** The program's windows. The browser opens the first by itself when it starts, so that nobody waits for it. */
+/** The program's windows. The browser opens the first by itself as it starts, so that nobody waits for it. */
 export class ChromiumWindows implements Windows {
-  readonly displays = new ChromiumDisplays(async () => (await this.first).session);
+  readonly displays: ChromiumDisplays;
   private readonly at: Surroundings;
-  private readonly windows = new Set<ChromiumWindow>();
-  private readonly first: Promise<Target>;
+  private readonly windows = new Map<string, ChromiumWindow>();
+  private readonly first: Promise<Opened>;
+  private readonly firstX11: X11Window | null;
   private lastId = 0;
-  private expecting: ((target: Target) => void) | null;
+  private front: ChromiumWindow | null = null;
+  private expecting: ((opened: Opened) => void) | null = null;
 
+  /** Made before the browser starts, so that its first window is met in time. */
   constructor(surroundings: Surroundings) {
     this.at = surroundings;
-    this.expecting = null;
-    this.first = this.nextTarget();
-    const { connection } = surroundings;
+    this.first = this.next();
+    this.firstX11 = this.nextX11();
+    this.displays = new ChromiumDisplays(async () => (await this.first).page);
+    const { connection, ears } = surroundings;
     const { browser } = connection;
-    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const target = { id: targetInfo.targetId, session: connection.session(sessionId) };
-      const expecting = this.expecting;
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
+      const session = connection.session(sessionId);
+      if (this.expecting) this.expecting({ targetId, page: new ChromiumPage(session, ears) });
+      // A window in which a page shows a result: it is the browser's own affair.
+      else session.tell('Runtime.runIfWaitingForDebugger');
       this.expecting = null;
-      if (expecting) expecting(target);
-      else target.session.tell('Runtime.runIfWaitingForDebugger');
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       connection.forget(sessionId);
-      for (const window of this.windows) if (window.page.session.id === sessionId) this.forget(window);
+      const window = this.windows.get(sessionId);
+      this.windows.delete(sessionId);
+      window?.end();
     });
     browser.tell('Target.setAutoAttach', {
       autoAttach: true,
@@ -53,46 +60,67 @@ export class ChromiumWindows implements Windows {
   }
 
   async create(options: WindowOptions): Promise<DesktopWindow> {
-    const isFirst = this.lastId === 0;
     this.lastId += 1;
+    const isFirst = this.lastId === 1;
+    const { connection, prepare } = this.at;
     const id = this.lastId;
-    const { id: targetId, session } = isFirst ? await this.first : await this.open(options);
-    const page = new ChromiumPage(session, this.at.ears);
-    const window = new ChromiumWindow(id, targetId, page, this.at.connection.browser, this.displays);
-    this.windows.add(window);
-    if (isFirst) page.begun = this.at.firstLoad;
-    await this.at.prepare(window, options);
+    const x11 = isFirst ? this.firstX11 : this.nextX11();
+    const { targetId, page } = await (isFirst ? this.first : this.open(options));
+    const { displays } = this;
+    const window = new ChromiumWindow(
+      { id, targetId, page, x11, displays, browser: connection.browser },
+      options.frameless,
+    );
+    this.windows.set(page.session.id ?? '', window);
+    await Promise.all([prepare(window, options), place(window, options)]);
     return window;
   }
 
   all(): DesktopWindow[] {
-    return [...this.windows];
+    return [...this.windows.values()];
   }
 
   focused(): DesktopWindow | null {
-    return null;
+    return this.front?.closed ? null : this.front;
+  }
+
+  setFocus(window: ChromiumWindow, focused: boolean): void {
+    if (focused) this.front = window;
+    else if (this.front === window) this.front = null;
   }
 
   /** Further windows are opened by a page of the program, which makes them plain windows like the first. */
-  private async open({ width, height }: WindowOptions): Promise<Target> {
-    const [opener] = this.windows;
+  private async open({ width, height }: WindowOptions): Promise<Opened> {
+    const [opener] = this.windows.values();
     if (!opener) throw new Error('The browser ended with its last window');
-    const opened = this.nextTarget();
-    await opener.page.session.send('Runtime.evaluate', {
+    const opened = this.next();
+    // In a world of its own: the page's `open` leads elsewhere.
+    const { session, frames } = opener.page;
+    const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: frames.topId });
+    await session.send('Runtime.evaluate', {
+      contextId: executionContextId,
       expression: `void open('about:blank', '_blank', 'noopener,popup,width=${width},height=${height}')`,
       userGesture: true,
     });
     return opened;
   }
 
-  private nextTarget(): Promise<Target> {
+  private next(): Promise<Opened> {
     return new Promise((resolve) => {
       this.expecting = resolve;
     });
   }
 
-  private forget(window: ChromiumWindow): void {
-    this.windows.delete(window);
-    window.end();
+  private nextX11(): X11Window | null {
+    return this.at.x11?.next() ?? null;
   }
+}
+
+/** While the window is still empty, so that nobody sees it move. */
+async function place(window: ChromiumWindow, options: WindowOptions): Promise<void> {
+  const { width, height, minWidth, minHeight, position } = options;
+  await window.setMinimumSize(minWidth, minHeight);
+  const { width: presentWidth, height: presentHeight } = await window.bounds();
+  if (presentWidth !== width || presentHeight !== height) await window.setBounds({ width, height });
+  await (position ? window.setBounds(position) : window.centre());
 }

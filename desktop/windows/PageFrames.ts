@@ -18,7 +18,7 @@ interface FrameNotices {
 export class PageFrames extends EventEmitter<FrameNotices> {
   private readonly frames = new Map<string, Frame>();
   private readonly contexts = new Map<number, Frame>();
-  private topId = '';
+  topId = '';
 
   constructor(session: ProtocolSession) {
     super();

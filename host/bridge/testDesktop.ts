@@ -85,6 +85,7 @@ export function testDesktop(folder: string): TestDesktop {
         handlers.set(name, handler);
       },
     },
+    storage: { saved: async () => {} },
     files: {
       serveScheme: (scheme, resolve) => void desktop.schemes.set(scheme, resolve),
       servePath: (path, answer) => void desktop.paths.set(path, answer),

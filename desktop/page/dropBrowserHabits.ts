@@ -1,0 +1,39 @@
+/** With Control: reloading, printing, zooming, saving, searching, opening files and further windows. */
+const browserKeys = new Set([
+  ...['KeyR', 'KeyP', 'KeyS', 'KeyF', 'KeyG', 'KeyO', 'KeyU', 'KeyN', 'KeyT', 'KeyJ', 'KeyH', 'KeyD'],
+  ...['Equal', 'Minus', 'Digit0', 'NumpadAdd', 'NumpadSubtract', 'Numpad0'],
+]);
+const bareBrowserKeys = new Set(['F3', 'F5', 'F7', 'BrowserRefresh']);
+
+function isBrowserKey({ code, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  return bareBrowserKeys.has(key) || ((ctrlKey || metaKey) && browserKeys.has(code));
+}
+
+/** Switches off what a browser adds to a page. Each page is asked first: what it uses itself stays its own. */
+export function dropBrowserHabits(): void {
+  addEventListener('keydown', (event) => {
+    if (isBrowserKey(event)) event.preventDefault();
+    // Listening to every turn of the wheel would slow down all scrolling.
+    if (event.key === 'Control' || event.key === 'Meta')
+      addEventListener('wheel', keepZoom, { passive: false });
+  });
+  addEventListener('keyup', forgetZoom);
+  addEventListener('blur', forgetZoom);
+  addEventListener('contextmenu', (event) => event.preventDefault());
+
+  // A file that is dropped where no page waits for it would be opened in the page's place.
+  addEventListener('dragover', (event) => {
+    if (event.defaultPrevented || !event.dataTransfer) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = 'none';
+  });
+  addEventListener('drop', (event) => event.preventDefault());
+}
+
+function keepZoom(event: WheelEvent): void {
+  if (event.ctrlKey || event.metaKey) event.preventDefault();
+}
+
+function forgetZoom(): void {
+  removeEventListener('wheel', keepZoom);
+}

@@ -1,0 +1,14 @@
+/** The window carries the program's title, whatever the document calls itself. */
+export function keepTitle(title: string): void {
+  const write = () => {
+    if (document.title !== title) document.title = title;
+  };
+  addEventListener('DOMContentLoaded', () => {
+    write();
+    new MutationObserver(write).observe(document.head, {
+      childList: true,
+      characterData: true,
+      subtree: true,
+    });
+  });
+}

@@ -1,0 +1,32 @@
+import type { PageSetup } from '../calls/messages';
+import type { Line } from './openLine';
+
+const viewer = 'noopener,popup,width=1080,height=800';
+
+/** Addresses of the web belong in the user's browser; results, which only this program can show, in a window. */
+export function openWindows({ origin, filesPath }: PageSetup, line: Line): void {
+  const open = globalThis.open;
+
+  const show = (address: string) => {
+    const { href, protocol, origin: owner } = new URL(address, document.baseURI);
+    if (owner === origin) open(href, '_blank', viewer);
+    else if (/^https?:$/.test(protocol)) line.tell({ kind: 'open', address: href });
+    else if (protocol !== 'javascript:') open(`${filesPath}${encodeURIComponent(href)}`, '_blank', viewer);
+  };
+
+  globalThis.open = (address) => {
+    if (address) show(String(address));
+    return null;
+  };
+
+  const follow = (event: MouseEvent) => {
+    const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
+    const isApart =
+      link?.target === '_blank' || event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
+    if (event.defaultPrevented || !link?.href || link.hasAttribute('download') || !isApart) return;
+    event.preventDefault();
+    show(link.href);
+  };
+  addEventListener('click', follow);
+  addEventListener('auxclick', follow);
+}

@@ -1,0 +1,32 @@
+import type { RequestHandler } from './PageServer';
+import { sendFile } from './sendFile';
+
+type Resolve = (address: string) => string | null;
+
+/**
+ * Files that pages show under a scheme of their own, such as `name://…`. The browser is sent on from there to
+ * the pages' own origin, where the whole address follows the path.
+ */
+export class FileSchemes {
+  static readonly path = '/-/files/';
+  private readonly schemes = new Map<string, Resolve>();
+
+  readonly handler: RequestHandler = {
+    request: (request, response) => {
+      const address = decodeURIComponent(request.url?.slice(FileSchemes.path.length) ?? '');
+      const path = this.schemes.get(address.slice(0, address.indexOf(':')))?.(address);
+      // Nothing in such a file may act with the rights of the pages that show it.
+      const headers = { 'content-security-policy': 'sandbox', 'cache-control': 'no-cache' };
+      if (path) sendFile(request, response, path, headers);
+      else response.writeHead(404).end();
+    },
+  };
+
+  serve(scheme: string, resolve: Resolve): void {
+    this.schemes.set(scheme, resolve);
+  }
+
+  names(): string[] {
+    return [...this.schemes.keys()];
+  }
+}

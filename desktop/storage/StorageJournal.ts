@@ -1,0 +1,129 @@
+import {
+  closeSync,
+  existsSync,
+  fdatasync,
+  fstatSync,
+  fsyncSync,
+  ftruncateSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { promisify } from 'node:util';
+import type { PageStorage } from '../Desktop';
+
+/** A key of page storage with its last value; null when it was removed. */
+export type StoredEntry = [key: string, value: string | null];
+
+const sync = promisify(fdatasync);
+/** A larger file is written anew with the last value of each key alone. */
+const roomyBytes = 32 << 20;
+/** How long a write waits for the disk when no paid work asks for it earlier. */
+const idleDelay = 1000;
+
+/**
+ * What pages have stored since the browser last ended in order, so that neither a crash nor a power cut loses
+ * it: the browser itself writes such things only seconds later.
+ */
+export class StorageJournal implements PageStorage {
+  private readonly path: string;
+  private file: number;
+  /** Lines that a full disk has refused so far. */
+  private refused = '';
+  private unsaved = false;
+  private timer: NodeJS.Timeout | null = null;
+  /** Once the disk has failed, this stays rejected: nothing paid may build on it. */
+  private saving: Promise<void> = Promise.resolve();
+
+  constructor(path: string) {
+    this.path = path;
+    const isNew = !existsSync(path);
+    this.file = openSync(path, 'a', 0o600);
+    if (isNew) syncEntry(path);
+  }
+
+  /** What stands here at a start was written by a run that did not end in order. */
+  entries(): StoredEntry[] {
+    const last = new Map<string, string | null>();
+    for (const line of readFileSync(this.path, 'utf8').split('\n')) {
+      const entry = readEntry(line);
+      if (entry) last.set(...entry);
+    }
+    return [...last];
+  }
+
+  /** Given to the system at once, so that it outlives this process. */
+  record(key: string, value: string | null): void {
+    const lines = `${this.refused}${JSON.stringify([key, value])}\n`;
+    try {
+      writeFileSync(this.file, lines);
+      this.refused = '';
+    } catch {
+      // The line may stand there in part; an empty one ends it.
+      this.refused = this.refused ? lines : `\n${lines}`;
+    }
+    this.unsaved = true;
+    this.timer ??= setTimeout(() => this.saved().catch(() => {}), idleDelay).unref();
+  }
+
+  async saved(): Promise<void> {
+    if (this.timer) clearTimeout(this.timer);
+    this.timer = null;
+    if (this.refused) {
+      writeFileSync(this.file, this.refused);
+      this.refused = '';
+    }
+    if (this.unsaved) {
+      this.unsaved = false;
+      this.saving = this.saving.then(() => sync(this.file));
+      if (fstatSync(this.file).size > roomyBytes) this.saving = this.saving.then(() => this.shrink());
+    }
+    await this.saving;
+  }
+
+  /** The browser has ended in order and written everything to `folder`; once that is safe, no copy is needed. */
+  forgetAll(folder: string): void {
+    for (const name of readdirSync(folder)) syncPath(join(folder, name));
+    ftruncateSync(this.file);
+  }
+
+  private shrink(): void {
+    const draft = `${this.path}.new`;
+    const file = openSync(draft, 'w', 0o600);
+    writeFileSync(
+      file,
+      this.entries()
+        .map((entry) => `${JSON.stringify(entry)}\n`)
+        .join(''),
+    );
+    fsyncSync(file);
+    renameSync(draft, this.path);
+    syncEntry(this.path);
+    closeSync(this.file);
+    this.file = file;
+  }
+}
+
+function syncPath(path: string): void {
+  const file = openSync(path, 'r');
+  fsyncSync(file);
+  closeSync(file);
+}
+
+/** A new file is safe only with its folder's list. Windows keeps that by itself. */
+function syncEntry(path: string): void {
+  if (process.platform !== 'win32') syncPath(dirname(path));
+}
+
+function readEntry(line: string): StoredEntry | null {
+  try {
+    const entry = JSON.parse(line);
+    return Array.isArray(entry) && typeof entry[0] === 'string' ? (entry as StoredEntry) : null;
+  } catch {
+    // The last line of a run that was cut off, or an empty one.
+    return null;
+  }
+}

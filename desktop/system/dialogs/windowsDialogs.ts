@@ -1,0 +1,85 @@
+import { basename, dirname } from 'node:path';
+import type { Dialogs, MessageOptions, SaveDialogOptions } from '../../Desktop';
+import { runProgram } from '../runProgram';
+import { whileOwnerWaits } from './whileOwnerWaits';
+
+/** The request comes as data, so that no name or text in it can become a command. */
+const beginning = `
+$ErrorActionPreference = 'Stop'
+[Console]::OutputEncoding = [Text.Encoding]::UTF8
+Add-Type -AssemblyName System.Windows.Forms
+[Windows.Forms.Application]::EnableVisualStyles()
+$request = $env:SHELL_DIALOG | ConvertFrom-Json
+$top = New-Object Windows.Forms.Form -Property @{ TopMost = $true }
+`;
+
+const fileDialog = `${beginning}
+if ($request.kind -eq 'folder') {
+  $dialog = New-Object Windows.Forms.FolderBrowserDialog
+  $dialog.Description = $request.title
+  $dialog.SelectedPath = $request.path
+} else {
+  $type = if ($request.kind -eq 'save') { 'SaveFileDialog' } else { 'OpenFileDialog' }
+  $dialog = New-Object Windows.Forms.$type
+  $dialog.Title = $request.title
+  $dialog.InitialDirectory = $request.folder
+  $dialog.FileName = $request.name
+  $dialog.Filter = $request.filter
+  if ($request.kind -eq 'files') { $dialog.Multiselect = $true }
+}
+if ($dialog.ShowDialog($top) -eq 'OK') {
+  if ($request.kind -eq 'folder') { $dialog.SelectedPath } else { $dialog.FileNames }
+}
+`;
+
+/** A form of its own, since the system's message box takes no labels for its buttons. */
+const messageDialog = `${beginning}
+$form = New-Object Windows.Forms.Form -Property @{
+  Text = $request.title; TopMost = $true; StartPosition = 'CenterScreen'; AutoSize = $true
+  AutoSizeMode = 'GrowAndShrink'; FormBorderStyle = 'FixedDialog'; MaximizeBox = $false; MinimizeBox = $false
+  Padding = New-Object Windows.Forms.Padding 16
+}
+$rows = New-Object Windows.Forms.FlowLayoutPanel -Property @{ FlowDirection = 'TopDown'; AutoSize = $true }
+$text = New-Object Windows.Forms.Label -Property @{
+  Text = $request.text; AutoSize = $true; MaximumSize = New-Object Drawing.Size 420, 0
+}
+$line = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true }
+$script:chosen = $request.buttons.Count - 1
+for ($index = 0; $index -lt $request.buttons.Count; $index++) {
+  $button = New-Object Windows.Forms.Button -Property @{ Text = $request.buttons[$index]; Tag = $index; AutoSize = $true }
+  $button.Add_Click({ $script:chosen = $this.Tag; $form.Close() })
+  $line.Controls.Add($button)
+}
+$rows.Controls.AddRange(@($text, $line))
+$form.Controls.Add($rows)
+[void]$form.ShowDialog()
+$script:chosen
+`;
+
+async function run(owner: SaveDialogOptions['owner'], script: string, request: object): Promise<string[]> {
+  const options = ['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass', '-Command', script];
+  const { output, errors, code } = await whileOwnerWaits(owner, () =>
+    runProgram('powershell.exe', options, { SHELL_DIALOG: JSON.stringify(request) }),
+  );
+  if (code !== 0) throw new Error(errors.trim() || 'The dialog could not be shown');
+  return output.split(/\r?\n/).filter(Boolean);
+}
+
+function choose(kind: string, { title, defaultPath = '', filters = [], owner }: SaveDialogOptions) {
+  const patterns = filters.map(({ name, extensions }) => {
+    const files = extensions.map((extension) => `*.${extension}`).join(';');
+    return `${name.replaceAll('|', ' ')}|${files}`;
+  });
+  const place = defaultPath ? { folder: dirname(defaultPath), name: basename(defaultPath) } : {};
+  return run(owner, fileDialog, { kind, title, path: defaultPath, ...place, filter: patterns.join('|') });
+}
+
+/** Dialogs of Windows, shown by its own script program. */
+export const windowsDialogs: Dialogs = {
+  open: ({ kind, ...options }) => choose(kind, options),
+  save: async (options) => (await choose('save', options))[0] ?? null,
+  async message({ title, message, detail = '', buttons = ['确定'], owner }: MessageOptions) {
+    const text = detail ? `${message}\n\n${detail}` : message;
+    return Number((await run(owner, messageDialog, { title, text, buttons }))[0]);
+  },
+};

@@ -1,0 +1,87 @@
+import type { PageMessage, PageSetup } from '../calls/messages';
+import type { PageCalls } from '../calls/PageCalls';
+import type { ProtocolSession } from '../chromium/ProtocolConnection';
+import type { WindowOptions } from '../Desktop';
+import type { FileSchemes } from '../server/FileSchemes';
+import type { StorageJournal } from '../storage/StorageJournal';
+import { systemOpener } from '../system/systemOpener';
+import type { ChromiumWindow } from './ChromiumWindow';
+import type { ChromiumWindows } from './ChromiumWindows';
+import type { PageMenus } from './PageMenus';
+import { pageScript } from './pageScript';
+
+interface Surroundings {
+  setup: Omit<PageSetup, 'title' | 'frameless' | 'keys'>;
+  calls: PageCalls;
+  journal: StorageJournal;
+  menus: PageMenus;
+  schemes: FileSchemes;
+  windows: ChromiumWindows;
+}
+
+/** Everything a page needs before its first document runs: its script, and somebody who listens to it. */
+export async function preparePage(
+  window: ChromiumWindow,
+  { title }: WindowOptions,
+  at: Surroundings,
+): Promise<void> {
+  const { page, frameless } = window;
+  const { session } = page;
+  const { line } = at.setup;
+  session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
+    hear(JSON.parse(payload), window, executionContextId, at).catch((error) => {
+      console.error('A message of a page could not be followed:', error);
+    });
+  });
+  const source = pageScript({ ...at.setup, title, frameless, keys: at.menus.keys() });
+  await Promise.all([
+    page.begin(),
+    session.send('Runtime.addBinding', { name: line }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
+    showFiles(session, at),
+    // A window that a page opened waits until everything is in place.
+    session.send('Runtime.runIfWaitingForDebugger'),
+  ]);
+}
+
+/** The browser knows no files under schemes of our own: it is told where they really are. */
+async function showFiles(session: ProtocolSession, { schemes, setup }: Surroundings): Promise<void> {
+  const patterns = schemes.names().map((scheme) => ({ urlPattern: `${scheme}://*` }));
+  if (patterns.length === 0) return;
+  session.on('Fetch.requestPaused', ({ requestId, request }) => {
+    const location = `${setup.origin}${setup.filesPath}${encodeURIComponent(request.url)}`;
+    const responseHeaders = [{ name: 'Location', value: location }];
+    session.tell('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders });
+  });
+  await session.send('Fetch.enable', { patterns });
+}
+
+async function hear(
+  message: PageMessage,
+  window: ChromiumWindow,
+  context: number,
+  at: Surroundings,
+): Promise<void> {
+  switch (message.kind) {
+    case 'call':
+      return at.calls.receive(window, context, message);
+    case 'stored':
+      return at.journal.record(message.key, message.value);
+    case 'restore':
+      return window.restore();
+    case 'resize':
+      return window.pull(message);
+    case 'open':
+      return systemOpener.openExternal(message.address);
+    case 'focus':
+      return at.windows.setFocus(window, message.focused);
+    case 'screens-changed':
+      return at.windows.displays.announceChange();
+    case 'picked':
+      return at.menus.picked(message.menu, message.entry);
+    case 'edit':
+      return window.page.edit(message.command);
+    case 'key':
+      return at.menus.pressed(message.index);
+  }
+}
