@@ -35,16 +35,14 @@ const FIRST_DATE = 'outfitOriginalCreatedAt';
 const isoNow = (): string => new Date(surroundings.now()).toISOString();
 
 /** A record without a readable date counts as new. */
-export function isGenerationTaskFresh(task: GenerationTask, now = surroundings.now()): boolean {
-  const age = now - Date.parse(task.createdAt ?? task.updatedAt ?? '');
-  return !(age > RETENTION_MS);
-}
+const isFresh = ({ createdAt, updatedAt }: GenerationTask): boolean =>
+  !(surroundings.now() - Date.parse(createdAt ?? updatedAt ?? '') > RETENTION_MS);
 
-const isKept = (task: GenerationTask): boolean => isGenerationTaskFresh(task) || isUnsettled(task);
+const isKept = (task: GenerationTask): boolean => isFresh(task) || isUnsettled(task);
 
 /** Dated now when it is too old to stay: what ends late is still seen, and found where it is looked for. */
 function datedAnew(task: GenerationTask): GenerationTask {
-  if (isGenerationTaskFresh(task)) return task;
+  if (isFresh(task)) return task;
   const details = { ...task.details, [FIRST_DATE]: task.details?.[FIRST_DATE] ?? task.createdAt ?? '' };
   return { ...task, createdAt: isoNow(), details };
 }

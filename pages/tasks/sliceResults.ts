@@ -139,26 +139,25 @@ export async function restoreCompletedStoredTask(
 
   const images = await storedTaskImages(task, reply);
   if (!isCurrent()) return false;
-  if (images.length === 0) {
-    patchGenerationTask(id, unrestoredTaskChanges(task, reply));
-    return false;
-  }
-  if (!isStillWanted()) return false;
-  const notedPaths = notedSavedPaths(task, outputDir, images.length);
-  const save = (savedPaths: readonly string[]) =>
-    saveResultsForPreview({
-      images,
-      outputDir,
-      baseName: page === 'video' ? 'Orvanta-视频' : `${businessMode}_${page}_recovered`,
-      ...ecommerceSetSaveNaming(task, images.length),
-      imageBaseNames: poseGarmentFileNames(task, images.length),
-      savedPaths,
-    });
-  const outcome = await saveResultOnce(saveKey, save, { savedPaths: notedPaths, byUser });
+  if (images.length === 0) patchGenerationTask(id, unrestoredTaskChanges(task, reply));
+  if (images.length === 0 || !isStillWanted()) return false;
+  const request = {
+    images,
+    outputDir,
+    baseName: page === 'video' ? 'Orvanta-视频' : `${businessMode}_${page}_recovered`,
+    ...ecommerceSetSaveNaming(task, images.length),
+    imageBaseNames: poseGarmentFileNames(task, images.length),
+  };
+  const noted = notedSavedPaths(task, outputDir, images.length);
+  const outcome = await saveResultOnce(
+    saveKey,
+    (savedPaths) => saveResultsForPreview({ ...request, savedPaths }),
+    { savedPaths: noted, byUser },
+  );
   if (!isCurrent()) return false;
   cacheResultImages(id, outcome.previewImages, owner);
   if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
-  const isNews = byUser || outcome.complete || outcome.savedCount > notedPaths.filter(Boolean).length;
+  const isNews = byUser || outcome.complete || outcome.savedCount > noted.filter(Boolean).length;
   if (isNews || !/^保存.*失败$/.test(task.status ?? '')) {
     patchGenerationTask(id, restoredTaskChanges(task, reply, outputDir, outcome));
   }
