@@ -48,6 +48,7 @@ const desktopStarting = startDesktop({
     practiceLogin: developmentService?.login ?? null,
   }),
   storedKeys: ['orvx', 'pose'],
+  editLabels: { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' },
   size: windowLayouts.others.auth.size,
   mappedHost: developmentService ?? undefined,
   debuggingPort: PACKAGED ? undefined : debuggingPort(commandLine),
