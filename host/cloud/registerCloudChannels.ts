@@ -19,7 +19,7 @@ export function registerCloudChannels(host: HostContext): void {
   host.onDocumentChanged((page) => cloud.platformAccounts.clear(page));
 
   handle(channels.apiRequest, (request) => sendApiRequest(host, request));
-  desktop.files.servePath(serviceRoadPath, serviceRoad(cloud));
+  desktop.files.servePath(serviceRoadPath, serviceRoad(host));
   handle(channels.downloadBinary, (request) => downloadBinary(host, request));
   handle(channels.downloadUpdatePackage, (request) => downloadUpdatePackage(host, request));
 

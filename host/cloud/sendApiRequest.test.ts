@@ -112,3 +112,28 @@ test.runIf(process.env.ORVX_LONG_TESTS)(
     expect(answer).toMatchObject({ status: 200, body: '{"done":true}' });
   },
 );
+
+test('what may cost points leaves only after the records of pages are on the disk', async () => {
+  const host = testCloudHost();
+  const steps: string[] = [];
+  const url = await testServer((request, response) => {
+    steps.push(`${request.method} arrived`);
+    response.end();
+  });
+  host.desktop.storage.saved = async () => {
+    await new Promise(setImmediate);
+    steps.push('saved');
+  };
+  await host.call(channels.apiRequest, { url });
+  await host.call(channels.apiRequest, { url, method: 'post' });
+  expect(steps).toEqual(['GET arrived', 'saved', 'POST arrived']);
+
+  host.desktop.storage.saved = async () => {
+    throw new Error('ENOSPC');
+  };
+  expect(await host.call(channels.apiRequest, { url, method: 'POST' })).toMatchObject({
+    ok: false,
+    status: 0,
+  });
+  expect(steps).toHaveLength(3);
+});

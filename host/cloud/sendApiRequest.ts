@@ -3,6 +3,7 @@ import type { HostContext } from '../bridge/HostContext';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { maskText } from './maskText';
+import { recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
 import { timeLimit } from './timeLimit';
 
@@ -36,6 +37,7 @@ export async function sendApiRequest(
       path: url.pathname,
       body: summarizeRequestBody(request.body, binary),
     };
+    await recordsSaved(host.desktop, method);
     limit = limitOf(request, url);
     const reply = await host.cloud.fetch(url, { method, headers, body: bodyToSend(request), signal: limit });
     const { ok, status, statusText } = reply;

@@ -2,7 +2,8 @@ import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http
 import { PassThrough } from 'node:stream';
 import { finished, pipeline } from 'node:stream/promises';
 import { request } from 'undici';
-import type { Cloud } from './openCloud';
+import type { HostContext } from '../bridge/HostContext';
+import { recordsSaved } from './recordsSaved';
 
 export const serviceRoadPath = '/dev-api/';
 
@@ -17,14 +18,15 @@ const replyHeaders = ['content-type', 'content-length', 'content-encoding', 'cac
  * Passes on what a page must send to the service itself, such as uploads of large files. To the page the service
  * is a path on its own origin.
  */
-export function serviceRoad({ cloudApiBaseUrl, connections }: Cloud): RequestListener {
+export function serviceRoad({ cloud, desktop }: HostContext): RequestListener {
   return async (incoming, response) => {
     const stop = new AbortController();
     response.once('close', () => stop.abort());
     try {
+      await recordsSaved(desktop, incoming.method ?? '');
       const path = (incoming.url ?? '').slice(serviceRoadPath.length - 1);
-      const reply = await request(cloudApiBaseUrl + path, {
-        dispatcher: connections.anywhere,
+      const reply = await request(cloud.cloudApiBaseUrl + path, {
+        dispatcher: cloud.connections.anywhere,
         method: incoming.method as 'GET',
         headers: passedHeaders(incoming),
         body: bodyOf(incoming),
