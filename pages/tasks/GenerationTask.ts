@@ -42,6 +42,8 @@ export interface GenerationTask {
   operator?: string;
   outputCount?: string | number;
   outputDir?: string;
+  /** How the page calls the files in that folder, also when somebody else saves them. */
+  resultFiles?: { baseName: string; subDirs?: string[] };
   estimatedPoints?: string;
   chargedPoints?: string;
   /** What is shown: previews of saved files, else the service's own addresses. */

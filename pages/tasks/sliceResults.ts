@@ -2,29 +2,20 @@ import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { legacySliceSpec } from '../../contracts/legacy/collageRequests';
 import { numberField } from '../../contracts/legacy/requestFields';
-import { clientBusinessMode } from '../../contracts/values/businessMode';
 import { makeDirectOutputSpec, type SliceGrid, type SliceSpec } from '../../contracts/values/collage';
 import { recordText } from '../../contracts/values/fieldText';
 import { aspectRatioFromOutputSize } from '../../contracts/values/pixelSizes';
 import { asPlainObject } from '../../contracts/values/records';
 import { taskAccountScope } from '../api/accountScope';
 import { makeScopeGuard } from '../api/makeScopeGuard';
-import { initialOutputDir } from '../api/outputFolders';
 import { resultUrlsFromResponse, taskStatusFromResponse } from '../api/taskReply';
 import { cutCollage } from './cutCollage';
 import type { GenerationTask } from './GenerationTask';
 import { patchGenerationTask } from './generationTaskStore';
 import { isStoredProductGptFastTask } from './isStoredProductGptFastTask';
-import { restoredTaskChanges, unrestoredTaskChanges } from './restoredTaskChanges';
-import { cacheResultImages } from './resultImageCache';
-import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
-import {
-  ecommerceSetSaveNaming,
-  notedSavedPaths,
-  type PreparedImages,
-  poseGarmentFileNames,
-  saveResultsForPreview,
-} from './saveResults';
+import { unrestoredTaskChanges } from './restoredTaskChanges';
+import type { PreparedImages } from './saveResults';
+import { isTaskSavePaused, saveTaskResults, type TaskSaveOptions } from './saveTaskResults';
 
 /** The pictures of a finished task: as they came, or cut from the collage that they came in. */
 export async function slicedImagesFromResult(reply: unknown, spec: SliceSpec): Promise<PreparedImages> {
@@ -97,7 +88,8 @@ export function sliceSpecForStoredTask(task: GenerationTask, reply?: unknown): S
   );
 }
 
-async function storedTaskImages(task: GenerationTask, reply: unknown): Promise<PreparedImages> {
+/** The pictures of a finished task, by what its record says of them. */
+export async function storedTaskImages(task: GenerationTask, reply: unknown): Promise<PreparedImages> {
   const { page, resultIndex } = task;
   const addresses = resultUrlsFromResponse(reply);
   if (page === 'video') return addresses;
@@ -107,59 +99,27 @@ async function storedTaskImages(task: GenerationTask, reply: unknown): Promise<P
   return slicedImagesFromResult(reply, sliceSpecForStoredTask(task, reply));
 }
 
-/**
- * Saves the results of a task that ended while nobody waited for it, and notes them in its record. True when all
- * are saved. Tried again by itself, it saves only what is missing, and the record keeps its words until that helps.
- */
+/** Saves the results of a task that ended while nobody waited for it. True when all are saved. */
 export async function restoreCompletedStoredTask(
   task: GenerationTask,
   reply: unknown,
-  options: {
-    /** For a record that names no folder. */
-    outputDir?: string;
+  options: TaskSaveOptions & {
     /** Asked just before saving. */
     isStillWanted?: () => boolean;
-    /** The user asks: now, and for all of them. */
-    byUser?: boolean;
   } = {},
 ): Promise<boolean> {
-  const owner = taskAccountScope(task);
-  const isCurrent = makeScopeGuard(owner);
+  const isCurrent = makeScopeGuard(taskAccountScope(task));
   if (!isCurrent()) return false;
   const status = taskStatusFromResponse(reply, '');
   if (status && !isTaskDone(status) && !isTaskFailed(status)) {
     throw new UserRefusal('服务端任务尚未结束，请稍后刷新历史记录');
   }
-  const { id, taskId, resultIndex, page = 'product' } = task;
   const { byUser = false, isStillWanted = () => true } = options;
-  const businessMode = clientBusinessMode(task.businessMode);
-  const outputDir = task.outputDir || options.outputDir || initialOutputDir(page, businessMode);
-  const saveKey = JSON.stringify([owner, businessMode, page, id, taskId, outputDir]);
-  if (!byUser && isResultSavePaused(saveKey)) return false;
+  if (!byUser && isTaskSavePaused(task, options.outputDir)) return false;
 
   const images = await storedTaskImages(task, reply);
   if (!isCurrent()) return false;
-  if (images.length === 0) patchGenerationTask(id, unrestoredTaskChanges(task, reply));
+  if (images.length === 0) patchGenerationTask(task.id, unrestoredTaskChanges(task, reply));
   if (images.length === 0 || !isStillWanted()) return false;
-  const request = {
-    images,
-    outputDir,
-    baseName: page === 'video' ? 'Orvanta-视频' : `${businessMode}_${page}_recovered`,
-    ...ecommerceSetSaveNaming(task, images.length),
-    imageBaseNames: poseGarmentFileNames(task, images.length),
-  };
-  const noted = notedSavedPaths(task, outputDir, images.length);
-  const outcome = await saveResultOnce(
-    saveKey,
-    (savedPaths) => saveResultsForPreview({ ...request, savedPaths }),
-    { savedPaths: noted, byUser },
-  );
-  if (!isCurrent()) return false;
-  cacheResultImages(id, outcome.previewImages, owner);
-  if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
-  const isNews = byUser || outcome.complete || outcome.savedCount > noted.filter(Boolean).length;
-  if (isNews || !/^保存.*失败$/.test(task.status ?? '')) {
-    patchGenerationTask(id, restoredTaskChanges(task, reply, outputDir, outcome));
-  }
-  return outcome.complete;
+  return (await saveTaskResults(task, reply, images, options))?.complete ?? false;
 }
