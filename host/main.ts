@@ -42,7 +42,6 @@ const desktopStarting = startDesktop({
   object: pageObject({
     platform,
     macNativeControls: platform === 'darwin',
-    systemFrame: false,
     clientEditionLabel: flags.clientEditionLabel.trim(),
     apiBaseUrl: serviceAddress,
     practiceLogin: developmentService?.login ?? null,

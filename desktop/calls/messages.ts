@@ -5,6 +5,8 @@ export interface PageObject {
   /** Its global name. */
   name: string;
   values: Record<string, unknown>;
+  /** Name of one more value: whether the system draws the window's frame. */
+  frameValue?: string;
   calls: CallTable;
   events: Record<string, { name: string }>;
   /** Names of the calls that are given the local path of a picked file instead of its bytes. */

@@ -15,7 +15,7 @@ function isBytes(value: object): value is Bytes {
 }
 
 /** Gives the page the object through which it reaches the host. */
-export function publishObject({ object, bytesPath }: PageSetup, line: Line, menu: PageMenu): void {
+export function publishObject({ object, bytesPath, frameless }: PageSetup, line: Line, menu: PageMenu): void {
   const callers = new Map<number, Caller>();
   const listeners = new Map<string, Set<{ callback: (payload: unknown) => void }>>();
   const picked = new Map<string, File>();
@@ -111,6 +111,11 @@ export function publishObject({ object, bytesPath }: PageSetup, line: Line, menu
   }
 
   const events = Object.entries(object.events).map(([member, { name }]) => [member, subscribe(name)]);
-  const published = { ...object.values, ...members(object.calls), ...Object.fromEntries(events) };
+  const published = {
+    ...object.values,
+    ...(object.frameValue && { [object.frameValue]: !frameless }),
+    ...members(object.calls),
+    ...Object.fromEntries(events),
+  };
   Object.defineProperty(globalThis, object.name, { value: Object.freeze(published), enumerable: true });
 }
