@@ -74,11 +74,11 @@ export class TestClient {
     return text ? JSON.parse(text) : undefined;
   }
 
-  /** A process of the same client: with the window, or, while that runs, the second one that must end. */
-  spawnHost(commandLine: string[] = []): ChildProcess {
+  /** Another start on the same folders; `release` is the program that users get. */
+  spawnHost(commandLine: string[] = [], program: 'host' | 'release' = 'host'): ChildProcess {
     return spawnBound(
       process.execPath,
-      [join(dist, 'host/main.js'), '--remote-debugging-port=0', ...commandLine],
+      [join(dist, program, 'main.js'), '--remote-debugging-port=0', ...commandLine],
       {
         // A group of its own, so that it can be killed with all that it started.
         detached: true,

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
@@ -18,6 +19,20 @@ test('the window opens with the page, `orvanta` and its label', async () => {
     practiceLogin: client.service.login,
   });
   expect(client.page.url()).toBe('http://orvanta.localhost/');
+  await expect.poll(windowTitles).toContain('Orvanta开发版 2.2.037');
+});
+
+test('a release has its own title and folder, and neither test door nor practice service', async () => {
+  const release = client.spawnHost([], 'release');
+  await expect.poll(windowTitles, { timeout: 10_000 }).toContain('Orvanta正式版 2.2.037');
+  const folder = join(client.home, '../config/Orvanta');
+  const browser = processesOf(client)
+    .map((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8'))
+    .find((commandLine) => commandLine.includes(`--user-data-dir=${folder}/`));
+  expect(browser).toContain('orvanta.localhost');
+  expect(browser).not.toMatch(/remote-debugging-port|service\.orvanta\.test/);
+  release.kill();
+  await once(release, 'exit');
 });
 
 test('the window takes both of its sizes', async () => {
@@ -79,6 +94,13 @@ test('a path opens with the system, and a channel of later work says so', async 
   expect(answers).toEqual([undefined, 'invalid local path', '此功能尚未开放，敬请期待']);
   expect(client.user.opened()).toEqual([folder]);
 });
+
+/** As the window manager shows them. */
+function windowTitles(): string[] {
+  const ask = (...options: string[]) => execFileSync('xprop', options, { encoding: 'utf8' });
+  const windows = ask('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
+  return windows.map((id) => /"(.*)"/.exec(ask('-id', id, '_NET_WM_NAME'))?.[1] ?? '');
+}
 
 const waitForEnd = ({ pid }: TestClient) =>
   expect.poll(() => readdirSync('/proc').includes(String(pid)), { timeout: 10_000 }).toBe(false);
