@@ -51,6 +51,16 @@ test('a second start ends by itself and leaves the first alone', async () => {
   expect(await client.page.evaluate(() => orvanta.clientEditionLabel)).toBe('开发版');
 });
 
+test('a link that starts the client reaches its page', async () => {
+  const link = 'orvx://account/register-success?phone=13800138000';
+  const started = await launchClient({ service: client.service, commandLine: [link] });
+  try {
+    await started.page.getByText('注册成功，请登录').waitFor({ timeout: 10_000 });
+  } finally {
+    await started.close();
+  }
+});
+
 test('closing the window ends every process', async () => {
   expect(processesOf(client).length).toBeGreaterThan(1);
   await client.quit();
