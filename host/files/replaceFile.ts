@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { writeToDisk } from './writeToDisk';
 
 interface ReplaceOptions {
   /** Runs when the new content is on the disk; throwing leaves the old file as it was. */
@@ -11,23 +12,22 @@ interface ReplaceOptions {
 
 /**
  * Writes a file so that readers, and whoever comes after a power cut, find the old content or the new one,
- * never a part. Missing folders are made.
+ * never a part. Missing folders are made. In place of the content a function may write it to the path that it is
+ * given.
  */
 export async function replaceFile(
   path: string,
-  content: string | Uint8Array,
+  content: string | Uint8Array | ((temporary: string) => Promise<void>),
   { check, mode = 0o600 }: ReplaceOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const temporary = `${path}.${randomUUID()}.tmp`;
+  // Of its own: a long name has no room for more.
+  const temporary = join(dirname(path), `.${randomUUID()}.tmp`);
   try {
-    const file = await open(temporary, 'wx', mode);
-    try {
-      await file.writeFile(content);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    await (typeof content === 'function'
+      ? content(temporary)
+      : writeFile(temporary, content, { flag: 'wx', mode }));
+    await writeToDisk(temporary);
     await check?.();
     await rename(temporary, path);
   } catch (error) {

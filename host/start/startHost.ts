@@ -1,10 +1,12 @@
 import type { Desktop } from '../../desktop/Desktop';
+import { registerAssetChannels } from '../assets/registerAssetChannels';
 import { createHostContext } from '../bridge/createHostContext';
 import { TrustedSender } from '../bridge/trustedSender';
 import type { DevelopmentService } from '../cloud/developmentService';
 import { appendApiDebug } from '../cloud/diagnosticLog';
 import { openCloud } from '../cloud/openCloud';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
+import { registerResultChannels } from '../results/registerResultChannels';
 import { type IsolatedQaStartup, runOptionalHostIntegrations } from './isolatedQaStartup';
 import { DeepLinkDelivery } from './links/DeepLinkDelivery';
 import { orvxProtocol, protocolUrlFromArgv } from './links/deepLinks';
@@ -13,7 +15,7 @@ import type { StartFlags } from './startFlags';
 import { MainWindow } from './window/MainWindow';
 
 /** Each subject of the host registers its own channels. Those that nobody takes answer with one clear failure. */
-const subjects = [registerCloudChannels];
+const subjects = [registerCloudChannels, registerResultChannels, registerAssetChannels];
 
 export interface HostStart {
   flags: StartFlags;

@@ -1,0 +1,95 @@
+import { readFile, rm } from 'node:fs/promises';
+import { extname, resolve } from 'node:path';
+import type {
+  LocalAssetChanges,
+  LocalAssetPageRecord,
+  LocalAssetRecord,
+  MediaFileResult,
+} from '../../contracts/bridge/records';
+import { asPlainObject } from '../../contracts/values/records';
+import { detectImageExtension } from '../files/fileSignatures';
+import { isPathInside } from '../files/installFolders';
+import { cleanTags } from './importLocalAssets';
+import {
+  countUse,
+  type LibraryOwner,
+  localAssetRoot,
+  localAssetToRenderer,
+  withLocalAssetIndex,
+} from './localAssetIndex';
+import { kindFromAssetType, normalizeLocalAssetType } from './localAssetTypes';
+
+const longestName = 80;
+const mostTags = 20;
+
+export function updateLocalAsset(
+  owner: LibraryOwner,
+  changes: LocalAssetChanges,
+): Promise<{ ok: true; item: LocalAssetPageRecord }> {
+  const id = requiredId(changes?.id);
+  return withLocalAssetIndex(owner, async (index, write) => {
+    const asset = find(index, id);
+    const { name, type, tags, favorite, metadata } = changes;
+    if (typeof name === 'string' && name.trim()) asset.name = name.trim().slice(0, longestName);
+    if (type !== undefined) {
+      asset.type = normalizeLocalAssetType(type, asset.type);
+      asset.kind = kindFromAssetType(asset.type);
+    }
+    if (Array.isArray(tags)) asset.tags = cleanTags(tags).slice(0, mostTags);
+    if (typeof favorite === 'boolean') asset.favorite = favorite;
+    asset.metadata = { ...asset.metadata, ...asPlainObject(metadata) };
+    asset.updatedAt = new Date().toISOString();
+    await write();
+    return { ok: true, item: localAssetToRenderer(asset) };
+  });
+}
+
+/** Removes a record, and its file when that is the library's own copy. */
+export function deleteLocalAsset(
+  owner: LibraryOwner,
+  given: unknown,
+): Promise<{ ok: true; deleted: boolean }> {
+  const id = requiredId(given);
+  return withLocalAssetIndex(owner, async (index, write) => {
+    const place = index.findIndex((asset) => asset.id === id);
+    const [asset] = place < 0 ? [] : index.splice(place, 1);
+    if (!asset) return { ok: true, deleted: false };
+    // The other way round, a full disk would leave a record without its file.
+    await write();
+    for (const path of new Set([asset.filePath, asset.thumbnailPath])) {
+      const isOwn = path && isPathInside(localAssetRoot(owner), resolve(path));
+      if (isOwn) await rm(path, { force: true }).catch(() => {});
+    }
+    return { ok: true, deleted: true };
+  });
+}
+
+/** A material for use in a request, which counts. */
+export function readLocalAssetFile(owner: LibraryOwner, id: unknown): Promise<MediaFileResult> {
+  return withLocalAssetIndex(owner, async (index, write) => {
+    const asset = find(index, String(id ?? '').trim());
+    const bytes = await readFile(asset.filePath);
+    countUse(asset);
+    await write();
+    return { ok: true, id: asset.id, name: fileName(asset, bytes), mimeType: asset.mimeType, bytes };
+  });
+}
+
+/** Services tell a picture by its name, so it gets its extension where it has none. */
+function fileName({ originalFileName, name, kind }: LocalAssetRecord, bytes: Uint8Array): string {
+  const given = originalFileName || name;
+  const extension = kind === 'image' && !extname(given) ? detectImageExtension(bytes) : '';
+  return extension ? `${given}.${extension}` : given;
+}
+
+function requiredId(value: unknown): string {
+  const id = String(value ?? '').trim();
+  if (!id) throw new Error('缺少资产 ID');
+  return id;
+}
+
+function find(index: LocalAssetRecord[], id: string): LocalAssetRecord {
+  const asset = index.find((entry) => entry.id === id);
+  if (!asset) throw new Error('资产不存在');
+  return asset;
+}

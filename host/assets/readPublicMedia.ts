@@ -1,0 +1,64 @@
+import type { PublicMediaRequest } from '../../contracts/bridge/records';
+import { fileBaseName, safeFilePart } from '../../contracts/values/safeFilePart';
+import type { HostContext } from '../bridge/HostContext';
+import { detectImageExtension, detectVideoExtension, plainContentType } from '../files/fileSignatures';
+
+export const canvasPublicMediaMaxBytes = 100 * 1024 * 1024;
+const downloadTimeMs = 30_000;
+
+export interface PublicMedia {
+  name: string;
+  mimeType: string;
+  bytes: Uint8Array;
+}
+
+const mimeTypes: Record<string, string> = {
+  png: 'image/png',
+  jpg: 'image/jpeg',
+  gif: 'image/gif',
+  webp: 'image/webp',
+  bmp: 'image/bmp',
+  tif: 'image/tiff',
+  avif: 'image/avif',
+  heic: 'image/heic',
+  mp4: 'video/mp4',
+  mov: 'video/quicktime',
+  webm: 'video/webm',
+};
+
+/** Other names under which servers declare the same types. */
+const otherNames: Record<string, string> = {
+  'image/jpg': 'image/jpeg',
+  'image/x-ms-bmp': 'image/bmp',
+  'image/heif': 'image/heic',
+  'video/x-m4v': 'video/mp4',
+};
+
+/** Fetches a picture or a video of the web, and proves by its bytes that it is one. */
+export async function readCanvasPublicMedia(
+  { cloud }: Pick<HostContext, 'cloud'>,
+  media: PublicMediaRequest,
+): Promise<PublicMedia> {
+  const { url, kind, name } = media ?? {};
+  if (typeof url !== 'string' || !url || (kind !== 'image' && kind !== 'video')) {
+    throw new Error('缺少有效的公开媒体地址或类型');
+  }
+  const { bytes, contentType } = await cloud.fetchPublicHttpAsset(url, {
+    attempts: 1,
+    maxBytes: canvasPublicMediaMaxBytes,
+    timeoutMs: downloadTimeMs,
+    maxRedirects: 5,
+  });
+  if (bytes.length === 0) throw new Error('媒体为空或超过 100 MiB 导入上限');
+
+  const picture = detectImageExtension(bytes);
+  const extension = picture || detectVideoExtension(bytes);
+  if (!extension || (picture !== '') !== (kind === 'image')) throw new Error('媒体文件签名与所选类型不匹配');
+  const mimeType = mimeTypes[extension] ?? '';
+  const declared = plainContentType(contentType);
+  const isDeclared = declared !== '' && declared !== 'application/octet-stream';
+  if (isDeclared && (otherNames[declared] ?? declared) !== mimeType) {
+    throw new Error('媒体响应类型与文件签名不匹配');
+  }
+  return { name: `${safeFilePart(fileBaseName(String(name || '画布素材')))}.${extension}`, mimeType, bytes };
+}

@@ -1,0 +1,112 @@
+import { open } from 'node:fs/promises';
+import { extname } from 'node:path';
+
+// What a file is, told by its first bytes. The tests are shared; the tables differ on purpose: a result that was
+// paid for is kept under the likeliest name, while what comes from outside must be known for certain.
+
+/** Enough for every test here but the one of WebM. */
+export const signatureLength = 512;
+
+const startsWith = (bytes: Uint8Array, text: string, offset = 0): boolean =>
+  latin(bytes, offset, offset + text.length) === text;
+
+const latin = (bytes: Uint8Array, start: number, end: number): string =>
+  String.fromCharCode(...bytes.subarray(start, end));
+
+const isPng = (bytes: Uint8Array): boolean => startsWith(bytes, '\x89PNG');
+const isJpeg = (bytes: Uint8Array): boolean => startsWith(bytes, '\xff\xd8\xff');
+const isWebp = (bytes: Uint8Array): boolean => startsWith(bytes, 'RIFF') && startsWith(bytes, 'WEBP', 8);
+const isGif = (bytes: Uint8Array): boolean => startsWith(bytes, 'GIF87a') || startsWith(bytes, 'GIF89a');
+const isTiff = (bytes: Uint8Array): boolean => startsWith(bytes, 'II*\0') || startsWith(bytes, 'MM\0*');
+/** Two letters alone would make bitmaps of many texts; the four bytes behind the size are always zero. */
+const isBmp = (bytes: Uint8Array): boolean => startsWith(bytes, 'BM') && startsWith(bytes, '\0\0\0\0', 6);
+
+/** Videos and newer picture formats are boxes of one kind, told apart by their brand. */
+const isBoxFile = (bytes: Uint8Array): boolean => startsWith(bytes, 'ftyp', 4);
+
+const plainImages: [(bytes: Uint8Array) => boolean, string][] = [
+  [isPng, 'png'],
+  [isJpeg, 'jpg'],
+  [isWebp, 'webp'],
+  [isGif, 'gif'],
+];
+
+const findExtension = (table: typeof plainImages, bytes: Uint8Array): string =>
+  table.find(([matches]) => matches(bytes))?.[1] ?? '';
+
+/** The extension of a picture, or "" for anything else. */
+export function detectImageExtension(bytes: Uint8Array): string {
+  if (bytes.length < 12) return '';
+  if (!isBoxFile(bytes)) return findExtension([...plainImages, [isTiff, 'tif'], [isBmp, 'bmp']], bytes);
+  const brands = boxBrands(bytes);
+  if (brands.some((brand) => /^avi[fs]$/.test(brand))) return 'avif';
+  return /^(?:hei[cmsx]|hev[cmsx]|mif1|msf1)$/.test(brands[0] ?? '') ? 'heic' : '';
+}
+
+/** The main brand, then those that the file is compatible with. */
+function boxBrands(bytes: Uint8Array): string[] {
+  const end = Math.min(new DataView(bytes.buffer, bytes.byteOffset).getUint32(0), bytes.length);
+  const compatible = latin(bytes, 16, end).match(/.{4}/gs) ?? [];
+  return [latin(bytes, 8, 12), ...compatible];
+}
+
+/** The extension of a video, or "" for anything else. */
+export function detectVideoExtension(bytes: Uint8Array): string {
+  if (bytes.length < 16) return '';
+  if (!isBoxFile(bytes)) return latin(bytes, 0, 4_096).includes('webm') ? 'webm' : '';
+  const brand = latin(bytes, 8, 12);
+  if (brand === 'qt  ') return 'mov';
+  return /^(?:iso[m2-6]|mp4[12]|avc1|dash|M4V )$/.test(brand) ? 'mp4' : '';
+}
+
+export const hasSupportedVideoSignature = (bytes: Uint8Array): boolean => detectVideoExtension(bytes) !== '';
+
+const resultExtensions: Record<string, string> = {
+  'image/png': 'png',
+  'image/jpeg': 'jpg',
+  'image/jpg': 'jpg',
+  'image/webp': 'webp',
+  'image/gif': 'gif',
+  'video/mp4': 'mp4',
+  'video/webm': 'webm',
+  'video/quicktime': 'mov',
+};
+
+/** A type without what follows its ";", such as a character set. */
+export const plainContentType = (contentType: string): string =>
+  (contentType.split(';')[0] ?? '').trim().toLowerCase();
+
+export const extensionFromContentType = (contentType: string): string =>
+  resultExtensions[plainContentType(contentType)] ?? '';
+
+/** For results: any other box file is taken for the video that it most likely is. */
+export function extensionFromBytes(bytes: Uint8Array): string {
+  if (bytes.length < 12) return '';
+  if (!isBoxFile(bytes)) return findExtension(plainImages, bytes);
+  return latin(bytes, 8, 16).toLowerCase().includes('avif') ? 'avif' : 'mp4';
+}
+
+const noBytes = new Uint8Array();
+
+/** A result's extension: as declared, else as its bytes tell, else out of its address or path; else "bin". */
+export function extensionFromAsset(asset: string, contentType = '', bytes: Uint8Array = noBytes): string {
+  return (
+    extensionFromContentType(contentType) || extensionFromBytes(bytes) || extensionOfName(asset) || 'bin'
+  );
+}
+
+function extensionOfName(asset: string): string {
+  // A path with a drive letter reads as an address too.
+  if (!URL.canParse(asset)) return extname(asset).slice(1).toLowerCase();
+  return /\.([a-z0-9]{2,5})$/i.exec(new URL(asset).pathname)?.[1]?.toLowerCase() ?? '';
+}
+
+export async function readSignature(path: string, length = signatureLength): Promise<Uint8Array> {
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(length), position: 0 });
+    return buffer.subarray(0, bytesRead);
+  } finally {
+    await file.close();
+  }
+}

@@ -1,0 +1,41 @@
+import { mkdtempSync, rmdirSync } from 'node:fs';
+import { isAbsolute, join, relative } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+interface Installation {
+  readonly packaged: boolean;
+  readonly userData: string;
+}
+
+/** The client's own folder; in development the one it was started in. Where it can't be written, the user's data. */
+export function installBaseDir({ packaged, userData }: Installation): string {
+  // The built host lies one folder below the program's.
+  const folder = packaged ? fileURLToPath(new URL('..', import.meta.url)) : process.cwd();
+  return canWriteInto(folder) ? folder : userData;
+}
+
+export const defaultCacheRoot = (installation: Installation): string =>
+  join(installBaseDir(installation), 'cache');
+
+/** True for what lies below the parent, not for the parent itself. */
+export function isPathInside(parent: string, child: string): boolean {
+  const way = relative(parent, child);
+  return way !== '' && !way.startsWith('..') && !isAbsolute(way);
+}
+
+const tried = new Map<string, boolean>();
+
+/** Only trying tells: some systems report a folder as writable that refuses every file. */
+function canWriteInto(folder: string): boolean {
+  let answer = tried.get(folder);
+  if (answer === undefined) {
+    try {
+      rmdirSync(mkdtempSync(join(folder, '.orvx-try-')));
+      answer = true;
+    } catch {
+      answer = false;
+    }
+    tried.set(folder, answer);
+  }
+  return answer;
+}

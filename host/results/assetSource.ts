@@ -1,0 +1,75 @@
+import { readFile } from 'node:fs/promises';
+import { isAbsolute } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { fileURLToPath } from 'node:url';
+import { hasHttpScheme, parseWebAddress } from '../../contracts/values/addresses';
+import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
+import type { HostContext } from '../bridge/HostContext';
+import { timeLimit } from '../cloud/timeLimit';
+
+export const localPreviewProtocol = 'orvx-local';
+const previewStart = `${localPreviewProtocol}://preview/`;
+
+/** The address under which pages show a file of this computer. */
+export const localPreviewUrl = (path: string): string =>
+  previewStart + Buffer.from(path).toString('base64url');
+
+export function localPreviewPath(address: string): string {
+  const { hostname, pathname } = new URL(address);
+  const encoded = pathname.replace(/^\/+/, '') || (hostname === 'preview' ? '' : hostname);
+  const path = Buffer.from(encoded, 'base64url').toString();
+  if (!isAbsolute(path)) throw new Error('invalid local preview path');
+  return path;
+}
+
+/** Where the bytes of a result stand: in a file of this computer or on the web. Null for any other text. */
+export type AssetSource = { path: string } | { url: string };
+
+export function parseAssetSource(asset: string): AssetSource | null {
+  if (isLocalPreviewAsset(asset)) return { path: localAssetPath(asset) };
+  return hasHttpScheme(asset) ? { url: asset } : null;
+}
+
+function localAssetPath(asset: string): string {
+  if (asset.startsWith(`${localPreviewProtocol}:`)) return localPreviewPath(asset);
+  return /^file:/i.test(asset) ? fileURLToPath(asset) : asset;
+}
+
+/** Also answers for a file on the web, which has no path here. */
+export function mediaContextLocalPath(asset: string): string {
+  const source = parseAssetSource(asset);
+  if (!source) throw new Error('图片地址格式不受支持');
+  return 'path' in source ? source.path : '';
+}
+
+export interface FetchedAsset {
+  bytes: Uint8Array;
+  /** Empty for local files. */
+  contentType: string;
+}
+
+/** A connection that went silent must not keep the user waiting for ever. */
+const oneTryMs = 180_000;
+
+/** Reads a whole result, wherever it is. */
+export async function fetchAssetBuffer(
+  { cloud }: Pick<HostContext, 'cloud'>,
+  asset: string,
+  attempts = 3,
+): Promise<FetchedAsset> {
+  const source = parseAssetSource(asset);
+  if (source && 'path' in source) return { bytes: await readFile(source.path), contentType: '' };
+  if (!parseWebAddress(new URL(asset).href)) throw new Error('invalid asset url');
+
+  for (let attempt = 1; ; attempt++) {
+    try {
+      const reply = await cloud.fetch(asset, { signal: timeLimit(oneTryMs) });
+      if (!reply.ok) throw new Error(`download failed ${reply.status}`);
+      const contentType = reply.headers.get('content-type') ?? '';
+      return { bytes: Buffer.from(await reply.arrayBuffer()), contentType };
+    } catch (error) {
+      if (attempt >= attempts) throw error;
+      await wait(500 * attempt);
+    }
+  }
+}

@@ -1,0 +1,26 @@
+import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/records';
+import { safeFilePart } from '../../contracts/values/safeFilePart';
+import { shortenName } from '../files/shortenName';
+
+/** What publishing may still put behind a name. */
+const longestEnding = '_9999.jpeg';
+
+/** One name for each result, without its ending. The names need not differ: publishing finds free ones. */
+export function chooseFileNames(request: SaveGeneratedImagesRequest, count: number, stamp: string): string[] {
+  const { imageBaseNames: names, imageNumbers: numbers } = request;
+  if (isFullList(names, count) && names.every((name) => typeof name === 'string' && name.trim())) {
+    return names.map((name) => safeFilePart(name.trim()));
+  }
+  if (isFullList(numbers, count) && numbers.every(isCount) && new Set(numbers).size === count) {
+    return numbers.map(String);
+  }
+  return Array.from({ length: count }, (_, index) => {
+    const end = `_${stamp}_${String(index + 1).padStart(2, '0')}`;
+    return shortenName(safeFilePart(request.baseName), end + longestEnding) + end;
+  });
+}
+
+const isFullList = <Item>(list: Item[] | undefined, count: number): list is Item[] =>
+  Array.isArray(list) && list.length === count;
+
+const isCount = (value: unknown): boolean => Number.isSafeInteger(value) && Number(value) >= 1;

@@ -1,0 +1,5 @@
+import { maskText } from '../cloud/maskText';
+
+/** What a page is told of a failure: no login, no address. */
+export const maskedMessage = (error: unknown, otherwise: string): string =>
+  (error instanceof Error && maskText(error.message)) || otherwise;

@@ -1,0 +1,64 @@
+import { stat, writeFile } from 'node:fs/promises';
+import type { HostContext } from '../bridge/HostContext';
+import { copyContent } from '../files/copyContent';
+import { extensionFromAsset, plainContentType, readSignature } from '../files/fileSignatures';
+import { parseAssetSource } from './assetSource';
+import { codedError, type SaveStage } from './saveFailure';
+
+const maxBytes = 512 * 1024 * 1024;
+
+export interface OpenResult {
+  /** What its writing counts as, should it fail. */
+  stage: SaveStage;
+  /** Answers the extension that the file should have. */
+  writeInto(file: string): Promise<string>;
+}
+
+/** Finds what a page names as a result: data in the text itself, a file of this computer or one on the web. */
+export async function openResult(
+  { cloud }: Pick<HostContext, 'cloud'>,
+  asset: string,
+  deadline: number,
+): Promise<OpenResult> {
+  const [start, type] = /^data:([^;,]*)[^,]*;base64,/i.exec(asset) ?? [];
+  if (start !== undefined) {
+    const bytes = Buffer.from(asset.slice(start.length), 'base64');
+    if (bytes.length === 0) throw new Error('The result is empty');
+    return {
+      stage: 'write',
+      async writeInto(file) {
+        await writeFile(file, bytes);
+        return extensionFromAsset('', type, bytes);
+      },
+    };
+  }
+
+  const source = parseAssetSource(asset);
+  if (!source) throw codedError('unsupported_asset', '格式不支持');
+  if ('path' in source) {
+    const { path } = source;
+    if ((await stat(path)).size === 0) throw new Error('The result is empty');
+    const named = extensionFromAsset(path);
+    const extension = named === 'bin' ? extensionFromAsset(path, '', await readSignature(path)) : named;
+    return {
+      stage: 'write',
+      async writeInto(file) {
+        await copyContent(path, file);
+        return extension;
+      },
+    };
+  }
+
+  const timeoutMs = deadline - Date.now();
+  if (timeoutMs <= 0) throw codedError('download_timeout', '下载超时');
+  return {
+    stage: 'download',
+    async writeInto(file) {
+      const reply = await cloud.downloadPublicHttpAssetToFile(source.url, file, { maxBytes, timeoutMs });
+      // Some servers and networks answer with a page of their own and call it a success.
+      const isResult = reply.bytes.length > 0 && plainContentType(reply.contentType) !== 'text/html';
+      if (!isResult) throw new Error('The address holds no result');
+      return extensionFromAsset(source.url, reply.contentType, reply.bytes);
+    },
+  };
+}

@@ -1,0 +1,44 @@
+import { mkdir } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import type { ProductPackageFile } from '../../contracts/bridge/records';
+import { safeFilePart } from '../../contracts/values/safeFilePart';
+import type { HostContext } from '../bridge/HostContext';
+import { replaceFile } from '../files/replaceFile';
+import { defaultOutputRoot } from './defaultOutputRoot';
+
+/** Makes the folder of one product's package, or finds it again. */
+export async function prepareProductPackage(
+  host: Pick<HostContext, 'desktop'>,
+  request: { parentDir?: string; folderName?: string },
+): Promise<{ ok: true; outputDir: string }> {
+  const parent = String(request.parentDir ?? '').trim() || defaultOutputRoot(host);
+  const outputDir = join(parent, safeFilePart(request.folderName || '商品素材包'));
+  await mkdir(outputDir, { recursive: true });
+  return { ok: true, outputDir };
+}
+
+/** Writes texts into a package's folder, never beside it, and replaces those of an earlier run. */
+export async function writeProductPackage(request: {
+  outputDir: string;
+  files: ProductPackageFile[];
+}): Promise<{ ok: true; written: string[] }> {
+  const outputDir = String(request.outputDir ?? '').trim();
+  if (!outputDir) throw new Error('缺少输出目录');
+  await mkdir(outputDir, { recursive: true });
+  const written: string[] = [];
+  for (const { relativePath, content } of Array.isArray(request.files) ? request.files : []) {
+    const path = join(outputDir, ...safeParts(relativePath));
+    await replaceFile(path, String(content ?? ''), { mode: 0o666 });
+    written.push(path);
+  }
+  return { ok: true, written };
+}
+
+function safeParts(relativePath: string): string[] {
+  const path = String(relativePath ?? '')
+    .replaceAll('\\', '/')
+    .trim();
+  const parts = path.split('/').filter(Boolean);
+  if (parts.length === 0 || isAbsolute(path) || parts.includes('..')) throw new Error('写入文件路径不合法');
+  return parts.map(safeFilePart);
+}

@@ -1,0 +1,41 @@
+import type { SavedImageResult } from '../../contracts/bridge/records';
+import { errorCode } from './publishFile';
+
+export type SaveStage = NonNullable<SavedImageResult['stage']>;
+
+/** A failure that is known by its code. */
+export const codedError = (code: string, message: string): Error =>
+  Object.assign(new Error(message), { code });
+
+const ownCodes = ['asset_too_large', 'download_timeout', 'unsupported_asset'];
+
+const reasonsByCode: Record<string, string> = {
+  EACCES: '目录没有写入权限，请重新选择目录',
+  EPERM: '目录没有写入权限，请重新选择目录',
+  EROFS: '目录没有写入权限，请重新选择目录',
+  ENOSPC: '磁盘空间不足',
+  asset_too_large: '资源超过 512 MB 保存上限',
+  download_timeout: '保存下载超时，可重新保存，无需重新生成',
+};
+
+const reasonsByStage: Record<SaveStage, string> = {
+  directory: '无法创建保存目录',
+  download: '资源下载失败，可重新保存',
+  read: '资源读取失败或格式不支持',
+  write: '本地文件写入失败',
+};
+
+/** One result's entry when it could not be saved: a code for the program, a reason for the user. */
+export function saveFailure(index: number, stage: SaveStage, error: unknown): SavedImageResult {
+  const code = codeOf(error, stage);
+  const reason = reasonsByCode[code] ?? reasonsByStage[stage];
+  return { index, ok: false, path: '', error: `第 ${index + 1} 个结果：${reason}`, errorCode: code, stage };
+}
+
+function codeOf(error: unknown, stage: SaveStage): string {
+  const code = errorCode(error);
+  if (/^[A-Z][A-Z0-9_]{1,31}$/.test(code) || ownCodes.includes(code)) return code;
+  const message = error instanceof Error ? error.message : '';
+  if (/超时|timeout|aborted/i.test(message)) return 'download_timeout';
+  return message.includes('超过') ? 'asset_too_large' : `${stage}_failed`;
+}

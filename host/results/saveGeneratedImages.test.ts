@@ -1,0 +1,181 @@
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
+import type * as files from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { expect, it, vi } from 'vitest';
+import { channels } from '../../contracts/bridge/channels';
+import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/records';
+import { testHost } from '../bridge/testHost';
+import { testService } from '../cloud/testService';
+import { localPreviewUrl } from './assetSource';
+import { registerResultChannels } from './registerResultChannels';
+import { makeTemporaryFolder, removeAbandonedFolders } from './temporaryFolders';
+
+const disk = vi.hoisted(() => ({ hasLinks: true }));
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof files>();
+  const link: typeof real.link = async (from, to) => {
+    if (!disk.hasLinks) throw Object.assign(new Error('no links here'), { code: 'EPERM' });
+    return real.link(from, to);
+  };
+  return { ...real, link };
+});
+
+const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest', 'latin1');
+const jpeg = Buffer.from('\xff\xd8\xff\xe0 and the rest', 'latin1');
+const webp = Buffer.from('RIFF\x10\0\0\0WEBP and the rest', 'latin1');
+const inline = (type: string, bytes: Buffer) => `data:${type};base64,${bytes.toString('base64')}`;
+
+function start(options?: Parameters<typeof testHost>[0]) {
+  const host = testHost(options);
+  registerResultChannels(host);
+  const outputDir = join(host.userData, '成品');
+  const save = (request: SaveGeneratedImagesRequest) =>
+    host.call(channels.saveGeneratedImages, { outputDir, ...request });
+  return { host, outputDir, save };
+}
+
+it.each([true, false])(
+  'saving twice overwrites nothing (file system with hard links: %s)',
+  async (hasLinks) => {
+    disk.hasLinks = hasLinks;
+    const { outputDir, save } = start();
+    const images = [png, jpeg, webp].map((bytes) => inline('image/png', bytes));
+    await save({ images, imageNumbers: [1, 2, 3] });
+    const again = await save({ images: images.toReversed(), imageNumbers: [1, 2, 3] });
+    disk.hasLinks = true;
+    expect(again).toMatchObject({ savedCount: 3, expectedCount: 3, failures: [] });
+    expect(again.savedPaths.map((path) => basename(path))).toEqual(['1_1.png', '2_1.png', '3_1.png']);
+    const found = readdirSync(outputDir).map((name) => [name, readFileSync(join(outputDir, name))]);
+    expect(Object.fromEntries(found)).toEqual({
+      ...{ '1.png': png, '2.png': jpeg, '3.png': webp },
+      ...{ '1_1.png': webp, '2_1.png': jpeg, '3_1.png': png },
+    });
+  },
+);
+
+const stamped = (name: string, number: string) =>
+  expect.stringMatching(new RegExp(`^${name}_\\d{17}_[0-9a-f]{6}_${number}\\.png$`));
+
+it.each([
+  [{}, [stamped('result', '01'), stamped('result', '02')]],
+  [{ baseName: '主图/一' }, [stamped('主图_一', '01'), stamped('主图_一', '02')]],
+  [{ imageNumbers: [7, 3] }, ['7.png', '3.png']],
+  [{ imageNumbers: [1, 1] }, [stamped('result', '01'), stamped('result', '02')]],
+  [{ imageNumbers: [0, 1] }, [stamped('result', '01'), stamped('result', '02')]],
+  [{ imageNumbers: [1] }, [stamped('result', '01'), stamped('result', '02')]],
+  [{ imageBaseNames: [' 外套 ', '..'], imageNumbers: [1, 2] }, ['外套.png', '__.png']],
+  [{ imageBaseNames: ['外套', ' '], imageNumbers: [1, 2] }, ['1.png', '2.png']],
+  [{ baseName: '名'.repeat(80) }, [stamped('名+', '01'), stamped('名+', '02')]],
+])('names of %j', async (naming, names) => {
+  const { outputDir, save } = start();
+  const { savedPaths } = await save({
+    images: [inline('', png), inline('', png)],
+    subDirs: ['..', '', '套图'],
+    ...naming,
+  });
+  expect(savedPaths.map((path) => basename(path))).toEqual(names);
+  expect(readdirSync(join(outputDir, '__', '套图'))).toHaveLength(2);
+});
+
+it('takes results in every form, and tells what is wrong with the others', async () => {
+  const developmentService = await testService((request, response) => {
+    const [type = '', body = ''] =
+      {
+        '/declared': ['image/webp', png],
+        '/told-by-bytes': ['application/octet-stream', jpeg],
+        '/named.JPEG?v=1': ['application/octet-stream', 'unknown content'],
+        '/unknown': ['', 'unknown content'],
+        '/sign-in.png': ['text/html; charset=utf-8', '<html>'],
+        '/empty.png': ['image/png', ''],
+      }[request.url ?? ''] ?? [];
+    response.writeHead(body || type ? 200 : 404, type ? { 'content-type': String(type) } : {}).end(body);
+  });
+  const { host, save } = start({ developmentService });
+  const web = (path: string) => `https://${developmentService.name}${path}`;
+  const local = join(host.userData, '无扩展名');
+  writeFileSync(local, png);
+  chmodSync(local, 0o400);
+  mkdirSync(join(host.userData, 'empty'));
+  writeFileSync(join(host.userData, 'empty', 'x.png'), '');
+
+  const read = '资源读取失败或格式不支持';
+  const download = '资源下载失败，可重新保存';
+  const table: [string, string][] = [
+    [inline('image/png', jpeg), 'png'],
+    [inline('image/x-unknown', webp), 'webp'],
+    [localPreviewUrl(local), 'png'],
+    [`file://${encodeURI(local)}`, 'png'],
+    [web('/declared'), 'webp'],
+    [web('/told-by-bytes'), 'jpg'],
+    [web('/named.JPEG?v=1'), 'jpeg'],
+    [web('/unknown'), 'bin'],
+    [local, `${read} unsupported_asset read`],
+    ['blob:x', `${read} unsupported_asset read`],
+    [inline('image/png', Buffer.alloc(0)), `${read} read_failed read`],
+    [localPreviewUrl('/nowhere/x.png'), `${read} ENOENT read`],
+    [localPreviewUrl(join(host.userData, 'empty', 'x.png')), `${read} read_failed read`],
+    [web('/gone'), `${download} download_failed download`],
+    [web('/sign-in.png'), `${download} download_failed download`],
+    [web('/empty.png'), `${download} download_failed download`],
+    ['http://127.0.0.1:9/x.png', `${download} download_failed download`],
+  ];
+  const { results, savedCount, failures } = await save({ images: table.map(([image]) => image) });
+  expect(
+    results.map(({ path, error, errorCode, stage }) =>
+      path ? path.replace(/.*\./, '') : `${error.replace(/^第 \d+ 个结果：/, '')} ${errorCode} ${stage}`,
+    ),
+  ).toEqual(table.map(([, outcome]) => outcome));
+  expect([savedCount, failures.length]).toEqual([8, 9]);
+  expect(failures[0]).toBe(`第 9 个结果：${read}`);
+  // Nobody could remove a copy that is as protected as its original.
+  expect(statSync(results[2]?.path ?? '').mode & 0o200).toBe(0o200);
+});
+
+it('a folder that can not be made fails every result, an empty list none', async () => {
+  const { host, outputDir, save } = start();
+  expect(await save({ images: [] })).toMatchObject({ savedPaths: [], savedCount: 0, expectedCount: 0 });
+  expect(existsSync(outputDir)).toBe(true);
+  writeFileSync(join(host.userData, 'file'), '');
+  const reply = await save({
+    images: [inline('', png), 'x'],
+    outputDir: join(host.userData, 'file', 'below'),
+  });
+  expect(reply.results.map(({ error }) => error)).toEqual([
+    '第 1 个结果：无法创建保存目录',
+    '第 2 个结果：无法创建保存目录',
+  ]);
+  const lines = readFileSync(join(host.userData, 'api_debug_2_0_1.log'), 'utf8').trim().split('\n');
+  expect(lines.map((line) => JSON.parse(line).statusText)).toEqual(['OK', 'save-failed']);
+});
+
+it('the next start removes what an ended process left, and nothing else', async () => {
+  const { host, outputDir } = start();
+  mkdirSync(outputDir);
+  const left = await makeTemporaryFolder(host, outputDir);
+  writeFileSync(join(left.path, '1.part'), 'half');
+  // Names that were about to be used: one still held by its empty file, one taken by the user since.
+  for (const name of ['1.png', '2.png']) writeFileSync(join(left.path, name), '');
+  writeFileSync(join(outputDir, '1.png'), '');
+  writeFileSync(join(outputDir, '2.png'), png);
+  const ofAnother = await makeTemporaryFolder(testHost(), outputDir);
+  const onUnpluggedDrive = join(host.userData, 'drive');
+  mkdirSync(onUnpluggedDrive);
+  const unplugged = await makeTemporaryFolder(host, onUnpluggedDrive);
+  renameSync(onUnpluggedDrive, `${onUnpluggedDrive}-away`);
+
+  await removeAbandonedFolders(host);
+  expect(readdirSync(outputDir).sort()).toEqual([basename(ofAnother.path), '2.png']);
+  renameSync(`${onUnpluggedDrive}-away`, onUnpluggedDrive);
+  await removeAbandonedFolders(host);
+  expect(existsSync(unplugged.path)).toBe(false);
+  expect(readdirSync(join(host.userData, 'unfinished-saves'))).toEqual([]);
+});

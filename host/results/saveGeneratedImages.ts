@@ -1,0 +1,112 @@
+import { mkdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import type {
+  SavedImageResult,
+  SaveGeneratedImagesRequest,
+  SaveGeneratedImagesResult,
+} from '../../contracts/bridge/records';
+import { safeFilePart } from '../../contracts/values/safeFilePart';
+import { uniqueStamp } from '../../contracts/values/stamps';
+import type { HostContext } from '../bridge/HostContext';
+import { writeToDisk } from '../files/writeToDisk';
+import { chooseFileNames } from './chooseFileNames';
+import { defaultOutputRoot } from './defaultOutputRoot';
+import { logLocalStep } from './logLocalStep';
+import { openResult } from './openResult';
+import { publishFile, unfinished } from './publishFile';
+import { type SaveStage, saveFailure } from './saveFailure';
+import { makeTemporaryFolder, type TemporaryFolder } from './temporaryFolders';
+
+type Host = Pick<HostContext, 'cloud' | 'desktop' | 'userData'>;
+
+const downloadTimeMs = 180_000;
+const atOnce = 3;
+
+/** Puts results into the user's folder. Each stands for itself: what can be saved is, whatever befalls the others. */
+export async function saveGeneratedImages(
+  host: Host,
+  request: SaveGeneratedImagesRequest,
+): Promise<SaveGeneratedImagesResult> {
+  const started = Date.now();
+  const sources: unknown[] = Array.isArray(request.images) ? request.images : [];
+  const names = chooseFileNames(request, sources.length, uniqueStamp());
+  const folder = targetFolder(host, request);
+  const results: SavedImageResult[] = [];
+
+  try {
+    await mkdir(folder, { recursive: true });
+    const waiting = sources.entries();
+    const saveInTurn = async () => {
+      // The lanes share the list: each takes what no other has taken.
+      for (const [index, source] of waiting) {
+        const asset = typeof source === 'string' ? source : '';
+        const place = { folder, name: names[index] ?? '', deadline: started + downloadTimeMs };
+        results[index] = await saveResult(host, asset, index, place);
+      }
+    };
+    await Promise.all(Array.from({ length: atOnce }, saveInTurn));
+    // Some systems can't do this for a folder; the files themselves are safe already.
+    await writeToDisk(folder, 'r').catch(() => {});
+  } catch (error) {
+    for (const index of sources.keys()) results[index] = saveFailure(index, 'directory', error);
+  }
+
+  await log(host, results, Date.now() - started);
+  return {
+    savedPaths: results.map(({ path }) => path),
+    results,
+    failures: results.filter(({ ok }) => !ok).map(({ error }) => error),
+    savedCount: results.filter(({ ok }) => ok).length,
+    expectedCount: sources.length,
+  };
+}
+
+function targetFolder(host: Host, { outputDir, subDirs }: SaveGeneratedImagesRequest): string {
+  const root = typeof outputDir === 'string' ? outputDir.trim() : '';
+  const parts = Array.isArray(subDirs) ? subDirs.filter(Boolean) : [];
+  return join(root || defaultOutputRoot(host), ...parts.map((part) => safeFilePart(String(part))));
+}
+
+interface Place {
+  folder: string;
+  name: string;
+  deadline: number;
+}
+
+async function saveResult(host: Host, asset: string, index: number, place: Place): Promise<SavedImageResult> {
+  let stage: SaveStage = 'read';
+  let temporary: TemporaryFolder | undefined;
+  try {
+    const source = await openResult(host, asset, place.deadline);
+    stage = 'write';
+    temporary = await makeTemporaryFolder(host, place.folder);
+    const file = join(temporary.path, place.name + unfinished);
+    stage = source.stage;
+    const extension = await source.writeInto(file);
+    stage = 'write';
+    return { index, ok: true, path: await publishFile(file, place.name, extension), error: '' };
+  } catch (error) {
+    return saveFailure(index, stage, error);
+  } finally {
+    await temporary?.remove();
+  }
+}
+
+function log(host: Host, results: SavedImageResult[], duration_ms: number): Promise<void> {
+  const failed = results.filter(({ ok }) => !ok);
+  const saved_count = results.length - failed.length;
+  const ok = failed.length === 0;
+  return logLocalStep(host, {
+    path: 'save-generated-images',
+    ok,
+    status: ok || saved_count > 0 ? 200 : 0,
+    statusText: ok ? 'OK' : saved_count > 0 ? 'partial-save' : 'save-failed',
+    response: {
+      duration_ms,
+      count: results.length,
+      saved_count,
+      failures: failed.length,
+      errors: failed.map(({ index, errorCode, stage }) => ({ index, errorCode, stage })),
+    },
+  });
+}

@@ -1,0 +1,32 @@
+import type { SliceGeneratedImageRequest, SliceGeneratedImageResult } from '../../contracts/bridge/records';
+import type { HostContext } from '../bridge/HostContext';
+import { failureText } from '../cloud/failureText';
+import { logLocalStep } from './logLocalStep';
+import { maskedMessage } from './maskedMessage';
+
+/** Cuts a collage, or says why not: then the page cuts it itself. */
+export async function sliceForPage(
+  host: HostContext,
+  request: SliceGeneratedImageRequest,
+): Promise<SliceGeneratedImageResult> {
+  const started = performance.now();
+  const log = (ok: boolean, response: object) =>
+    logLocalStep(host, {
+      path: 'slice-generated-image',
+      ok,
+      status: ok ? 200 : 0,
+      statusText: ok ? 'OK' : 'slice-error',
+      response: { duration_ms: Math.round(performance.now() - started), ...response },
+    });
+  try {
+    // Loaded with the first collage: the library behind it is large, and the client should start at once.
+    const { sliceGeneratedImage } = await import('./sliceGeneratedImage');
+    const result = await sliceGeneratedImage(host, request);
+    await log(true, { paths: result.paths.length, timings: result.timings });
+    return { ok: true, ...result };
+  } catch (error) {
+    await log(false, { error: failureText(error) || 'slice_error' });
+    const nothing = { sourcePath: '', sourcePreviewUrl: '', paths: [], previewUrls: [] };
+    return { ok: false, ...nothing, error: maskedMessage(error, 'slice failed') };
+  }
+}

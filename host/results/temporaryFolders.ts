@@ -1,0 +1,57 @@
+import { randomBytes } from 'node:crypto';
+import { existsSync, readdirSync } from 'node:fs';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import { releaseReservedNames } from './publishFile';
+
+/** The host, for its own folder. */
+interface Owner {
+  readonly userData: string;
+}
+
+export interface TemporaryFolder {
+  readonly path: string;
+  remove(): Promise<void>;
+}
+
+const prefix = '.orvx-save-';
+const notesFolder = (owner: Owner): string => join(owner.userData, 'unfinished-saves');
+
+/**
+ * Makes a folder beside the files that will come out of it, so that they can appear there without being copied.
+ * A note of it outlives the process, for whoever has to tidy up.
+ */
+export async function makeTemporaryFolder(owner: Owner, parent: string): Promise<TemporaryFolder> {
+  const random = randomBytes(8).toString('hex');
+  const path = join(parent, prefix + random.slice(0, 6));
+  const note = join(notesFolder(owner), random);
+  try {
+    await mkdir(notesFolder(owner), { recursive: true });
+    await writeFile(note, path, { flush: true });
+  } catch {
+    // The user's disk may have room where the host's own has none: the result counts more than the note.
+  }
+  await mkdir(path);
+  return { path, remove: () => removeNoted(path, note).catch(() => {}) };
+}
+
+/** Removes what processes left behind that were ended while they saved. Belongs to the start of the host. */
+export async function removeAbandonedFolders(owner: Owner): Promise<void> {
+  // Read before anything can be saved, so that no folder of this process is among them.
+  const notes = existsSync(notesFolder(owner)) ? readdirSync(notesFolder(owner)) : [];
+  for (const name of notes) {
+    const note = join(notesFolder(owner), name);
+    const path = await readFile(note, 'utf8').catch(() => '');
+    const isWhole = basename(path).startsWith(prefix);
+    // A drive that is not there now may come back with the folder on it.
+    if (isWhole && !existsSync(dirname(path))) continue;
+    if (isWhole) await releaseReservedNames(path).catch(() => {});
+    await removeNoted(isWhole ? path : note, note).catch(() => {});
+  }
+}
+
+/** The note goes last: as long as it is there, somebody will try again. */
+async function removeNoted(path: string, note: string): Promise<void> {
+  await rm(path, { recursive: true, force: true, maxRetries: 3 });
+  await rm(note, { force: true });
+}

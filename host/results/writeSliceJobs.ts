@@ -1,0 +1,108 @@
+import { rm, writeFile } from 'node:fs/promises';
+import type { Sharp } from 'sharp';
+import { openPicture } from '../files/openPicture';
+import { writePngSlicesWithWorkers } from './pngSliceWorkers';
+import { errorCode } from './publishFile';
+
+/** A picture as it arrived, with the size that its head tells. */
+export interface Mother {
+  bytes: Uint8Array;
+  width: number;
+  height: number;
+}
+
+/** One tile: whole pixels inside the picture. */
+export interface SliceJob {
+  index: number;
+  outputPath: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+}
+
+export interface TileFormat {
+  format: 'png' | 'jpeg';
+  /** Of JPEG tiles. */
+  quality: number;
+}
+
+export type PngWorkers = typeof writePngSlicesWithWorkers;
+
+/** On Windows several PNG tiles go to worker threads; should these fail, the ordinary way writes all of them. */
+export async function writeSliceJobs(
+  mother: Mother,
+  jobs: SliceJob[],
+  format: TileFormat,
+  pngWorkers: PngWorkers | null = process.platform === 'win32' ? writePngSlicesWithWorkers : null,
+): Promise<void> {
+  if (pngWorkers && format.format === 'png' && jobs.length > 1) {
+    try {
+      return await pngWorkers(mother, jobs);
+    } catch (error) {
+      console.error('[orvx] the tiles are written without workers', error);
+    }
+  }
+  await writeRowByRow(mother, jobs, format);
+}
+
+/**
+ * Reads each row of tiles by itself, all at once, and encodes it while the rows below it are still being read.
+ * Reading the upper rows several times costs less than waiting for the whole picture.
+ */
+async function writeRowByRow(mother: Mother, jobs: SliceJob[], format: TileFormat): Promise<void> {
+  const rows = new Map<number, SliceJob[]>();
+  for (const job of jobs) rows.set(job.y, [...(rows.get(job.y) ?? []), job]);
+  // The lowest row takes the longest to reach, so it goes first.
+  const fromBelow = [...rows.values()].reverse();
+  await Promise.all(
+    fromBelow.map(async (row) => {
+      const [{ y, height } = { y: 0, height: 0 }] = row;
+      const pixels = await readPixels(mother, y, height);
+      await Promise.all(row.map((job) => writeTile(job, encodeTile(pixels, job, format))));
+    }),
+  );
+}
+
+/** A tile that can't be written whole doesn't stay. */
+export async function writeTile({ outputPath }: SliceJob, tile: Sharp, flag = 'w'): Promise<void> {
+  const content = await tile.toBuffer();
+  try {
+    await writeFile(outputPath, content, { flag });
+  } catch (error) {
+    // Taken already: that file is somebody else's.
+    if (errorCode(error) !== 'EEXIST') await rm(outputPath, { force: true }).catch(() => {});
+    throw error;
+  }
+}
+
+/** The pixels of some of a picture's lines. */
+export interface Pixels {
+  data: Buffer;
+  top: number;
+  raw: { width: number; height: number; channels: 1 | 2 | 3 | 4 };
+}
+
+export async function readPixels({ bytes, width }: Mother, top: number, height: number): Promise<Pixels> {
+  try {
+    const { data, info } = await openPicture(bytes, { sequentialRead: true })
+      .extract({ left: 0, top, width, height })
+      .raw()
+      .toBuffer({ resolveWithObject: true });
+    return { data, top, raw: info };
+  } catch (error) {
+    throw new Error('result image decode failed', { cause: error });
+  }
+}
+
+export function encodeTile(
+  { data, top, raw }: Pixels,
+  job: SliceJob,
+  { format, quality }: TileFormat,
+): Sharp {
+  const { x, y, width, height } = job;
+  const tile = openPicture(data, { raw }).extract({ left: x, top: y - top, width, height });
+  // JPEG knows nothing transparent: without a ground it would turn black.
+  if (format === 'jpeg') return tile.flatten({ background: '#fff' }).jpeg({ quality });
+  return tile.png({ compressionLevel: 2, adaptiveFiltering: false });
+}
