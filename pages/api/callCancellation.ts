@@ -1,4 +1,5 @@
 import { transportError } from '../../contracts/errors/transportError';
+import { surroundings } from './surroundings';
 
 export interface CallCancellation {
   readonly signal: AbortSignal;
@@ -12,10 +13,8 @@ export function beginCancellation(caller: AbortSignal | null | undefined, timeou
   const controller = new AbortController();
   const { signal } = controller;
   const abort = () => controller.abort(transportError('request_aborted'));
-  const timer =
-    timeoutMs > 0
-      ? setTimeout(() => controller.abort(transportError('request_timeout')), timeoutMs)
-      : undefined;
+  const giveUp = () => controller.abort(transportError('request_timeout'));
+  const keepWaiting = timeoutMs > 0 ? surroundings.after(timeoutMs, giveUp) : undefined;
   const cancelled = new Promise<never>((_, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
@@ -31,7 +30,7 @@ export function beginCancellation(caller: AbortSignal | null | undefined, timeou
       return result;
     },
     end() {
-      clearTimeout(timer);
+      keepWaiting?.();
       caller?.removeEventListener('abort', abort);
     },
   };

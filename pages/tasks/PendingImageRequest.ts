@@ -24,6 +24,9 @@ export interface PendingImageRequest extends GenerationTask {
   regenerateRequest: RegenerateRequest;
 }
 
+/** The word of a request that has its results, but not all of them as files yet. */
+export const SAVE_FAILED = '保存失败';
+
 const STATES: readonly unknown[] = ['unconfirmed', 'unknown', 'quote_changed', 'rejected'];
 
 /** From here on the request is only looked up or queried. */

@@ -1,0 +1,41 @@
+import type { QuoteReview } from './createImageRequestCoordinator';
+import type { PendingImageRequest } from './PendingImageRequest';
+import type { PreviewOptions } from './ResultPreview';
+import { noCapability, type RunnerCapability } from './RunnerCapability';
+import type { PrepareResult } from './settleImageRequest';
+import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
+
+/** What the page itself adds; asked for anew each time, since it changes with the page. */
+export interface WorkflowPage extends PreviewOptions {
+  /** Raised by the page whenever its form changes. */
+  draftRevisionRef: { current: number };
+  onEvent?(event: TaskLifecycleEvent): void;
+  prepareResult?: PrepareResult;
+}
+
+export interface WorkflowState {
+  readonly capability: RunnerCapability;
+  /** The requests whose outcome is open. */
+  readonly pending: readonly PendingImageRequest[];
+  /** Priced, and waiting for the user's word. */
+  readonly review: QuoteReview | null;
+  readonly busy: boolean;
+  readonly message: string;
+}
+
+export interface QuoteOptions {
+  /** Names the form, see `makeGenerationDraftKey`. */
+  draftKey?: string;
+  /** Hold the priced requests until `confirmQuote`. */
+  quoteOnly?: boolean;
+  /** Names one picture of an image set. It is made beside whatever else is being prepared. */
+  independentKey?: string;
+}
+
+export const emptyState: WorkflowState = {
+  capability: noCapability('正在读取服务端能力'),
+  pending: [],
+  review: null,
+  busy: false,
+  message: '',
+};

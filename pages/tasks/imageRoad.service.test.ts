@@ -1,0 +1,148 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { type PracticeService, startService } from '../../service/startService';
+import { type PlainClient, plainClient } from '../../service/testing/plainClient';
+import { plainHost } from '../../service/testing/plainHost';
+import { createApiClient } from '../api/ApiClient';
+import { beginAccountScope } from '../api/accountScope';
+import { makeClientRequestId } from '../api/requestIds';
+import { enterSurroundings, type PageStorage } from '../api/surroundings';
+import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
+import type { GenerationTask } from './GenerationTask';
+import { GenerationV2Workflow } from './GenerationV2Workflow';
+import { loadGenerationTasks } from './generationTaskStore';
+import { aPendingRequest, POSTER } from './testing/aPendingRequest';
+
+let service: PracticeService;
+let client: PlainClient;
+let account: { access_token: string; actor_user_id: number };
+
+beforeAll(async () => {
+  service = await startService({ plain: true });
+});
+afterAll(() => service.stop());
+beforeEach(async () => {
+  client = plainClient(service);
+  await client.control('POST', '/reset');
+  account = (await client.signIn()).body;
+});
+
+const order = (name: string, value?: unknown, more: object = {}) =>
+  client.control('POST', '/scenarios', { name, value, ...more });
+
+/** Opens the page on what an earlier one has stored. Its time runs a hundred times faster. */
+function openPage(storage: PageStorage, killedAt?: number) {
+  const host = plainHost(client, killedAt);
+  vi.stubGlobal('orvanta', host.bridge);
+  const { now, after, ...page } = openTestPage(storage);
+  const start = now();
+  enterSurroundings({
+    ...page,
+    now: () => start + (now() - start) * 100,
+    after: (milliseconds, step) => after(milliseconds / 100, () => host.isAlive() && step()),
+  });
+  beginAccountScope(account);
+  const draftRevisionRef = { current: 0 };
+  const workflow = new GenerationV2Workflow({
+    apiClient: createApiClient({ baseUrl: service.origin, accessToken: account.access_token }),
+    businessMode: 'domestic',
+    pendingWorkflow: POSTER,
+    page: () => ({ draftRevisionRef }),
+  });
+  workflow.start();
+  const press = (draftKey = 'form') =>
+    workflow.beginQuote(
+      async () => [
+        aPendingRequest({ id: makeClientRequestId('poster'), details: { generationDraftKey: draftKey } }),
+      ],
+      { draftKey },
+    );
+  return { workflow, press, host };
+}
+
+async function submissions() {
+  const { entries } = await client.control('GET', '/log');
+  const ids: string[] = entries
+    .filter(({ kind }: { kind: string }) => kind === 'submit')
+    .map(({ clientRequestId }: { clientRequestId: string }) => clientRequestId);
+  const charges = await Promise.all(
+    [...new Set(ids)].map(async (id) => (await client.control('GET', `/submissions/${id}`)).charges),
+  );
+  return { ids, charges: charges.flat() };
+}
+
+const isNowhere = ({ message }: GenerationTask) => Boolean(message?.startsWith('暂未查到原请求'));
+
+/**
+ * Presses the button for as long as there is no picture, as a user would, and changes the form when its card says
+ * that the service doesn't know the request.
+ */
+async function pressUntilSaved({ press, host }: ReturnType<typeof openPage>): Promise<void> {
+  while (host.files.length === 0) {
+    await press(loadGenerationTasks().some(isNowhere) ? 'another form' : undefined);
+    await wait(20);
+  }
+}
+
+const settled = ({ workflow }: ReturnType<typeof openPage>) =>
+  vi.waitFor(() => {
+    const open = loadGenerationTasks().filter((task) => task.status !== '已完成');
+    expect(open.filter((task) => !isNowhere(task))).toEqual([]);
+    expect(workflow.getState()).toMatchObject({ pending: open.map(({ id }) => ({ id })), busy: false });
+  }, 10_000);
+
+test('one press makes one picture, saved once, and leaves nothing open', async () => {
+  const page = openPage(memoryStorage());
+  await page.press();
+  await settled(page);
+  expect(page.host.files).toEqual(['/out/1.png']);
+  expect(page.workflow.getState()).toMatchObject({ message: '已自动保存 1 张图片' });
+  expect(loadGenerationTasks()).toMatchObject([
+    { status: '已完成', chargedPoints: '1', resultImages: ['orvx-local:///out/1.png'] },
+  ]);
+  expect((await submissions()).charges).toEqual([1]);
+});
+
+test.each<[string, unknown, object, number]>([
+  ['replyLost', undefined, {}, 1],
+  ['brokenJson', undefined, {}, 1],
+  ['priceChanged', undefined, {}, 1.2],
+  ['httpStatus', 502, { match: { path: '/client/generation-v2/quote' } }, 1],
+  ['httpStatus', 422, { match: { path: '/client/generation-v2/quote' } }, 1],
+  ['httpStatus', 503, { match: { path: '/client/generation-v2/capabilities' } }, 1],
+  ['deadResult', undefined, { times: 3 }, 1],
+])('%s %s: the user presses until there is a picture, and pays for one', async (name, value, more, price) => {
+  await order(name, value, more);
+  const page = openPage(memoryStorage());
+  await pressUntilSaved(page);
+  await settled(page);
+  const { ids, charges } = await submissions();
+  expect(charges).toEqual([price]);
+  expect(new Set(ids).size).toBe(1);
+});
+
+test('killed at any moment, the client finds its request again and makes no second one', async () => {
+  for (let moment = 1; ; moment += 1) {
+    await client.control('POST', '/reset');
+    account = (await client.signIn()).body;
+    const storage = memoryStorage();
+    const killed = openPage(storage, moment);
+    void killed.press();
+    const isOver = await vi.waitFor(() => {
+      const isDone = killed.host.isAlive() && killed.host.files.length > 0;
+      expect(isDone || !killed.host.isAlive()).toBe(true);
+      return isDone;
+    });
+    if (isOver) return expect(moment).toBeGreaterThan(12);
+
+    const page = openPage(storage);
+    await pressUntilSaved(page);
+    await settled(page);
+    const { ids, charges } = await submissions();
+    expect({ moment, charges, isOnce: new Set(ids).size === ids.length }).toEqual({
+      moment,
+      charges: [1],
+      isOnce: true,
+    });
+  }
+}, 60_000);

@@ -1,0 +1,27 @@
+import type { ImageRequestDesk } from './ImageRequestDesk';
+import type { StepOutcome } from './ImageRequestFollower';
+import { isUnsent } from './PendingImageRequest';
+import { recoverImageRequest } from './recoverImageRequest';
+import { type ResultOptions, settleImageRequest } from './settleImageRequest';
+import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
+
+const OUTCOMES: Partial<Record<TaskLifecycleEvent['state'], StepOutcome>> = {
+  accepted: 'running',
+  unknown: 'failed',
+  query_paused: 'failed',
+  storage_blocked: 'failed',
+};
+
+/** Asks once about a request that was sent, and saves its pictures when they are there. */
+export async function takeImageRequestStep(
+  desk: ImageRequestDesk,
+  id: string,
+  options: ResultOptions & { claim(taskId: string): boolean },
+): Promise<StepOutcome> {
+  const entry = desk.list.find(id);
+  if (!entry || isUnsent(entry)) return 'ended';
+  if (entry.taskId && !options.claim(entry.taskId)) return 'running';
+  const { state } = await recoverImageRequest(desk, id);
+  if (state !== 'result_ready' && state !== 'terminal_failed') return OUTCOMES[state] ?? 'ended';
+  return (await settleImageRequest(desk.list, id, options)) ? 'ended' : 'failed';
+}
