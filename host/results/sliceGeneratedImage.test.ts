@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it, vi } from 'vitest';
@@ -99,7 +107,7 @@ it('a detail collage that came transposed is cut as it came', async () => {
   const bytes = await picture(200, 400).png().toBuffer();
   const reply = await cut(bytes, { baseName: 'detail_source', rows: 2, cols: 3, cacheSource: true });
   expect(reply).toMatchObject({ grid: { rows: 3, cols: 2 }, timings: { cache_source: true } });
-  expect(await pixelsOf(reply.sourcePath)).toEqual(await pixelsOf(bytes));
+  expect(readFileSync(reply.sourcePath).equals(bytes)).toBe(true);
 });
 
 it.each([

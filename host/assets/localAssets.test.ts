@@ -1,0 +1,166 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, it } from 'vitest';
+import { channels } from '../../contracts/bridge/channels';
+import type { LocalAssetImportRequest, LocalAssetPageRecord } from '../../contracts/bridge/records';
+import { testHost } from '../bridge/testHost';
+import { testService } from '../cloud/testService';
+import { localPreviewPath } from '../results/assetSource';
+import { registerAssetChannels } from './registerAssetChannels';
+
+const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest', 'latin1');
+const mp4 = Buffer.from('\0\0\0\x18ftypisom\0\0\0\0isommp42', 'latin1');
+
+function library(options?: Parameters<typeof testHost>[0]) {
+  const host = testHost(options);
+  registerAssetChannels(host);
+  const root = join(host.userData, 'orvanta', 'assets');
+  const picked = join(host.userData, '杯 子.PNG');
+  writeFileSync(picked, png);
+  const load = (request?: LocalAssetImportRequest) => host.call(channels.importLocalAssets, request);
+  const one = async (request: LocalAssetImportRequest): Promise<LocalAssetPageRecord> => {
+    const { items, errors } = await load(request);
+    if (!items[0]) throw new Error(errors.join());
+    return items[0];
+  };
+  return { host, root, picked, load, one, list: () => host.call(channels.listLocalAssets) };
+}
+
+it('the same content is kept once, under whatever name it comes', async () => {
+  const { root, picked, one, list } = library();
+  const first = await one({ paths: [picked], type: 'image_sku', tags: [' 杯 ', ''] });
+  const digest = first.hash.slice(0, 12);
+  expect(first).toMatchObject({
+    ...{ type: 'image_sku', kind: 'image', name: '杯 子', originalFileName: '杯 子.PNG', tags: ['杯'] },
+    ...{ source: 'imported', mimeType: 'image/png', size: png.length, usageCount: 1, favorite: false },
+    filePath: join(root, 'SKU图', `杯 子_${digest}.png`),
+  });
+  expect(localPreviewPath(first.thumbnailUrl)).toBe(first.filePath);
+  const again = await one({ files: [{ name: 'x.jpg', bytes: png }], type: 'image_scene' });
+  expect(again).toMatchObject({ id: first.id, type: 'image_sku', usageCount: 2 });
+  expect((await list()).items).toHaveLength(1);
+
+  // Whoever deleted the copy and imports the file again wants it back.
+  rmSync(first.filePath);
+  await one({ paths: [picked] });
+  expect(readFileSync(first.filePath)).toEqual(png);
+});
+
+it('an index that can not be read is never taken for an empty one', async () => {
+  const { root, picked, load, one, list } = library();
+  await one({ paths: [picked] });
+  const index = join(root, 'asset-index.json');
+  const damaged = readFileSync(index, 'utf8').slice(0, 99);
+  writeFileSync(index, damaged);
+  expect((await list()).items).toEqual([]);
+  expect(readFileSync(index, 'utf8')).toBe(damaged);
+  await one({ files: [{ name: 'b.txt', bytes: Buffer.from('二') }] });
+  const kept = readdirSync(root).find((name) => name.startsWith('asset-index-damaged-')) ?? '';
+  expect(readFileSync(join(root, kept), 'utf8')).toBe(damaged);
+
+  rmSync(index);
+  mkdirSync(index);
+  expect(await load({ paths: [picked] })).toMatchObject({
+    ok: false,
+    errors: [expect.stringContaining('EISDIR')],
+  });
+});
+
+it('changes, reads, finds and deletes', async () => {
+  const { host, root, one } = library();
+  const add = (name: string) => one({ files: [{ name, bytes: Buffer.from(name) }] });
+  const unnamed = join(host.userData, '图');
+  writeFileSync(unnamed, png);
+  const picture = await one({ paths: [unnamed], type: 'image_model' });
+  const [voice, text] = [await add('声.mp3'), await add('词.txt')];
+  const tags = Array.from({ length: 25 }, (_, number) => `${number || ' '}`);
+  const changes = {
+    name: ` ${'名'.repeat(90)} `,
+    type: 'unknown',
+    tags,
+    favorite: true,
+    metadata: { taskId: 't' },
+  };
+  const { item } = await host.call(channels.updateLocalAsset, { id: text.id, ...changes });
+  expect(item).toMatchObject({
+    name: '名'.repeat(80),
+    type: 'script_text',
+    favorite: true,
+    metadata: { taskId: 't' },
+  });
+  expect(item?.tags).toEqual(tags.slice(1, 21));
+  expect(await host.call(channels.updateLocalAsset, { id: 'x' })).toEqual({ ok: false, error: '资产不存在' });
+
+  const found = async (filter: object) =>
+    (await host.call(channels.listLocalAssets, filter)).items.map(({ id }) => id);
+  expect((await found({}))[0]).toBe(text.id);
+  expect(await found({ query: ' MP3' })).toEqual([voice.id]);
+  expect(await found({ kind: 'image' })).toEqual([picture.id]);
+  expect(await found({ types: ['audio_voice', 'unknown'] })).toEqual([voice.id]);
+  expect(await found({ favoriteOnly: true })).toEqual([text.id]);
+
+  const file = await host.call(channels.readLocalAssetFile, picture.id);
+  expect(file).toMatchObject({ ok: true, name: '图.png', bytes: png });
+
+  // An index from elsewhere may name any file of the user.
+  const own = join(host.userData, 'own.txt');
+  writeFileSync(own, 'x');
+  const index = join(root, 'asset-index.json');
+  writeFileSync(
+    index,
+    readFileSync(index, 'utf8').replace(JSON.stringify(text.filePath), JSON.stringify(own)),
+  );
+  for (const { id } of [voice, text]) {
+    expect(await host.call(channels.deleteLocalAsset, id)).toEqual({ ok: true, deleted: true });
+    expect(await host.call(channels.deleteLocalAsset, id)).toEqual({ ok: true, deleted: false });
+  }
+  expect([own, text.filePath, voice.filePath].map((path) => existsSync(path))).toEqual([true, true, false]);
+  expect(await found({})).toEqual([picture.id]);
+});
+
+it('asks for files when it is given none', async () => {
+  const { host, picked, load } = library();
+  expect(await load()).toMatchObject({ ok: false, canceled: true });
+  host.desktop.answers.open.push([picked, host.userData]);
+  expect(await load({})).toMatchObject({ ok: true, canceled: false, errors: ['只能导入文件'] });
+  expect(host.desktop.dialogsShown).toHaveLength(2);
+  expect(await load({ files: [] })).toMatchObject({ ok: false, canceled: false, errors: [] });
+  expect(host.desktop.dialogsShown).toHaveLength(2);
+});
+
+it('public media must be what they are asked for and declared as', async () => {
+  const replies: Record<string, [string, Buffer]> = {
+    '/a': ['application/octet-stream', png],
+    '/b': ['image/jpg', png],
+    '/v': ['video/x-m4v', mp4],
+  };
+  const developmentService = await testService(({ url = '' }, response) => {
+    const [type, body] = replies[url] ?? ['', Buffer.alloc(0)];
+    response.writeHead(200, { 'content-type': type }).end(body);
+  });
+  const { host, load } = library({ developmentService });
+  const web = (path: string) => `https://${developmentService.name}${path}`;
+  const read = async (path: string, kind: 'image' | 'video', name?: string) => {
+    const reply = await host.call(channels.readPublicMediaFile, { url: web(path), kind, name });
+    return reply.ok ? [reply.name, reply.mimeType, reply.bytes.length] : reply.error;
+  };
+  expect(await read('/a', 'image', '海报.final.jpg')).toEqual(['海报.final.png', 'image/png', png.length]);
+  expect(await read('/v', 'video')).toEqual(['画布素材.mp4', 'video/mp4', mp4.length]);
+  expect(await read('/b', 'image')).toBe('媒体响应类型与文件签名不匹配');
+  expect(await read('/v', 'image')).toBe('媒体文件签名与所选类型不匹配');
+  expect(await read('/a', 'video')).toBe('媒体文件签名与所选类型不匹配');
+  expect(await read('/gone', 'image')).toBe('媒体为空或超过 100 MiB 导入上限');
+
+  const urls = [
+    { url: web('/v'), kind: 'video' as const },
+    { url: web('/b'), kind: 'image' as const },
+  ];
+  const result = await load({ urls, type: 'image_sku' });
+  expect(result).toMatchObject({ ok: true, errors: ['媒体响应类型与文件签名不匹配'] });
+  expect(result.items).toMatchObject([{ type: 'video_reference', source: 'generated' }]);
+  expect(await host.callFromFrame(channels.importLocalAssets, { urls })).toMatchObject({
+    ...{ ok: false, errors: ['媒体导入来源不受信任'] },
+  });
+  const stranger = await host.callFromFrame(channels.readPublicMediaFile, { url: web('/a'), kind: 'image' });
+  expect(stranger.error).toBe('媒体读取来源不受信任');
+});
