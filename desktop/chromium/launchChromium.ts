@@ -1,13 +1,12 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import { findChromium } from './findChromium';
 import { ProtocolConnection } from './ProtocolConnection';
 
 export interface RunningChromium {
   readonly connection: ProtocolConnection;
-  readonly process: ChildProcess;
-  /** Settles when the browser and its windows are gone. */
-  readonly ended: Promise<void>;
+  /** Settles when the browser and its windows are gone: with "" when it ended in order, else with the reason. */
+  readonly ended: Promise<string>;
 }
 
 /**
@@ -15,17 +14,20 @@ export interface RunningChromium {
  * this one dies, however suddenly, the browser ends by itself.
  */
 export function launchChromium(flags: string[]): RunningChromium {
-  const child = spawn(findChromium(), ['--remote-debugging-pipe', ...flags], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  const program = findChromium();
+  const child = spawn(program, ['--remote-debugging-pipe', ...flags], {
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
   });
-  const [, , , commands, notices] = child.stdio;
-  const ended = new Promise<void>((resolve, reject) => {
-    child.on('exit', () => resolve());
-    child.on('error', reject);
+  const [, , complaints, commands, notices] = child.stdio;
+  let lastWords = '';
+  (complaints as Readable).on('data', (text) => {
+    lastWords = `${lastWords}${text}`.slice(-2000);
   });
-  return {
-    connection: new ProtocolConnection(notices as Readable, commands as Writable),
-    process: child,
-    ended,
-  };
+  const ended = new Promise<string>((resolve) => {
+    child.on('exit', (code, signal) => {
+      resolve(code === 0 ? '' : `The browser ended (${signal ?? code}): ${lastWords.trim()}`);
+    });
+    child.on('error', (error) => resolve(`${program} could not be started: ${error.message}`));
+  });
+  return { connection: new ProtocolConnection(notices as Readable, commands as Writable), ended };
 }

@@ -20,7 +20,8 @@ export class PageServer {
   private readonly handlers: { path: string; handler: RequestHandler }[] = [];
   private readonly cookieSet: Promise<void>;
   private announceCookie = () => {};
-  private open = false;
+  /** The browser has come with its cookie. */
+  private known = false;
 
   /** `host` is the name under which the browser reaches the pages; the port it sees is always 80. */
   constructor(host: string) {
@@ -29,10 +30,15 @@ export class PageServer {
       this.announceCookie = resolve;
     });
     this.server = createServer((request, response) => {
-      if (this.admits(request)) this.handlerFor(request)?.request(request, response);
-      else if (this.open || request.headers.host !== host) response.writeHead(403).end();
-      // The browser asks for the first page before it could be given the cookie: it is told to ask again.
-      else this.cookieSet.then(() => response.writeHead(307, { location: request.url }).end());
+      if (this.admits(request)) {
+        this.known = true;
+        this.handlerFor(request)?.request(request, response);
+      } else if (this.known || request.headers.host !== host) {
+        response.writeHead(403).end();
+      } else {
+        // The browser asks for the first page before it could be given the cookie: it is told to ask again.
+        this.cookieSet.then(() => response.writeHead(307, { location: request.url }).end());
+      }
     });
     this.server.on('upgrade', (request: IncomingMessage, socket: Socket, head: Buffer) => {
       const handler = this.admits(request) ? this.handlerFor(request) : undefined;
@@ -56,9 +62,8 @@ export class PageServer {
     this.handlers.sort((left, right) => right.path.length - left.path.length);
   }
 
-  /** From now on the browser has the cookie, and whoever comes without it gets nothing. */
-  admitCookieOnly(): void {
-    this.open = true;
+  /** The browser has the cookie, and its pages may come. */
+  open(): void {
     this.announceCookie();
   }
 

@@ -1,18 +1,27 @@
 import type { RunningChromium } from '../chromium/launchChromium';
 import type { DesktopProcess } from '../Desktop';
+import { registerScheme } from './registerScheme';
 
 /** Longer than this nobody waits for a program that was told to end. */
 const patience = 3000;
 
+interface Surroundings {
+  name: string;
+  browser: RunningChromium;
+  /** Runs once the browser has ended by itself, with everything written. */
+  browserEnded(): void;
+}
+
 /** Ends this process and the browser together, whichever is asked first. */
 export class ProgramLife implements DesktopProcess {
-  private readonly browser: RunningChromium;
+  private readonly at: Surroundings;
   private readonly steps: (() => void | Promise<void>)[] = [];
   private quitting = false;
 
-  constructor(browser: RunningChromium) {
-    this.browser = browser;
-    browser.ended.then(() => this.quit());
+  constructor(surroundings: Surroundings) {
+    this.at = surroundings;
+    // The browser ends with its last window.
+    surroundings.browser.ended.then(() => this.quit());
   }
 
   beforeQuit(step: () => void | Promise<void>): void {
@@ -25,19 +34,29 @@ export class ProgramLife implements DesktopProcess {
     this.end();
   }
 
+  /** Only macOS has such a notice, for programs that run on without a window; this one ends with its last. */
   onActivate(): () => void {
     return () => {};
   }
 
-  registerScheme(): void {}
+  registerScheme(scheme: string, command?: { program: string; args: string[] }): void {
+    const [program, ...args] = [process.execPath, ...process.argv.slice(1, 2)];
+    registerScheme(this.at.name, scheme, command ?? { program, args }).catch((error) => {
+      console.error(`Links of ${scheme} could not be registered:`, error);
+    });
+  }
 
   private async end(): Promise<void> {
+    const { browser, browserEnded } = this.at;
     for (const step of this.steps) await withinPatience(step);
+    let failure = '';
     await withinPatience(async () => {
-      this.browser.connection.browser.tell('Browser.close');
-      await this.browser.ended;
+      browser.connection.browser.tell('Browser.close');
+      failure = await browser.ended;
+      if (!failure) browserEnded();
     });
-    process.exit();
+    if (failure) console.error(failure);
+    process.exit(failure ? 1 : 0);
   }
 }
 

@@ -9,6 +9,7 @@ import type { Desktop, DesktopWindow, WindowOptions } from '../../desktop/Deskto
 import type { DesktopOptions } from '../../desktop/startDesktop';
 import { pageScriptPlugin } from '../../scripts/pageScriptPlugin.mjs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { startVirtualDisplay } from '../../scripts/virtualDisplay.mjs';
 
 /** What a function that runs in the host is given; `kept` lasts from one to the next. */
 export interface ShellProgram {
@@ -79,6 +80,8 @@ export class TestShell {
 }
 
 let built: Promise<string> | undefined;
+/** A screen of this test file alone, for real mice and keyboards. */
+let screen: Promise<unknown> | undefined;
 
 /** Lies in the project's folder, since the program finds its packages from there. */
 function buildProgram(): Promise<string> {
@@ -103,7 +106,10 @@ export async function launchShell({
   userData,
   environment,
 }: Options = {}): Promise<TestShell> {
-  const program = await buildProgram();
+  screen ??= startVirtualDisplay().then(({ display }) => {
+    process.env.DISPLAY = display;
+  });
+  const [program] = await Promise.all([buildProgram(), screen]);
   const folder = userData ?? mkdtempSync(join(tmpdir(), 'shell-'));
   const portFile = join(folder, 'browser/DevToolsActivePort');
   rmSync(portFile, { force: true });

@@ -6,7 +6,6 @@ import type { ShellProgram } from './launchShell';
 const { options, window: windowOptions } = JSON.parse(process.env.SHELL_PROGRAM ?? '');
 const desktop = await startDesktop(options);
 desktop.calls.handle('echo', (_sender, ...args) => args);
-desktop.calls.handle('size', (_sender, bytes) => (bytes as Uint8Array).byteLength);
 desktop.files.serveScheme('local', (address) => decodeURIComponent(address.slice('local://'.length)));
 const window = await desktop.windows.create(windowOptions);
 const program: ShellProgram = { desktop, window, kept: {} };
