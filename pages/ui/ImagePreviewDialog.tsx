@@ -21,6 +21,8 @@ interface ImagePreviewDialogProps {
   closeLabel?: string;
   /** The text for the image at this place. */
   imageText?: (index: number) => string;
+  /** What is known about the picture, beside it. */
+  aside?: ReactNode;
   /** Buttons beside the way to the neighbours. */
   children?: ReactNode;
 }
@@ -35,6 +37,7 @@ export function ImagePreviewDialog({
   onClose,
   closeLabel = '关闭预览',
   imageText = (at) => `${title} 第 ${at + 1} 张`,
+  aside,
   children,
 }: ImagePreviewDialogProps) {
   const theme = useTheme();
@@ -54,6 +57,12 @@ export function ImagePreviewDialog({
         <Radix.Overlay className={dialog.veil} data-theme={theme}>
           <Radix.Content
             {...focusReturn}
+            onOpenAutoFocus={(event) => {
+              focusReturn.onOpenAutoFocus();
+              // On the picture's own window: a focused button would show its tooltip, which takes the first Escape.
+              event.preventDefault();
+              if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
+            }}
             className={styles.preview}
             aria-label={label}
             aria-describedby={undefined}
@@ -66,22 +75,27 @@ export function ImagePreviewDialog({
               </Radix.Title>
               <IconButton icon={X} label={closeLabel} onClick={onClose} />
             </div>
-            <Picture src={image} alt={imageText(index)} className={styles.picture} />
-            {(images.length > 1 || children) && (
-              <div className={styles.foot}>
-                {images.length > 1 && (
-                  <>
-                    <Button disabled={index === 0} onClick={() => move(index - 1)}>
-                      上一张
-                    </Button>
-                    <Button disabled={index === images.length - 1} onClick={() => move(index + 1)}>
-                      下一张
-                    </Button>
-                  </>
+            <div className={styles.middle}>
+              <div className={styles.stage}>
+                <Picture src={image} alt={imageText(index)} className={styles.picture} />
+                {(images.length > 1 || children) && (
+                  <div className={styles.foot}>
+                    {images.length > 1 && (
+                      <>
+                        <Button disabled={index === 0} onClick={() => move(index - 1)}>
+                          上一张
+                        </Button>
+                        <Button disabled={index === images.length - 1} onClick={() => move(index + 1)}>
+                          下一张
+                        </Button>
+                      </>
+                    )}
+                    {children}
+                  </div>
                 )}
-                {children}
               </div>
-            )}
+              {aside && <aside className={styles.aside}>{aside}</aside>}
+            </div>
           </Radix.Content>
         </Radix.Overlay>
       </Radix.Portal>

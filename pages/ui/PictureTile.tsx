@@ -1,4 +1,5 @@
 import { ImageOff, type LucideIcon, X } from 'lucide-react';
+import type { ReactNode } from 'react';
 import { Button } from './Button';
 import { classNames } from './classNames';
 import { Picture } from './Picture';
@@ -32,6 +33,8 @@ interface PictureTileProps {
   busy?: string;
   /** Why there is no picture, in two to four characters, such as "生成失败". */
   failure?: string;
+  /** Stands in the frame in place of a picture. */
+  children?: ReactNode;
 }
 
 /** One result in a grid. */
@@ -49,6 +52,7 @@ export function PictureTile({
   progress,
   busy,
   failure,
+  children,
 }: PictureTileProps) {
   return (
     <div className={classNames(styles.tile, selected && styles.selected)}>
@@ -75,6 +79,7 @@ export function PictureTile({
             </span>
           </>
         )}
+        {children}
       </Picture>
       {onOpen && <button type="button" className={styles.open} aria-label={`查看${alt}`} onClick={onOpen} />}
       {busy && (

@@ -1,0 +1,55 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import styles from './Waterfall.module.css';
+
+const GAP = 16;
+
+interface WaterfallProps {
+  /** No column is narrower, unless there is only one. */
+  columnWidth: number;
+  /** On large screens the pictures grow instead of becoming more. */
+  maxColumns: number;
+  children: ReactNode;
+}
+
+/**
+ * Cards of different heights, filled row by row: the first ones are on top, and the order of the page, which the
+ * keyboard follows, is that of the eye. Each column closes up by itself.
+ */
+export function Waterfall({ columnWidth, maxColumns, children }: WaterfallProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  // After every drawing, since each may bring other cards.
+  useLayoutEffect(() => {
+    const { current } = frame;
+    if (!current) return;
+    const arrange = () => placeCards(current, columnWidth, maxColumns);
+    const observer = new ResizeObserver(arrange);
+    for (const element of [current, ...current.children]) observer.observe(element);
+    arrange();
+    return () => observer.disconnect();
+  });
+  return (
+    <div ref={frame} className={styles.waterfall}>
+      {children}
+    </div>
+  );
+}
+
+function placeCards(frame: HTMLElement, columnWidth: number, maxColumns: number): void {
+  const { clientWidth: width } = frame;
+  // A kept page that is not shown has no size.
+  if (width === 0) return;
+  const fitting = Math.floor((width + GAP) / (columnWidth + GAP));
+  const columns = Math.min(maxColumns, Math.max(1, fitting));
+  const card = (width + GAP) / columns - GAP;
+  const cards = [...frame.children].filter((child) => child instanceof HTMLElement);
+  for (const { style } of cards) style.width = `${card}px`;
+  const heights = cards.map(({ offsetHeight }) => offsetHeight);
+  const ends = Array.from({ length: columns }, () => 0);
+  for (const [place, { style }] of cards.entries()) {
+    const column = place % columns;
+    const top = ends[column] ?? 0;
+    style.translate = `${column * (card + GAP)}px ${top}px`;
+    ends[column] = top + (heights[place] ?? 0) + GAP;
+  }
+  frame.style.height = `${Math.max(0, ...ends) - GAP}px`;
+}
