@@ -1,6 +1,7 @@
 import { type ComponentType, createElement, lazy } from 'react';
 import type { PageKey } from '../../contracts/values/pages';
 import { ComingSoonPage } from './ComingSoonPage';
+import { HomeDashboard } from './HomeDashboard';
 import type { ScreenProps } from './ScreenProps';
 
 type Screen = ComponentType<ScreenProps>;
@@ -21,7 +22,8 @@ const later: Screen = ComingSoonPage;
 
 /** Every page that can be opened. */
 export const screens: { readonly [page in PageKey]?: Screen } = {
-  dashboard: screen(async () => (await import('./HomeDashboard')).HomeDashboard),
+  // Always the first page, so it is there with the workbench.
+  dashboard: HomeDashboard,
   guide: screen(
     async () => (await import('./HelpGuidePage')).HelpGuidePage,
     ({ onNavigate, onReturnFromGuide }) => ({ onNavigate, onReturn: onReturnFromGuide }),

@@ -1,8 +1,10 @@
-import { type ClipboardEvent, type DragEvent, type ReactNode, useRef, useState } from 'react';
-import { acceptedImageFiles, filesAccepted, IMAGE_FILE_TYPES, selectedFiles } from './acceptedImageFiles';
+import { type ReactNode, useRef } from 'react';
+import { acceptedImageFiles, filesAccepted, IMAGE_FILE_TYPES } from './acceptedImageFiles';
 import { classNames } from './classNames';
 import styles from './DropArea.module.css';
+import { FileChooser } from './FileChooser';
 import { Tooltip } from './Tooltip';
+import { useFileDrop } from './useFileDrop';
 
 interface DropAreaProps {
   /** What the files are for, as the area itself says it. */
@@ -31,39 +33,20 @@ export function DropArea({
   children,
 }: DropAreaProps) {
   const chooser = useRef<HTMLInputElement>(null);
-  const [over, setOver] = useState(false);
-
-  const take = (list: FileList | null) => {
-    const files = accept === IMAGE_FILE_TYPES ? acceptedImageFiles(list) : filesAccepted(list, accept);
-    if (files.length > 0 && !disabled) onFiles(multiple ? files : files.slice(0, 1));
-  };
-  const hover = (event: DragEvent) => {
-    if (!event.dataTransfer.types.includes('Files')) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = disabled ? 'none' : 'copy';
-    setOver(!disabled);
-  };
-  const paste = (event: ClipboardEvent) => {
-    if (event.clipboardData.files.length === 0) return;
-    event.preventDefault();
-    take(event.clipboardData.files);
-  };
+  const drop = useFileDrop((dropped) => {
+    const files = accept === IMAGE_FILE_TYPES ? acceptedImageFiles(dropped) : filesAccepted(dropped, accept);
+    if (files.length > 0) onFiles(multiple ? files : files.slice(0, 1));
+  }, Boolean(disabled));
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same by keyboard
     <div
-      className={classNames(styles.area, over && styles.over, Boolean(disabled) && styles.off, className)}
-      onDragEnter={hover}
-      onDragOver={hover}
-      onDragLeave={(event) => {
-        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false);
-      }}
-      onDrop={(event) => {
-        event.preventDefault();
-        setOver(false);
-        take(event.dataTransfer.files);
-      }}
-      onPaste={paste}
+      className={classNames(
+        styles.area,
+        drop.over && styles.over,
+        Boolean(disabled) && styles.off,
+        className,
+      )}
+      {...drop.target}
     >
       <Tooltip text={typeof disabled === 'string' ? disabled : ''}>
         <button
@@ -72,7 +55,7 @@ export function DropArea({
           aria-disabled={Boolean(disabled) || undefined}
           onClick={() => !disabled && chooser.current?.click()}
         >
-          {typeof children === 'function' ? children(over) : children}
+          {typeof children === 'function' ? children(drop.over) : children}
         </button>
       </Tooltip>
       {onClear && (
@@ -80,19 +63,7 @@ export function DropArea({
           删除
         </button>
       )}
-      <input
-        ref={chooser}
-        type="file"
-        hidden
-        accept={accept}
-        multiple={multiple}
-        onChange={(event) => {
-          const files = selectedFiles(event.currentTarget.files);
-          // Emptied, so that the same file can be chosen again.
-          event.currentTarget.value = '';
-          if (files.length > 0) onFiles(files);
-        }}
-      />
+      <FileChooser ref={chooser} accept={accept} multiple={multiple} onFiles={onFiles} />
     </div>
   );
 }

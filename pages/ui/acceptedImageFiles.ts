@@ -6,25 +6,24 @@ export function selectedFiles(files: FileList | readonly File[] | null | undefin
   return Array.from(files ?? []);
 }
 
-/**
- * The files that an `accept` list of types and endings lets through. A chooser can be talked round, and a drop
- * never asks it.
- */
-export function filesAccepted(files: FileList | readonly File[] | null | undefined, accept: string): File[] {
-  const rules = accept
+/** Whether an `accept` list of types and endings lets a file through. */
+export function isAccepted(file: Pick<File, 'name' | 'type'>, accept: string): boolean {
+  const name = file.name.toLowerCase();
+  const type = file.type.toLowerCase();
+  return accept
     .toLowerCase()
     .split(',')
     .map((rule) => rule.trim())
-    .filter(Boolean);
-  return selectedFiles(files).filter((file) => {
-    const name = file.name.toLowerCase();
-    const type = file.type.toLowerCase();
-    return rules.some((rule) => {
+    .filter(Boolean)
+    .some((rule) => {
       if (rule.startsWith('.')) return name.endsWith(rule);
       return rule.endsWith('/*') ? type.startsWith(rule.slice(0, -1)) : type === rule;
     });
-  });
 }
+
+/** A chooser can be talked round, and a drop never asks it. */
+export const filesAccepted = (files: FileList | readonly File[] | null | undefined, accept: string): File[] =>
+  selectedFiles(files).filter((file) => isAccepted(file, accept));
 
 /** The pictures among the files, by their type or by the ending of their name. */
 export function acceptedImageFiles(files: FileList | readonly File[] | null | undefined): File[] {

@@ -1,0 +1,29 @@
+import type { Ref } from 'react';
+import { selectedFiles } from './acceptedImageFiles';
+
+interface FileChooserProps {
+  /** Its `click()` opens the system's dialog. */
+  ref: Ref<HTMLInputElement>;
+  accept: string;
+  multiple?: boolean;
+  onFiles: (files: File[]) => void;
+}
+
+/** Files of the computer. It shows nothing itself. */
+export function FileChooser({ ref, accept, multiple = false, onFiles }: FileChooserProps) {
+  return (
+    <input
+      ref={ref}
+      type="file"
+      hidden
+      accept={accept}
+      multiple={multiple}
+      onChange={(event) => {
+        const files = selectedFiles(event.currentTarget.files);
+        // Emptied, so that the same file can be chosen again.
+        event.currentTarget.value = '';
+        if (files.length > 0) onFiles(files);
+      }}
+    />
+  );
+}

@@ -1,0 +1,32 @@
+import { type ClipboardEvent, type DragEvent, useState } from 'react';
+import { selectedFiles } from './acceptedImageFiles';
+
+/** Lets an element take files by drop and by paste. `over` is true while files hang over it. */
+export function useFileDrop(onFiles: (files: File[]) => void, disabled = false) {
+  const [over, setOver] = useState(false);
+  const hover = (event: DragEvent) => {
+    if (!event.dataTransfer.types.includes('Files')) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = disabled ? 'none' : 'copy';
+    setOver(!disabled);
+  };
+  const take = (event: DragEvent | ClipboardEvent, list: FileList) => {
+    setOver(false);
+    const files = selectedFiles(list);
+    if (files.length === 0) return;
+    event.preventDefault();
+    if (!disabled) onFiles(files);
+  };
+  return {
+    over,
+    target: {
+      onDragEnter: hover,
+      onDragOver: hover,
+      onDragLeave: (event: DragEvent) => {
+        if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false);
+      },
+      onDrop: (event: DragEvent) => take(event, event.dataTransfer.files),
+      onPaste: (event: ClipboardEvent) => take(event, event.clipboardData.files),
+    },
+  };
+}
