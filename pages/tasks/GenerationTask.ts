@@ -43,7 +43,7 @@ export interface GenerationTask {
   outputCount?: string | number;
   outputDir?: string;
   /** How the page calls the files in that folder, also when somebody else saves them. */
-  resultFiles?: { baseName: string; subDirs?: string[] };
+  resultFiles?: { baseName: string; subDirs?: string[]; imageBaseNames?: string[] };
   estimatedPoints?: string;
   chargedPoints?: string;
   /** What is shown: previews of saved files, else the service's own addresses. */

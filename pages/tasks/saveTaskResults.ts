@@ -64,9 +64,9 @@ export async function saveTaskResults(
     images,
     outputDir,
     baseName: `${resultFiles?.baseName ?? usualName}${isNamedAnew ? '_recovered' : ''}`,
-    subDirs: resultFiles?.subDirs,
     ...ecommerceSetSaveNaming(task, images.length),
-    imageBaseNames: poseGarmentFileNames(task, images.length),
+    ...(resultFiles?.subDirs && { subDirs: resultFiles.subDirs }),
+    imageBaseNames: resultFiles?.imageBaseNames ?? poseGarmentFileNames(task, images.length),
   };
   const noted = notedSavedPaths(task, outputDir, images.length);
   const outcome = await saveResultOnce(

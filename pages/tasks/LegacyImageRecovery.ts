@@ -1,0 +1,103 @@
+import type { AccountSession } from '../api/AccountSession';
+import type { ApiClient } from '../api/ApiClient';
+import { makeScopeGuard } from '../api/makeScopeGuard';
+import { surroundings } from '../api/surroundings';
+import { createPollBackoff } from './createPollBackoff';
+import type { GenerationTask } from './GenerationTask';
+import { loadGenerationTasks } from './generationTaskStore';
+import { needsLegacyRecovery, wasNeverSent } from './needsLegacyRecovery';
+import { recoverLegacyTask } from './recoverLegacyTask';
+import { recoverReplayTasks } from './replayTask';
+import { runWithConcurrency } from './runWithConcurrency';
+import { refreshSplitTasks } from './splitTaskSummary';
+import { storedTask, TaskUnderway } from './TaskUnderway';
+
+const PASS_EVERY_MS = 30_000;
+const STEPS_AT_ONCE = 3;
+const STEPS_PER_PASS = 20;
+
+/**
+ * Takes up older image requests that nobody works on, for as long as an account is signed in: after a restart, a lost
+ * reply, a network that was gone, a save that failed. It never sends anything.
+ */
+export class LegacyImageRecovery {
+  private readonly api: ApiClient;
+  private readonly session: AccountSession;
+  private readonly isCurrent = makeScopeGuard();
+  private readonly gate = createPollBackoff();
+  private readonly lastAttempts = new Map<string, number>();
+  /** What this sign-in found. Whoever worked on it has gone, so there is nothing to wait for. */
+  private readonly leftBehind = new Set(loadGenerationTasks().map(({ id }) => id));
+  private isStopped = false;
+  private isPassing = false;
+  private callOff = () => {};
+
+  constructor(api: ApiClient, session: AccountSession) {
+    this.api = api;
+    this.session = session;
+  }
+
+  start(): void {
+    void this.pass();
+    this.callOff = surroundings.after(PASS_EVERY_MS, () => this.start());
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    this.callOff();
+  }
+
+  private get isLive(): boolean {
+    return !this.isStopped && this.isCurrent();
+  }
+
+  private async pass(): Promise<void> {
+    if (!this.isLive || this.isPassing) return;
+    this.isPassing = true;
+    recoverReplayTasks(this.api, this.session).catch(() => {});
+    const tasks = loadGenerationTasks();
+    for (const task of tasks) if (wasNeverSent(task, this.seenAt(task))) endUnsent(task);
+    const lastAttempt = ({ id }: GenerationTask) => this.lastAttempts.get(id) ?? 0;
+    const open = tasks.filter(this.isOpen).sort((a, b) => lastAttempt(a) - lastAttempt(b));
+    let steps = 0;
+    const takeUp = async ({ id }: GenerationTask) => {
+      // Others may have worked on it since the pass began.
+      const task = storedTask(id);
+      if (!this.isLive || steps >= STEPS_PER_PASS || !task || !this.isOpen(task)) return;
+      const underway = new TaskUnderway(task);
+      if (!underway.claim()) return;
+      if (this.gate.begin(id)) {
+        steps += 1;
+        await this.advance(underway);
+      }
+      underway.release();
+    };
+    await runWithConcurrency(open, takeUp, { concurrency: STEPS_AT_ONCE });
+    if (this.isLive) refreshSplitTasks();
+    this.isPassing = false;
+  }
+
+  private isOpen = (task: GenerationTask): boolean => needsLegacyRecovery(task, this.seenAt(task));
+
+  private seenAt = ({ id }: GenerationTask): number =>
+    this.leftBehind.has(id) ? Infinity : surroundings.now();
+
+  private async advance(underway: TaskUnderway): Promise<void> {
+    const { id } = underway.task;
+    this.lastAttempts.set(id, surroundings.now());
+    this.leftBehind.delete(id);
+    const step = recoverLegacyTask(this.api, underway, this.session.actor_user_id);
+    this.gate.finish(id, !(await step.catch(() => false)));
+  }
+}
+
+function endUnsent(task: GenerationTask): void {
+  const underway = new TaskUnderway(task);
+  if (!underway.claim()) return;
+  underway.note({
+    status: '提交失败',
+    message: '上次操作中断，没有提交，未扣点。可以重新提交。',
+    generationSubmissionState: undefined,
+  });
+  underway.release();
+}

@@ -1,0 +1,55 @@
+import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
+import { surroundings } from '../api/surroundings';
+import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from './GenerationTask';
+
+/** Pages that look after their own requests. */
+const PAGES_WITH_OWN_RECOVERY: readonly (string | undefined)[] = [
+  ...['outfit_batch', 'pose_generation', 'pose_studio', 'video', 'hidden_watermark_remove'],
+];
+
+const QUIET_MS = 45_000;
+
+/** One request on the older image routes, with a record of its own. */
+function isOlderImageTask({ page, details, generationRoute, regenerateRequest }: GenerationTask): boolean {
+  // Whole image sets and their analyses have no body here, and are asked for on other routes.
+  const isElsewhere = page === 'ecommerce_set_designer' && !regenerateRequest;
+  return (
+    !PAGES_WITH_OWN_RECOVERY.includes(page) &&
+    !details?.replaySourceTaskId &&
+    !details?.agentRunId &&
+    details?.taskRole !== 'split_summary' &&
+    generationRoute !== 'v2' &&
+    regenerateRequest?.submitMethod !== 'generation-v2' &&
+    !isElsewhere
+  );
+}
+
+/** Whoever works on a request without holding it has had time to write. */
+const isQuiet = ({ updatedAt }: GenerationTask, now: number): boolean =>
+  !(now - Date.parse(updatedAt ?? '') < QUIET_MS);
+
+/** A queued request whose fate the service could not tell. It may still find out. */
+export const isUnderReview = ({ page, status, generationSubmissionState: state }: GenerationTask): boolean =>
+  page === 'multi_image' && status === '任务回执待核对' && state === 'support_required';
+
+/** Saved, but what it cost is not certain yet. */
+export const awaitsSettlement = (task: GenerationTask): boolean =>
+  isLegacyMultiImageTask(task) && task.details?.legacyImageSettlement === 'pending';
+
+/** Whether a request that may have been sent is open, and nobody seems to work on it. */
+export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now()): boolean {
+  if (!isOlderImageTask(task)) return false;
+  if (task.generationSubmissionState === 'support_required' && !isUnderReview(task)) return false;
+  if (awaitsSettlement(task) || (isLegacyMultiImageTask(task) && task.status === '待保存结果')) return true;
+  return isUnsettled(task) && isQuiet(task, now);
+}
+
+/** Whether a request was left behind before it was sent: nothing was charged, and nothing will come. */
+export function wasNeverSent(task: GenerationTask, now = surroundings.now()): boolean {
+  const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
+  // Records of earlier versions have no state, and their requests left without being stored first.
+  const isOlder = !state && !regenerateRequest && !/^(?:已?提交|生成)/.test(status);
+  const isUnsent = !taskId && (state === 'unconfirmed' || isOlder);
+  const isOpen = !isTaskDone(status) && !isTaskFailed(status);
+  return isUnsent && isOpen && isOlderImageTask(task) && isQuiet(task, now);
+}

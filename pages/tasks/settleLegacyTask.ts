@@ -1,0 +1,147 @@
+import { customerMessage } from '../../contracts/errors/customerMessage';
+import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
+import { recordText } from '../../contracts/values/fieldText';
+import { asPlainObject } from '../../contracts/values/records';
+import {
+  isSubmissionUnknownReceipt,
+  pointFromResponse,
+  resultUrlsFromResponse,
+  taskStatusFromResponse,
+} from '../api/taskReply';
+import { type GenerationTask, isLegacyMultiImageTask } from './GenerationTask';
+import { type LegacyPageWords, usualWords } from './legacyPageWords';
+import { settlementPointsFromResponse } from './pollTaskStatus';
+import { type PreparedImages, saveOutcomeMessage } from './saveResults';
+import { saveTaskResults } from './saveTaskResults';
+import { storedTaskImages } from './sliceResults';
+import type { TaskUnderway, TaskWords } from './TaskUnderway';
+import { claimResultSave, releaseResultSave } from './taskClaims';
+import { publicTaskFailureMessage } from './taskDisplay';
+
+/** How a request stands when a part of its way has ended. Its record says the same, in the page's words. */
+export interface LegacyPageOutcome {
+  /**
+   * - `accepted`: the service is at work.
+   * - `saved`, `unsaved`: the pictures are made, and are files, or not all of them yet.
+   * - `failed`: nothing came of it, and the user may try again.
+   * - `waiting`: the recovery goes on with it, and nobody may send it again.
+   * - `review`: only a person can tell what became of it.
+   * - `left`: another account has signed in.
+   */
+  step: 'accepted' | 'saved' | 'unsaved' | 'failed' | 'waiting' | 'review' | 'left';
+  /** For the page's own status line. It holds also when the storage was too full for the record. */
+  message: string;
+}
+
+export interface SettleOptions {
+  words?: Partial<LegacyPageWords>;
+  /** The pictures of the last reply, where they aren't simply what the stored request asked for. */
+  pictures?(reply: unknown, task: GenerationTask): PreparedImages | Promise<PreparedImages>;
+  /** With any other number of results a person must look at the task. */
+  expectedResults?: number;
+  /** The request's page follows it: the files get their own names. */
+  byPage?: boolean;
+}
+
+const SAVE_FAILURE = /^保存.*失败$/;
+
+/** These models are paid by the picture: what has come of a failed task is the user's. */
+const keepsPart = ({ page, selectedClientModel }: GenerationTask): boolean =>
+  page === 'multi_image' && (selectedClientModel === 'image_gpt' || selectedClientModel === 'image_vessa2_5');
+
+/** A reply that names another task or request may hold somebody else's pictures. */
+function isAboutTask(reply: unknown, { id, taskId }: GenerationTask): boolean {
+  const levels = [asPlainObject(reply), asPlainObject(asPlainObject(reply).data)];
+  const names = (own: string, ...fields: string[]) =>
+    levels.every((level) => [own, ''].includes(recordText(level, fields)));
+  return (!taskId || names(taskId, 'task_id', 'taskId')) && names(id, 'client_request_id', 'clientRequestId');
+}
+
+/** Empty while the reply names no amount, or two. */
+const chargeOf = (task: GenerationTask, reply: unknown): string => {
+  const settled = settlementPointsFromResponse(reply, task);
+  return settled ? (settled.points ?? '') : pointFromResponse(reply, ['charged_points', 'chargedPoints']);
+};
+
+/**
+ * Takes the last reply about a request to its end: a failure that the user can read, or pictures in their folder.
+ * Pages and recovery end every older image request here.
+ */
+export async function settleLegacyTask(
+  underway: TaskUnderway,
+  reply: unknown,
+  options: SettleOptions = {},
+): Promise<LegacyPageOutcome> {
+  const { task } = underway;
+  const { pictures = (last, of) => storedTaskImages(of, last), expectedResults } = options;
+  const say = (step: LegacyPageOutcome['step'], words: TaskWords, more: Partial<GenerationTask> = {}) => {
+    underway.note({ ...words, ...more });
+    return { step, message: words.message ?? '' };
+  };
+  const notYet = { status: '等待恢复', message: '结果同步中' };
+  if (!isAboutTask(reply, task)) return say('waiting', notYet);
+  const chargedPoints = chargeOf(task, reply) || task.chargedPoints;
+  if (isSubmissionUnknownReceipt(reply, task.taskId ?? '', task.id)) {
+    const words = { status: '任务回执待核对', message: '原任务已保留，结果待确认，请勿重复生成' };
+    return say('review', words, { generationSubmissionState: 'support_required', chargedPoints });
+  }
+
+  const status = taskStatusFromResponse(reply);
+  const results = resultUrlsFromResponse(reply);
+  const hasFailed = isTaskFailed(status) && !isTaskDone(status);
+  if (hasFailed && !(results.length > 0 && keepsPart(task))) {
+    const words = { ...usualWords, ...options.words }.failed(publicTaskFailureMessage(reply));
+    return say('failed', words, { generationSubmissionState: undefined, chargedPoints });
+  }
+  if (expectedResults !== undefined && results.length !== expectedResults) {
+    const message = `新任务返回 ${results.length} 张结果，期望 ${expectedResults} 张；请核查任务`;
+    const state = { generationSubmissionState: 'unknown', generationOriginalResultImages: results } as const;
+    return say('review', { status: '结果待核查', progress: 100, message }, state);
+  }
+  if (results.length === 0) return say('waiting', notYet);
+
+  const saveId = task.taskId || task.id;
+  const owner = task.storageAccountScope ?? '';
+  if (!claimResultSave(owner, saveId)) return { step: 'waiting', message: task.message ?? '' };
+  try {
+    const images = await pictures(reply, task);
+    if (images.length === 0) return say('waiting', notYet);
+    return await savePictures(underway, images, results, { ...options, chargedPoints });
+  } catch (error) {
+    // The pictures are at the service, and paid for: this is no failed request.
+    const message = customerMessage(error);
+    return SAVE_FAILURE.test(task.status ?? '')
+      ? { step: 'unsaved', message }
+      : say('unsaved', { status: '保存失败', progress: 100, message });
+  } finally {
+    releaseResultSave(owner, saveId);
+  }
+}
+
+async function savePictures(
+  underway: TaskUnderway,
+  images: PreparedImages,
+  results: string[],
+  options: SettleOptions & { chargedPoints?: string },
+): Promise<LegacyPageOutcome> {
+  const { task } = underway;
+  const { chargedPoints, byPage } = options;
+  const words = { ...usualWords, ...options.words };
+  // A save that is tried again keeps its words and previews until it helps.
+  const shown = SAVE_FAILURE.test(task.status ?? '')
+    ? {}
+    : { ...words.saving(images.length), resultImages: images };
+  const details = isLegacyMultiImageTask(task)
+    ? { ...task.details, legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' }
+    : task.details;
+  underway.note({ ...shown, chargedPoints, generationOriginalResultImages: results, details });
+
+  const receipt = { data: { status: 2, result_urls: results, charged_points: chargedPoints } };
+  const outcome = await saveTaskResults(underway.task, receipt, images, {
+    byPage,
+    words: (end) => ({ generationSubmissionState: undefined, ...words.saved?.(end) }),
+  });
+  if (!outcome) return { step: 'left', message: '' };
+  const message = words.saved?.(outcome).message ?? saveOutcomeMessage(outcome, '张图片');
+  return { step: outcome.complete ? 'saved' : 'unsaved', message };
+}
