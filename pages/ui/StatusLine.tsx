@@ -6,19 +6,21 @@ import type { Tone } from './Tone';
 
 const signs = { neutral: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
 
-const errorWords =
-  /失败|无法|失效|过期|错误|异常|超时|不支持|不存在|不足|不能|不可|不正确|不一致|未能|未返回|暂停|停用|禁用|请先|请选择|请输入|请填写|请上传|请检查|请重新|请稍后|已下线|已达上限/;
-const workingWords = /处理中|生成中|上传中|提交中|保存中|排队中|等待|自动刷新|继续查询|稍后查看状态|正在/;
-const successWords = /成功|已/;
+/** Tried in this order, for "已下线" is no success. */
+const words = {
+  error:
+    /失败|无法|失效|过期|错误|异常|超时|下线|停用|禁用|暂停|未成功|未能|未返回|未取得|不支持|不存在|不足|不能|不可|请先|请重新/,
+  working: /处理中|生成中|上传中|提交中|保存中|排队中|等待|自动刷新|继续查询|稍后查看状态|正在/,
+  success: /成功|已/,
+};
 
 /**
  * Guesses the tone from the words, for texts that come without one. Whoever writes a message knows its tone
  * and should hand it over instead.
  */
 export function messageTextClass(message: string): 'success' | 'working' | 'error' {
-  if (errorWords.test(message)) return 'error';
-  if (workingWords.test(message)) return 'working';
-  return successWords.test(message) ? 'success' : 'error';
+  const tones = ['error', 'working', 'success'] as const;
+  return tones.find((tone) => words[tone].test(message)) ?? 'error';
 }
 
 interface StatusLineProps {

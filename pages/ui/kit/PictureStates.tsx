@@ -1,7 +1,12 @@
 import { FileText } from 'lucide-react';
 import { useState } from 'react';
+import { Button } from '../Button';
+import { ComposerPage } from '../ComposerPage';
 import { ImagePreviewDialog } from '../ImagePreviewDialog';
+import { LabeledTextareaField } from '../LabeledTextareaField';
+import { PictureGrid } from '../PictureGrid';
 import { PictureTile } from '../PictureTile';
+import { PointPrice } from '../PointPrice';
 import styles from './kit.module.css';
 
 /** Drawn here, so that the page needs no files of its own. */
@@ -32,6 +37,28 @@ export function PictureStates() {
         <PictureTile alt="生成中" progress={62} />
         <PictureTile alt="图片生成" failure="生成失败" />
         <PictureTile alt="卖点.docx" icon={FileText} />
+      </div>
+      <h2>结果与表单</h2>
+      <div className={styles.sheet}>
+        <ComposerPage
+          label="图片生成"
+          composer={<LabeledTextareaField label="画面描述" rows={5} />}
+          foot={
+            <>
+              <PointPrice points="8" />
+              <Button look="strong" size="large" wide>
+                立即生成图片
+              </Button>
+            </>
+          }
+        >
+          <PictureGrid>
+            {['3 / 4', '1 / 1', '1 / 1', '3 / 4', '4 / 3'].map((ratio, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: a fixed list
+              <PictureTile key={index} src={images[index % 3]} alt={`第 ${index + 1} 张`} ratio={ratio} />
+            ))}
+          </PictureGrid>
+        </ComposerPage>
       </div>
       <ImagePreviewDialog
         label="生成结果预览"

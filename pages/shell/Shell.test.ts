@@ -1,0 +1,94 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { Shell } from './Shell';
+
+type Listener = (payload: Record<string, string>) => void;
+
+/** What the host was told, and how it speaks to the page. */
+let told: string[];
+let notices: Record<string, Listener>;
+
+beforeEach(() => {
+  told = [];
+  notices = {};
+  const subscribe = (name: string) => (listener: Listener) => {
+    notices[name] = listener;
+    return () => delete notices[name];
+  };
+  const answer = (name: string) => async (argument?: unknown) => {
+    told.push([name, argument].filter((part) => typeof part === 'string').join(' '));
+    return { ok: true, status: 200, body: '{}' };
+  };
+  vi.stubGlobal('orvanta', {
+    apiRequest: answer('request'),
+    clearRememberedLogin: answer('forget'),
+    platformAccountSession: { bind: answer('bind'), clear: answer('clear') },
+    onRegisterSuccess: subscribe('registered'),
+    onPasswordSuccess: subscribe('password'),
+    onNavigatePage: subscribe('navigate'),
+  });
+  localStorage.clear();
+});
+afterEach(() => {
+  shell.signOut();
+  vi.unstubAllGlobals();
+});
+
+let shell: Shell;
+const login = (id: number) => ({ access_token: `token-${id}`, actor_user_id: id });
+function start(id: number) {
+  shell = new Shell();
+  shell.listen();
+  shell.signIn(login(id));
+  return shell;
+}
+
+it('keeps nothing of an account for the next', async () => {
+  start(1).navigateTo('history');
+  shell.openVideoTools({ tool: 'trim' }, 'domestic');
+  shell.applySmartScript({ scriptText: '镜头 1', imageRefs: [], settings: {} }, 'domestic');
+  const first = shell.getState().signedIn?.account;
+  shell.signIn(login(2));
+  expect(shell.getState()).toMatchObject({
+    navigation: { page: 'dashboard', kept: [{ page: 'dashboard' }] },
+    videoToolsRequests: {},
+    smartScripts: {},
+  });
+  expect(told.filter((call) => call.startsWith('bind'))).toEqual(['bind token-1', 'bind token-2']);
+  // Whoever still waits for the first account's balance does not bring it here.
+  await first?.refreshQuota();
+  expect(shell.getState().signedIn?.account.getState().session.actor_user_id).toBe(2);
+});
+
+it('returns from the account pages to the sign-in screen', () => {
+  start(1);
+  notices.registered?.({ phone: '13800138000' });
+  expect(shell.getState().auth).toMatchObject({ phone: '13800138000', notice: { text: '注册成功，请登录' } });
+  expect(shell.getState().signedIn).not.toBeNull();
+
+  notices.password?.({ scene: 'change_password', phone: '' });
+  expect(shell.getState().auth).toMatchObject({ phone: '', notice: { text: '密码已修改，请重新登录' } });
+  expect(shell.getState().signedIn).toBeNull();
+  expect(told).toContain('forget');
+});
+
+it('opens subtitle erasing as a tool of the tools page', () => {
+  start(1).navigateTo('video_subtitle_erase');
+  const first = shell.getState().videoToolsRequests.domestic;
+  expect(first).toMatchObject({ tool: 'erase_standard' });
+  notices.navigate?.({ page: 'video_subtitle_erase' });
+  expect(shell.getState().videoToolsRequests.domestic?.id).not.toBe(first?.id);
+  notices.navigate?.({ page: 'product_main_ai' });
+  expect(shell.getState().navigation.page).toBe('video_subtitle_erase');
+});
+
+it('mounts pose pages that still hold paid work', () => {
+  const key = (mode: string) => `orvx.pose_generation.legacy.pending.v1:${mode}:account:actor-1`;
+  localStorage.setItem(key('domestic'), '[]');
+  localStorage.setItem(key('crossBorder'), 'unreadable');
+  const { kept } = start(1).getState().navigation;
+  expect(kept.map((workspace) => workspace.key)).toEqual([
+    'domestic:dashboard',
+    'crossBorder:pose_generation',
+  ]);
+});

@@ -1,0 +1,104 @@
+// @vitest-environment happy-dom
+import { act, type ReactElement } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, expect, it, vi } from 'vitest';
+import { acceptedImageFiles } from './acceptedImageFiles';
+import { Button } from './Button';
+import { FeedbackButton } from './FeedbackButton';
+import { pagesInSight } from './pagesInSight';
+import { messageTextClass } from './StatusLine';
+
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+let unmount = () => {};
+afterEach(() => {
+  unmount();
+  vi.useRealTimers();
+});
+
+function show(element: ReactElement) {
+  const root = createRoot(document.body.appendChild(document.createElement('div')));
+  act(() => root.render(element));
+  unmount = () => act(() => root.unmount());
+  const find = () => document.querySelector('button') as HTMLButtonElement;
+  return { button: find, show: (next: ReactElement) => act(() => root.render(next)) };
+}
+
+it('a button that is off does nothing, sends no form, and keeps the focus of who pressed it', () => {
+  const press = vi.fn();
+  const submit = vi.fn((event: { preventDefault(): void }) => event.preventDefault());
+  const form = (busy: boolean, disabled: string) => (
+    <form onSubmit={submit}>
+      <Button type="submit" busy={busy} disabled={disabled} onClick={press}>
+        生成
+      </Button>
+    </form>
+  );
+  const page = show(form(false, ''));
+  act(() => page.button().focus());
+  const pressed = page.button();
+  act(() => pressed.click());
+  expect([press.mock.calls.length, submit.mock.calls.length]).toEqual([1, 1]);
+  for (const [busy, reason] of [
+    [true, ''],
+    [false, '请先上传商品图'],
+  ] as const) {
+    page.show(form(busy, reason));
+    act(() => page.button().click());
+  }
+  expect([press.mock.calls.length, submit.mock.calls.length]).toEqual([1, 1]);
+  expect(document.activeElement).toBe(pressed);
+});
+
+it('a feedback button shows each outcome for its full time', async () => {
+  vi.useFakeTimers();
+  const answers = ['已保存', undefined, new Error('登录状态已失效')];
+  const action = async () => {
+    const answer = answers.shift();
+    if (answer instanceof Error) throw answer;
+    return answer;
+  };
+  const { button } = show(<FeedbackButton action={action}>保存</FeedbackButton>);
+  const pressAfter = async (ms: number) => {
+    await act(() => vi.advanceTimersByTimeAsync(ms));
+    await act(async () => button().click());
+    return button().textContent;
+  };
+  expect(await pressAfter(0)).toBe('已保存');
+  expect(await pressAfter(1000)).toBe('已处理');
+  await act(() => vi.advanceTimersByTimeAsync(1000));
+  expect(button().textContent).toBe('已处理');
+  expect(await pressAfter(1000)).toContain('登录状态已失效');
+  await act(() => vi.advanceTimersByTimeAsync(1400));
+  expect(button().textContent).toBe('保存');
+});
+
+it.each([
+  ['登录成功', 'success'],
+  ['已打开账号网页，请在网页完成修改密码。', 'success'],
+  ['登录状态已失效，请重新登录后重试', 'error'],
+  ['账号已在其他设备登录，本设备已下线', 'error'],
+  ['保存未成功', 'error'],
+  ['生成中，请稍后查看状态', 'working'],
+  ['账号或密码不对', 'error'],
+])('takes "%s" for %s', (message, tone) => {
+  expect(messageTextClass(message)).toBe(tone);
+});
+
+it('offers both ends and the neighbourhood of a page', () => {
+  expect(pagesInSight(1, 5)).toEqual([1, 2, 3, 4, 5]);
+  expect(pagesInSight(1, 11)).toEqual([1, 2, 3, 'gap-after', 11]);
+  expect(pagesInSight(4, 11)).toEqual([1, 2, 3, 4, 5, 'gap-after', 11]);
+  expect(pagesInSight(6, 11)).toEqual([1, 'gap-before', 5, 6, 7, 'gap-after', 11]);
+  expect(pagesInSight(11, 11)).toEqual([1, 'gap-before', 9, 10, 11]);
+});
+
+it('takes pictures by their type or by their name', () => {
+  const files = [
+    new File([''], 'a', { type: 'image/PNG' }),
+    new File([''], 'b.WEBP', { type: '' }),
+    new File([''], 'c.gif', { type: 'image/gif' }),
+    new File([''], 'd.png.exe', { type: '' }),
+  ];
+  expect(acceptedImageFiles(files).map(({ name }) => name)).toEqual(['a', 'b.WEBP']);
+});
