@@ -8,7 +8,7 @@ import { projectRoot } from './projectRoot.mjs';
 const json = process.argv.includes('--json');
 const wanted = process.argv.slice(2).filter((option) => option !== '--json');
 
-installMissing({ display: true });
+await installMissing({ display: true });
 const { build } = await import('./build.mjs');
 await build();
 const { importTypeScript } = await import('./importTypeScript.mjs');

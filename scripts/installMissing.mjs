@@ -1,6 +1,6 @@
 // Installs what the project needs and the machine lacks, and nothing else: packages from the npm registry and,
 // on Debian and its kin, programs from the system's packages. Runs on Node.js alone.
-import { spawnSync } from 'node:child_process';
+import { spawn, spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { projectRoot } from './projectRoot.mjs';
@@ -21,33 +21,62 @@ const programs = [
   { names: ['Xvfb'], packages: ['xvfb'], for: 'display' },
   { names: ['openbox'], packages: ['openbox'], for: 'display' },
   { names: ['xprop'], packages: ['x11-utils'], for: 'tests' },
-  { names: ['xdotool'], packages: ['xdotool'], for: 'tests' },
   { names: ['gnome-keyring-daemon'], packages: ['gnome-keyring'], for: 'tests' },
   { names: ['dbus-run-session'], packages: ['dbus'], for: 'tests' },
 ];
 
 /** @param {{ display?: boolean, tests?: boolean }} [needs] a virtual display; what only tests use */
-export function installMissing(needs = {}) {
-  requireNodeVersion();
-  if (!npmPackagesAreInstalled()) {
-    console.log('Installing the npm packages …');
-    run('npm', ['install', '--no-audit', '--no-fund'], 'The npm packages could not be installed.');
-  }
-  // Elsewhere the client itself says which program it lacks.
-  if (process.platform !== 'linux') return;
-  const missing = programs.filter(
-    (program) =>
-      (!program.for || needs[program.for]) &&
-      !(program.found?.() ?? program.names.some((name) => onPath(name))),
-  );
-  if (missing.length > 0) installPrograms(missing);
-}
-
-function requireNodeVersion() {
+export async function installMissing(needs = {}) {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
     stop(`Orvanta needs Node.js 20.19 or newer; this is ${process.versions.node}.`);
   }
+  // Elsewhere the client itself says which program it lacks.
+  const missing = process.platform !== 'linux' ? [] : programs.filter((program) => isMissing(program, needs));
+  const command = missing.length > 0 ? commandFor(missing) : null;
+  await Promise.all([command && installPrograms(command), npmPackagesAreInstalled() || installNpmPackages()]);
+}
+
+/**
+ * @param {typeof programs[number]} program
+ * @param {{ display?: boolean, tests?: boolean }} needs
+ */
+function isMissing(program, needs) {
+  if (program.for && !needs[program.for]) return false;
+  return !(program.found?.() ?? program.names.some(onPath));
+}
+
+/** @param {string} program */
+function onPath(program) {
+  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)));
+}
+
+function hasChineseFont() {
+  return Boolean(spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim());
+}
+
+/**
+ * The one command that installs them, for this script or, where it may not, for the user.
+ * @param {typeof programs} missing
+ */
+function commandFor(missing) {
+  const names = missing.map((program) => program.names[0]).join(', ');
+  if (!onPath('apt-get')) {
+    stop(`These programs are missing: ${names}. Install them with your system's package manager.`);
+  }
+  const packages = missing.flatMap((program) => program.packages).join(' ');
+  const command = `apt-get update && apt-get install --yes --no-install-recommends ${packages}`;
+  if (process.getuid?.() === 0) return ['sh', '-c', command];
+  if (spawnSync('sudo', ['-n', 'true']).status === 0) return ['sudo', '-n', 'sh', '-c', command];
+  return stop(
+    `These programs are missing: ${names}. Run this command, then try again:\n\n  sudo sh -c "${command}"\n`,
+  );
+}
+
+/** @param {string[]} command */
+async function installPrograms(command) {
+  console.log(`Installing programs: ${command.at(-1)}`);
+  await run(command, { DEBIAN_FRONTEND: 'noninteractive' });
 }
 
 /** Compares the lock file with npm's own record of what it has installed. */
@@ -61,54 +90,37 @@ function npmPackagesAreInstalled() {
   );
 }
 
-/** @param {typeof programs} missing */
-function installPrograms(missing) {
-  const packages = missing.flatMap((program) => program.packages);
-  const names = missing.map((program) => program.names[0]).join(', ');
-  if (!onPath('apt-get')) {
-    stop(`These programs are missing: ${names}. Install them with your system's package manager.`);
-  }
-  const install = ['install', '--yes', '--no-install-recommends', ...packages];
-  const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
-  if (asRoot.length > 0 && spawnSync('sudo', ['-n', 'true']).status !== 0) {
-    stop(
-      `These programs are missing: ${names}. Run this command, then try again:\n\n` +
-        `  sudo sh -c "apt-get update && apt-get ${install.join(' ')}"\n`,
-    );
-  }
-  console.log(`Installing ${packages.join(', ')} …`);
-  const complaint = "The system's packages could not be installed.";
-  for (const step of [['update'], install]) {
-    const [command = '', ...rest] = [
-      ...asRoot,
-      'env',
-      'DEBIAN_FRONTEND=noninteractive',
-      'apt-get',
-      '-qq',
-      ...step,
-    ];
-    run(command, rest, complaint);
-  }
-}
-
-function hasChineseFont() {
-  return Boolean(spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim());
-}
-
-/** @param {string} program */
-function onPath(program) {
-  return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)));
+async function installNpmPackages() {
+  console.log('Installing the npm packages');
+  await run(['npm', 'install', '--no-audit', '--no-fund']);
 }
 
 /**
- * @param {string} command
- * @param {string[]} argv
- * @param {string} complaint
+ * Runs a command to its end and shows what it said only when it failed.
+ * @param {string[]} command
+ * @param {Record<string, string>} [environment]
+ * @returns {Promise<void>}
  */
-function run(command, argv, complaint) {
-  const shell = process.platform === 'win32';
-  const { status, error } = spawnSync(command, argv, { cwd: projectRoot, stdio: 'inherit', shell });
-  if (status !== 0) stop(`${complaint} ${error?.message ?? ''}`);
+function run([program = '', ...argv], environment) {
+  return new Promise((resolve) => {
+    const child = spawn(program, argv, {
+      cwd: projectRoot,
+      env: { ...process.env, ...environment },
+      stdio: ['ignore', 'pipe', 'pipe'],
+      shell: process.platform === 'win32',
+    });
+    let said = '';
+    for (const stream of [child.stdout, child.stderr]) {
+      stream.on('data', (text) => {
+        said += text;
+      });
+    }
+    child.on('error', (error) => stop(`${program}: ${error.message}`));
+    child.on('close', (code) => {
+      if (code === 0) resolve();
+      else stop(`${said}\n"${[program, ...argv].join(' ')}" failed, see above.`);
+    });
+  });
 }
 
 /**

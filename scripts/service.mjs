@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';
 import { projectRoot } from './projectRoot.mjs';
 
-installMissing();
+await installMissing();
 const { build } = await import('./build.mjs');
 await build(['service']);
 const program = join(projectRoot, 'dist/service/main.js');

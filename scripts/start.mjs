@@ -16,7 +16,7 @@ const serviceOptions = ['--slow', ...process.argv.slice(2).filter((option) => op
 // Whatever this script has started ends with it.
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(130));
 
-installMissing({ display: !hasDisplay });
+await installMissing({ display: !hasDisplay });
 const { build } = await import('./build.mjs');
 await build(live ? ['host', 'service'] : ['pages', 'host', 'service']);
 

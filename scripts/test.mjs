@@ -8,7 +8,7 @@ import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';
 import { projectRoot } from './projectRoot.mjs';
 
-installMissing({ display: true, tests: true });
+await installMissing({ display: true, tests: true });
 const { check } = await import('./check.mjs');
 const results = await Promise.all([check(), runTests(process.argv.slice(2))]);
 
