@@ -9,6 +9,7 @@ import { ForgotForm } from './ForgotForm';
 import { LoginForm } from './LoginForm';
 import { RegisterCard } from './RegisterCard';
 import type { AuthScreen, AuthView } from './Shell';
+import { drawsWindowButtons } from './WindowButtons';
 
 /** What each view of the sign-in screen gets. */
 export interface AuthFormProps {
@@ -31,7 +32,7 @@ export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter 
       <div className={styles.picture}>
         <img src="showcase/v6/hero.jpg" alt="" draggable={false} />
       </div>
-      {!orvanta.macNativeControls && (
+      {drawsWindowButtons() && (
         <button type="button" className={styles.quit} aria-label="退出" onClick={() => orvanta.closeWindow()}>
           <X aria-hidden />
         </button>

@@ -25,8 +25,13 @@ export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: Settin
   const leave = (event: FocusEvent) => {
     if (!place.current?.contains(event.relatedTarget)) setOpen(false);
   };
-  const choose = (action: () => void) => {
+  const close = () => {
+    // The focus would be lost with the entry that has it. Coming back to the button opens the menu: closing comes last.
+    if (place.current?.contains(document.activeElement)) place.current.querySelector('button')?.focus();
     setOpen(false);
+  };
+  const choose = (action: () => void) => {
+    close();
     action();
   };
   const dot = ticketReplyNotice && <span className={bar.dot} role="img" aria-label="工单有新回复" />;
@@ -40,7 +45,7 @@ export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: Settin
       onFocus={() => setOpen(true)}
       onBlur={leave}
       onKeyDown={(event) => {
-        if (event.key === 'Escape') setOpen(false);
+        if (event.key === 'Escape') close();
       }}
     >
       <TopBarButton

@@ -1,9 +1,11 @@
 import { Minus, Square, X } from 'lucide-react';
 import styles from './WindowButtons.module.css';
 
-/** The buttons of a window without a frame of its own; none where the system draws them. */
+/** Whether the page must draw them: where the system does, they would be doubles. */
+export const drawsWindowButtons = () => !orvanta.macNativeControls && !orvanta.systemFrame;
+
 export function WindowButtons() {
-  if (orvanta.macNativeControls || orvanta.systemFrame) return null;
+  if (!drawsWindowButtons()) return null;
   return (
     <div className={styles.buttons}>
       <button

@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import type { AccountSession } from '../api/AccountSession';
 import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../api/quotaChange';
 import { getDeviceId } from '../api/rememberedLogin';
+import { useLegacyImageRecovery } from '../tasks/useLegacyImageRecovery';
 import type { SignedIn } from './Shell';
 
 /**
@@ -33,4 +34,5 @@ const useOutsideAgents: SignedInService = ({ bound }) => {
 export const signedInServices: Readonly<Record<string, SignedInService>> = {
   useQuotaEvents,
   useOutsideAgents,
+  useImageRecovery: ({ client, session }) => useLegacyImageRecovery(client, session),
 };

@@ -1,5 +1,5 @@
 import { HoverCard as Radix } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import { type ReactElement, type ReactNode, useState } from 'react';
 import styles from './HoverCard.module.css';
 import { useTheme } from './Theme';
 
@@ -15,8 +15,9 @@ interface HoverCardProps {
 /** A closer look at something small, above it, while the pointer rests there. */
 export function HoverCard({ children, content, disabled = false }: HoverCardProps) {
   const theme = useTheme();
+  const [open, setOpen] = useState(false);
   return (
-    <Radix.Root openDelay={350} closeDelay={80} {...(disabled && { open: false })}>
+    <Radix.Root openDelay={350} closeDelay={80} open={open && !disabled} onOpenChange={setOpen}>
       <Radix.Trigger asChild>{children}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

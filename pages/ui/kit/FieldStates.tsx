@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { Checkbox } from '../Checkbox';
 import { Collapsible } from '../Collapsible';
 import { FixedSetting } from '../FixedSetting';
+import { FolderPath } from '../FolderPath';
 import { LabeledInputField } from '../LabeledInputField';
 import { LabeledSelectField } from '../LabeledSelectField';
 import { LabeledTextareaField } from '../LabeledTextareaField';
@@ -42,6 +43,7 @@ export function FieldStates() {
           模板库
         </Checkbox>
       </div>
+      <FolderPath path="D:\Orvanta\domestic\multi_image" placeholder="未设置" />
       <Collapsible title="辅助素材" summary="已选 2 张">
         普通匹配会把这里的场景图、模特图复用到每条商品线路。
       </Collapsible>

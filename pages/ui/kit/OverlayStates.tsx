@@ -3,6 +3,7 @@ import { useState } from 'react';
 import { Button } from '../Button';
 import { ConfirmDialog } from '../ConfirmDialog';
 import { Dialog } from '../Dialog';
+import { HoverCard } from '../HoverCard';
 import { LabeledInputField } from '../LabeledInputField';
 import { Menu } from '../Menu';
 import { Popover } from '../Popover';
@@ -35,6 +36,9 @@ export function OverlayStates() {
         <Popover label="资产详情" trigger={<Button>详情</Button>}>
           类型：图片
         </Popover>
+        <HoverCard content="放大后的图片">
+          <Button look="quiet">细看</Button>
+        </HoverCard>
         <Tooltip text="刷新账户额度">
           <Button look="quiet">提示</Button>
         </Tooltip>

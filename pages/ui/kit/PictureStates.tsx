@@ -4,9 +4,9 @@ import { Button } from '../Button';
 import { ComposerPage } from '../ComposerPage';
 import { ImagePreviewDialog } from '../ImagePreviewDialog';
 import { LabeledTextareaField } from '../LabeledTextareaField';
-import { PictureGrid } from '../PictureGrid';
 import { PictureTile } from '../PictureTile';
 import { PointPrice } from '../PointPrice';
+import { Waterfall } from '../Waterfall';
 import styles from './kit.module.css';
 
 /** Drawn here, so that the page needs no files of its own. */
@@ -52,12 +52,12 @@ export function PictureStates() {
             </>
           }
         >
-          <PictureGrid>
+          <Waterfall columnWidth={100} maxColumns={4}>
             {['3 / 4', '1 / 1', '1 / 1', '3 / 4', '4 / 3'].map((ratio, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: a fixed list
               <PictureTile key={index} src={images[index % 3]} alt={`第 ${index + 1} 张`} ratio={ratio} />
             ))}
-          </PictureGrid>
+          </Waterfall>
         </ComposerPage>
       </div>
       <ImagePreviewDialog
