@@ -35,16 +35,19 @@ export async function saveGeneratedImages(
 
   try {
     await mkdir(folder, { recursive: true });
-    const waiting = sources.entries();
+    const save = async (index: number) => {
+      const asset = sources[index];
+      const place = { folder, name: names[index] ?? '', deadline: started + downloadTimeMs };
+      results[index] = await saveResult(host, typeof asset === 'string' ? asset : '', index, place);
+    };
+    // The lanes share the list: each takes what no other has taken.
+    const waiting = sources.keys();
     const saveInTurn = async () => {
-      // The lanes share the list: each takes what no other has taken.
-      for (const [index, source] of waiting) {
-        const asset = typeof source === 'string' ? source : '';
-        const place = { folder, name: names[index] ?? '', deadline: started + downloadTimeMs };
-        results[index] = await saveResult(host, asset, index, place);
-      }
+      for (const index of waiting) await save(index);
     };
     await Promise.all(Array.from({ length: atOnce }, saveInTurn));
+    // Side by side they may have taken the last space from each other.
+    for (const { index, errorCode } of results) if (errorCode === 'ENOSPC') await save(index);
     // Some systems can't do this for a folder; the files themselves are safe already.
     await writeToDisk(folder, 'r').catch(() => {});
   } catch (error) {

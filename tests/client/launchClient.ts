@@ -82,6 +82,8 @@ export class TestClient {
       {
         // A group of its own, so that it can be killed with all that it started.
         detached: true,
+        // A development start keeps its cache in the folder that it was started in.
+        cwd: this.root,
         stdio: ['ignore', 'inherit', 'inherit'],
         env: {
           ...process.env,
