@@ -1,8 +1,10 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
+import { kitLayer } from './scripts/kitLayer.mjs';
 
 export default defineConfig({
   root: 'pages',
   plugins: [react()],
+  css: { postcss: { plugins: [kitLayer()] } },
   build: { outDir: '../dist/pages', emptyOutDir: true, target: 'chrome140', chunkSizeWarningLimit: 2_000 },
 });

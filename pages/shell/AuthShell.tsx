@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
 import { Logo } from '../ui/Logo';
+import { Picture } from '../ui/Picture';
 import { StatusLine } from '../ui/StatusLine';
 import type { Message } from '../ui/Tone';
 import styles from './AuthShell.module.css';
@@ -15,23 +16,21 @@ import { drawsWindowButtons } from './WindowButtons';
 export interface AuthFormProps {
   phone: string;
   onNotice: (notice: Message) => void;
-  /** The text of the account field goes along, for what the next view fills in. */
-  onSwitch: (view: AuthView, phone?: string) => void;
 }
 
-interface AuthShellProps extends AuthScreen, Pick<AuthFormProps, 'onSwitch'> {
+interface AuthShellProps extends AuthScreen {
+  /** What stands in the account field goes along, for the next view to fill in. */
+  onSwitch: (view: AuthView, phone?: string) => void;
   onEnter: (session: AccountSession) => void;
 }
 
 /** The first screen: signs in, or leads to the account's web pages. */
 export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthShellProps) {
   const [notice, setNotice] = useState(firstNotice);
-  const form = { phone, onNotice: setNotice, onSwitch };
+  const form = { phone, onNotice: setNotice };
   return (
     <main className={styles.screen}>
-      <div className={styles.picture}>
-        <img src="showcase/v6/hero.jpg" alt="" draggable={false} />
-      </div>
+      <Picture src="showcase/v6/hero.jpg" alt="" className={styles.picture} />
       {drawsWindowButtons() && (
         <button type="button" className={styles.quit} aria-label="退出" onClick={() => orvanta.closeWindow()}>
           <X aria-hidden />
@@ -48,9 +47,16 @@ export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter 
         <div className={styles.notice}>
           <StatusLine message={notice.text} tone={notice.tone} />
         </div>
-        {view === 'login' && <LoginForm {...form} onEnter={onEnter} />}
+        {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
         {view === 'register' && <RegisterCard {...form} />}
         {view === 'forgot' && <ForgotForm {...form} />}
+        {view !== 'login' && (
+          <nav className={styles.links}>
+            <button type="button" onClick={() => onSwitch('login', phone)}>
+              返回登录
+            </button>
+          </nav>
+        )}
       </div>
     </main>
   );

@@ -1,6 +1,7 @@
 import { Play } from 'lucide-react';
 import type { PageKey } from '../../contracts/values/pages';
 import { classNames } from '../ui/classNames';
+import edge from '../ui/edged.module.css';
 import styles from './FeaturePicture.module.css';
 import { type FeatureArt, featureArt } from './featureArt';
 
@@ -29,7 +30,7 @@ export function FeaturePicture({ page }: { page: PageKey }) {
     </span>
   ));
   return (
-    <span className={classNames(styles.picture, art.frame && styles[art.frame])} aria-hidden>
+    <span className={classNames(edge.edged, styles.picture, art.frame && styles[art.frame])} aria-hidden>
       {art.frame === 'chat' ? <span className={styles.answer}>{pictures}</span> : pictures}
       {art.mark && marks[art.mark]}
     </span>

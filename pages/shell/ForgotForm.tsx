@@ -9,7 +9,7 @@ import styles from './AuthShell.module.css';
 import { accountPageNotice } from './accountPageNotice';
 
 /** Passwords are changed on the service's web page, never here. */
-export function ForgotForm({ phone, onNotice, onSwitch }: AuthFormProps) {
+export function ForgotForm({ phone, onNotice }: AuthFormProps) {
   const form = useRef<HTMLFormElement>(null);
   const open = async (event: FormEvent) => {
     event.preventDefault();
@@ -35,11 +35,6 @@ export function ForgotForm({ phone, onNotice, onSwitch }: AuthFormProps) {
       <Button type="submit" look="strong" size="large" wide className={styles.submit}>
         打开网页找回密码
       </Button>
-      <nav className={styles.links}>
-        <button type="button" onClick={() => onSwitch('login', phone)}>
-          返回登录
-        </button>
-      </nav>
     </form>
   );
 }

@@ -2,6 +2,7 @@ import { ArrowUpRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PageKey } from '../../contracts/values/pages';
 import { classNames } from '../ui/classNames';
+import edge from '../ui/edged.module.css';
 import styles from './HomeEntries.module.css';
 
 interface HomeEntry {
@@ -74,7 +75,7 @@ export function HomeEntries({ onNavigate }: { onNavigate: (page: string) => void
   return (
     <section className={styles.grid} aria-label="常用功能">
       {entries.map(({ key, label, description, look, art }) => (
-        <div key={key} className={classNames(styles.entry, look)}>
+        <div key={key} className={classNames(edge.edged, styles.entry, look)}>
           {art}
           <button type="button" title={description} onClick={() => onNavigate(key)}>
             <span className={styles.tag}>

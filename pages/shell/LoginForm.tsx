@@ -16,8 +16,10 @@ import { PasswordField } from '../ui/PasswordField';
 import { noMessage } from '../ui/Tone';
 import type { AuthFormProps } from './AuthShell';
 import styles from './AuthShell.module.css';
+import type { AuthView } from './Shell';
 
 interface LoginFormProps extends AuthFormProps {
+  onSwitch: (view: AuthView, phone?: string) => void;
   onEnter: (session: AccountSession) => void;
 }
 

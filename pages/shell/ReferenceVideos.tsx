@@ -1,6 +1,7 @@
 import { Play } from 'lucide-react';
 import { useState } from 'react';
 import { Dialog } from '../ui/Dialog';
+import { Picture } from '../ui/Picture';
 import { StatusLine } from '../ui/StatusLine';
 import home from './HomeDashboard.module.css';
 import styles from './ReferenceVideos.module.css';
@@ -33,11 +34,12 @@ export function ReferenceVideos() {
             aria-label={`播放参考：${video.label}`}
             onClick={() => setShown(video)}
           >
-            <img src={`showcase/v6/${video.key}.png`} alt="" draggable={false} />
-            <span className={styles.tag}>
-              <Play aria-hidden />
-              {video.label}
-            </span>
+            <Picture src={`showcase/v6/${video.key}.png`} alt="" className={styles.cover}>
+              <span className={styles.tag}>
+                <Play aria-hidden />
+                {video.label}
+              </span>
+            </Picture>
           </button>
         ))}
       </div>

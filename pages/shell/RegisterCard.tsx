@@ -6,7 +6,7 @@ import styles from './AuthShell.module.css';
 import { accountPageNotice } from './accountPageNotice';
 
 /** Accounts are made on the service's web page, never here. */
-export function RegisterCard({ phone, onNotice, onSwitch }: AuthFormProps) {
+export function RegisterCard({ phone, onNotice }: AuthFormProps) {
   const number = phoneParam(phone);
   const open = async () =>
     onNotice(await accountPageNotice('注册', openAccountPage('/account/register/page', { phone: number })));
@@ -24,11 +24,6 @@ export function RegisterCard({ phone, onNotice, onSwitch }: AuthFormProps) {
       <Button look="strong" size="large" wide className={styles.submit} onClick={open}>
         打开网页注册
       </Button>
-      <nav className={styles.links}>
-        <button type="button" onClick={() => onSwitch('login', phone)}>
-          返回登录
-        </button>
-      </nav>
     </div>
   );
 }

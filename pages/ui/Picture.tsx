@@ -2,6 +2,7 @@ import type { LucideIcon } from 'lucide-react';
 import { ImageOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { classNames } from './classNames';
+import edge from './edged.module.css';
 import styles from './Picture.module.css';
 
 interface PictureProps {
@@ -36,7 +37,7 @@ export function Picture({
   const Stand = src && src === broken ? ImageOff : Icon;
   return (
     <div
-      className={classNames(styles.picture, whole && styles.whole, className)}
+      className={classNames(edge.edged, styles.picture, whole && styles.whole, className)}
       style={{ aspectRatio: ratio }}
     >
       {src && src !== broken ? (

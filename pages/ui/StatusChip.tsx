@@ -3,6 +3,7 @@ import { classNames } from './classNames';
 import { Ring } from './Ring';
 import styles from './StatusChip.module.css';
 import type { Tone } from './Tone';
+import tones from './tones.module.css';
 
 const signs = { neutral: Minus, success: Check, warning: TriangleAlert, error: X };
 
@@ -17,7 +18,7 @@ interface StatusChipProps {
 export function StatusChip({ label, tone = 'neutral', bare = false }: StatusChipProps) {
   const Sign = tone === 'working' ? null : signs[tone];
   return (
-    <span className={classNames(styles.chip, styles[tone], bare && styles.bare)}>
+    <span className={classNames(styles.chip, tones[tone], bare && styles.bare)}>
       {Sign ? <Sign aria-hidden /> : <Ring small />}
       {label}
     </span>

@@ -3,6 +3,7 @@ import { classNames } from './classNames';
 import { Ring } from './Ring';
 import styles from './StatusLine.module.css';
 import type { Tone } from './Tone';
+import tones from './tones.module.css';
 
 const signs = { neutral: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
 
@@ -36,7 +37,7 @@ export function StatusLine({ message, tone = messageTextClass(message), classNam
   return (
     <div role={tone === 'error' ? 'alert' : 'status'}>
       {message && (
-        <p className={classNames(styles.line, styles[tone], className)}>
+        <p className={classNames(styles.line, tones[tone], className)}>
           {Sign ? <Sign aria-hidden /> : <Ring />}
           <span>{message}</span>
         </p>
