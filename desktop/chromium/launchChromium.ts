@@ -17,6 +17,7 @@ export function launchChromium(flags: string[]): RunningChromium {
   const program = findChromium();
   const child = spawn(program, ['--remote-debugging-pipe', ...flags], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    env: { ...process.env, ...fileNameLocale(process.env) },
   });
   const [, , complaints, commands, notices] = child.stdio;
   let lastWords = '';
@@ -30,4 +31,10 @@ export function launchChromium(flags: string[]): RunningChromium {
     child.on('error', (error) => resolve(`${program} could not be started: ${error.message}`));
   });
   return { connection: new ProtocolConnection(notices as Readable, commands as Writable), ended };
+}
+
+/** Without a locale that knows them, the browser can't name a file whose name isn't plain English. */
+function fileNameLocale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
+  const knowsAll = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return process.platform === 'linux' && !knowsAll ? { LC_ALL: 'C.UTF-8' } : {};
 }
