@@ -13,6 +13,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           include: ['{contracts,desktop,host,pages,service,scripts}/**/*.test.{ts,tsx}'],
+          // Long enough for a busy machine: no test waits for it.
+          testTimeout: 30_000,
           sequence: { groupOrder: 0 },
         },
       },

@@ -21,6 +21,7 @@ const programs = [
   { names: ['Xvfb'], packages: ['xvfb'], for: 'display' },
   { names: ['openbox'], packages: ['openbox'], for: 'display' },
   { names: ['xprop'], packages: ['x11-utils'], for: 'tests' },
+  { names: ['xdotool'], packages: ['xdotool'], for: 'tests' },
   { names: ['gnome-keyring-daemon'], packages: ['gnome-keyring'], for: 'tests' },
   { names: ['dbus-run-session'], packages: ['dbus'], for: 'tests' },
 ];

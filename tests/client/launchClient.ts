@@ -34,6 +34,7 @@ export class TestClient {
   /** Answers the system's dialogs. */
   readonly user: TestUser;
   readonly #options: LaunchOptions;
+  readonly #started: ChildProcess[] = [];
   #host: ChildProcess | undefined;
   #browser: Browser | undefined;
   #page: Page | undefined;
@@ -76,7 +77,7 @@ export class TestClient {
 
   /** Another start on the same folders; `release` is the program that users get. */
   spawnHost(commandLine: string[] = [], program: 'host' | 'release' = 'host'): ChildProcess {
-    return spawnBound(
+    const host = spawnBound(
       process.execPath,
       [join(dist, program, 'main.js'), '--remote-debugging-port=0', ...commandLine],
       {
@@ -98,6 +99,8 @@ export class TestClient {
         },
       },
     );
+    this.#started.push(host);
+    return host;
   }
 
   async start(): Promise<void> {
@@ -117,11 +120,15 @@ export class TestClient {
 
   /** As if the power went: host and browser end at once, without a word to each other. */
   async kill(): Promise<void> {
-    const host = this.#host;
-    if (!host || host.exitCode !== null || host.signalCode !== null) return;
-    const ended = once(host, 'exit');
-    process.kill(-this.pid, 'SIGKILL');
-    await ended;
+    for (const host of this.#started.splice(0)) {
+      const ended = hasEnded(host) ? null : once(host, 'exit');
+      try {
+        process.kill(-Number(host.pid), 'SIGKILL');
+      } catch {
+        // Everything that it started has ended too.
+      }
+      await ended;
+    }
     await this.#forget();
   }
 
@@ -133,7 +140,7 @@ export class TestClient {
 
   async quit(): Promise<void> {
     const host = this.#host;
-    if (!host || host.exitCode !== null || host.signalCode !== null) return;
+    if (!host || hasEnded(host)) return;
     const ended = once(host, 'exit');
     // The answer can't come any more once the window has gone.
     await this.page.evaluate(() => void orvanta.closeWindow()).catch(() => {});
@@ -169,6 +176,8 @@ export async function launchClient(options: LaunchOptions = {}): Promise<TestCli
   return client;
 }
 
+const hasEnded = ({ exitCode, signalCode }: ChildProcess) => exitCode !== null || signalCode !== null;
+
 async function firstLineOf(file: string, host: ChildProcess): Promise<string> {
   for (;;) {
     try {
@@ -177,7 +186,7 @@ async function firstLineOf(file: string, host: ChildProcess): Promise<string> {
     } catch {
       // Not written yet.
     }
-    if (host.exitCode !== null) throw new Error('The client ended before its window was there.');
+    if (hasEnded(host)) throw new Error('The client ended before its window was there.');
     await wait(10);
   }
 }

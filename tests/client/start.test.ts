@@ -23,7 +23,7 @@ test('the window opens with the page, `orvanta` and its label', async () => {
 });
 
 test('a release has its own title and folder, and neither test door nor practice service', async () => {
-  const release = client.spawnHost([], 'release');
+  client.spawnHost([], 'release');
   await expect.poll(windowTitles, { timeout: 10_000 }).toContain('Orvanta正式版 2.2.037');
   const folder = join(client.home, '../config/Orvanta');
   const browser = processesOf(client)
@@ -31,8 +31,6 @@ test('a release has its own title and folder, and neither test door nor practice
     .find((commandLine) => commandLine.includes(`--user-data-dir=${folder}/`));
   expect(browser).toContain('orvanta.localhost');
   expect(browser).not.toMatch(/remote-debugging-port|service\.orvanta\.test/);
-  release.kill();
-  await once(release, 'exit');
 });
 
 test('the window takes both of its sizes', async () => {
@@ -107,7 +105,9 @@ test('a path opens with the system, and a channel of later work says so', async 
 
 /** As the window manager shows them. */
 function windowTitles(): string[] {
-  const ask = (...options: string[]) => execFileSync('xprop', options, { encoding: 'utf8' });
+  // It prints Chinese only where the locale knows it.
+  const env = { ...process.env, LC_ALL: 'C.UTF-8' };
+  const ask = (...options: string[]) => execFileSync('xprop', options, { encoding: 'utf8', env });
   const windows = ask('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
   return windows.map((id) => /"(.*)"/.exec(ask('-id', id, '_NET_WM_NAME'))?.[1] ?? '');
 }
