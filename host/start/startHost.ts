@@ -40,15 +40,12 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   const trusted = new TrustedSender();
   const log = (line: Record<string, unknown>) => void appendApiDebug({ userData }, line);
   const mainWindow = new MainWindow({
+    ...start,
     windows: desktop.windows,
     displays: desktop.displays,
-    trusted,
     mac: process.platform === 'darwin',
     isDev: flags.isDev,
-    fromPageServer: start.fromPageServer,
-    title: start.title,
-    iconPath: start.iconPath,
-    startDocument: start.startDocument,
+    trusted,
     log,
   });
   const host = createHostContext({
