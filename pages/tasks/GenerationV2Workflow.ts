@@ -248,7 +248,8 @@ export class GenerationV2Workflow {
       }),
     );
     await this.refresh();
-    return outcome ?? 'failed';
+    // Another sign-in has a workflow of its own, which waits for these requests.
+    return this.list.isCurrent ? (outcome ?? 'failed') : 'ended';
   }
 
   /** Follows every request that has left. The cards of all others say that they wait for the user. */

@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { type AccountScope, isCurrentAccountScope } from '../api/accountScope';
+import { surroundings } from '../api/surroundings';
 import { mirrorPendingRecord } from './generationTaskStore';
 import {
   mergePendingImageRequests,
@@ -71,7 +72,7 @@ export class ImageRequestList {
   /** Never brings back an entry that has left: a late reply would start a settled request again. */
   update(id: string, changes: Partial<PendingImageRequest>): PendingImageRequest {
     const earlier = this.get(id);
-    const next = { ...earlier, ...changes };
+    const next = { ...earlier, ...changes, updatedAt: new Date(surroundings.now()).toISOString() };
     try {
       return this.write([next])[0] ?? next;
     } catch (cause) {

@@ -181,6 +181,21 @@ test.each<[string, unknown, string, Partial<PendingImageRequest> | null]>([
   expect(list.read()).toMatchObject(stored ? [stored] : []);
 });
 
+test('a request that may still be on its way is not called missing', async () => {
+  const { desk, list } = openDesk();
+  list.write([aPendingRequest()]);
+  list.update(ID, SENT);
+  const messages = [];
+  for (const minutes of [2, 2]) {
+    vi.advanceTimersByTime(minutes * 60_000);
+    messages.push((await recoverImageRequest(desk, ID)).message);
+  }
+  expect(messages).toEqual([
+    '原请求仍在受理中，稍后自动查询；不会重复提交',
+    '暂未查到原请求，稍后自动查询；不会重复提交',
+  ]);
+});
+
 const partly = (fields: object) => {
   const { data, ...result } = aResult(ID);
   return { ...result, data: { ...data, ...fields } };

@@ -1,6 +1,7 @@
 import { apiErrorStatus } from '../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../contracts/generation-v2/taskReceipts';
 import { type PlainRecord, record } from '../../contracts/values/records';
+import { surroundings } from '../api/surroundings';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestDesk } from './ImageRequestDesk';
 import { type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
@@ -57,6 +58,14 @@ const LOOKUP_WORDS: Record<string, string> = {
   failed: '原请求查询暂时失败；记录已保留，不会重新提交',
 };
 
+/**
+ * A question can overtake the request that it is about. Told too early that the service doesn't know a request, the
+ * user would make a second one, and pay for both.
+ */
+const LONGEST_JOURNEY_MS = 180_000;
+
+const millisecondsSince = (time = ''): number => surroundings.now() - (Date.parse(time) || 0);
+
 /** Without a task id only the id of the request leads to its task. */
 async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Promise<TaskLifecycleEvent> {
   const { api, list, report } = desk;
@@ -65,7 +74,10 @@ async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Prom
     (error) => (apiErrorStatus(error) === 404 ? 'noRoute' : 'failed'),
   );
   const entry = list.get(id);
-  if (typeof answer === 'string') return report('unknown', entry, LOOKUP_WORDS[answer]);
+  if (typeof answer === 'string') {
+    const isOnItsWay = answer === 'not_found' && millisecondsSince(entry.updatedAt) < LONGEST_JOURNEY_MS;
+    return report('unknown', entry, LOOKUP_WORDS[isOnItsWay ? 'accepting' : answer]);
+  }
   if (answer.taskId) {
     const { taskId } = answer;
     const found = list.update(id, {
