@@ -46,7 +46,8 @@ export function ClientShell({ shell }: { shell: Shell }) {
 }
 
 function RunService({ useService, signedIn }: { useService: SignedInService; signedIn: SignedIn }) {
-  const { session } = useSyncExternalStore(signedIn.account.subscribe, signedIn.account.getState);
+  const { account } = signedIn;
+  const session = useSyncExternalStore(account.subscribe, () => account.getState().session);
   useService({ ...signedIn, session });
   return null;
 }

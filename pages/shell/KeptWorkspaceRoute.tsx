@@ -1,5 +1,5 @@
 import { memo, useMemo, useSyncExternalStore } from 'react';
-import { getPageTitle } from '../../contracts/values/pages';
+import { screenTitle } from './navGroups';
 import type { KeptWorkspace } from './navigation';
 import { PageSwitch } from './PageSwitch';
 import type { Shell, SignedIn } from './Shell';
@@ -22,7 +22,7 @@ export const KeptWorkspaceRoute = memo(function KeptWorkspaceRoute({
   active,
   shown,
 }: KeptWorkspaceRouteProps) {
-  const { session } = useSyncExternalStore(account.subscribe, account.getState);
+  const session = useSyncExternalStore(account.subscribe, () => account.getState().session);
   const rechargeWallet = useSyncExternalStore(shell.subscribe, () => shell.getState().rechargeWallet);
   const videoToolsRequest = useSyncExternalStore(
     shell.subscribe,
@@ -53,7 +53,7 @@ export const KeptWorkspaceRoute = memo(function KeptWorkspaceRoute({
       <PageSwitch
         {...actions}
         page={page}
-        title={getPageTitle(page, businessMode)}
+        title={screenTitle(page, businessMode)}
         businessMode={businessMode}
         apiClient={client}
         session={session}

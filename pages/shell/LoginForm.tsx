@@ -125,8 +125,9 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
   );
 }
 
-/** A development start offers its practice account, unless somebody else is expected. */
+/** A development start knows its practice account, and offers it unless somebody else is expected. */
 function firstLogin(phone: string): { username: string; password: string } {
-  const username = phone || loadRememberedLogin().username;
-  return username ? { username, password: '' } : (orvanta.practiceLogin ?? { username, password: '' });
+  const practice = orvanta.practiceLogin;
+  const username = phone || loadRememberedLogin().username || practice?.username || '';
+  return { username, password: username === practice?.username ? practice.password : '' };
 }

@@ -2,6 +2,7 @@ import { Image } from 'lucide-react';
 import { useMemo, useSyncExternalStore } from 'react';
 import { scopedStorageKey } from '../api/accountScope';
 import { Button } from '../ui/Button';
+import { EmptyState } from '../ui/EmptyState';
 import { Picture } from '../ui/Picture';
 import { StatusChip } from '../ui/StatusChip';
 import home from './HomeDashboard.module.css';
@@ -36,7 +37,7 @@ export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void
         </Button>
       </header>
       {tasks.length === 0 ? (
-        <p className={styles.none}>暂无本地任务记录</p>
+        <EmptyState icon={Image} title="暂无本地任务记录" className={styles.none} />
       ) : (
         <ul className={styles.list}>
           {tasks

@@ -1,6 +1,6 @@
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { type PageKey, workspaceKey } from '../../contracts/values/pages';
-import { type AccountSession, walletTypeOf } from '../api/AccountSession';
+import type { AccountSession } from '../api/AccountSession';
 import { type ApiClient, createApiClient } from '../api/ApiClient';
 import { type AccountScope, beginAccountScope, isCurrentAccountScope } from '../api/accountScope';
 import { openExternalLink } from '../api/openExternalLink';
@@ -139,10 +139,9 @@ export class Shell {
   showOverview = (overviewOpen: boolean): void =>
     this.change({ navigation: { ...this.state.navigation, overviewOpen } });
 
-  setRechargeWallet = (wallet: unknown): void =>
-    this.change({ rechargeWallet: walletTypeOf(wallet) ?? 'image' });
+  setRechargeWallet = (rechargeWallet: ShellState['rechargeWallet']): void => this.change({ rechargeWallet });
 
-  openRechargeWallet = (wallet?: unknown): void => {
+  openRechargeWallet = (wallet: ShellState['rechargeWallet']): void => {
     this.setRechargeWallet(wallet);
     this.navigateTo('recharge');
   };

@@ -58,6 +58,7 @@ it.each([
   [30, 60],
   [undefined, 300],
   [600, 600],
+  [5e9, 86_400],
 ])('asked to check after %s seconds, checks the login every %s', async (wished, seconds) => {
   const { client } = signIn({}, { next_check_after_seconds: wished });
   await vi.advanceTimersByTimeAsync(seconds * 1000 - 1);

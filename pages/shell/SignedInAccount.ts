@@ -16,6 +16,8 @@ import {
 
 const POLL_SECONDS = 60;
 const DEFAULT_CHECK_SECONDS = 300;
+/** Timers can't count a month; a longer wish must not become no wait at all. */
+const LONGEST_CHECK_SECONDS = 86_400;
 const UNREADABLE_NOTICES = '暂时无法读取通知，请稍后重试';
 
 export interface AccountState {
@@ -44,7 +46,10 @@ type Calls = Pick<
 const ignore = () => {};
 
 const checkSeconds = ({ next_check_after_seconds }: AccountSession): number =>
-  Math.max(POLL_SECONDS, Number(next_check_after_seconds) || DEFAULT_CHECK_SECONDS);
+  Math.min(
+    LONGEST_CHECK_SECONDS,
+    Math.max(POLL_SECONDS, Number(next_check_after_seconds) || DEFAULT_CHECK_SECONDS),
+  );
 
 /**
  * One login for as long as it lasts: keeps its balance, its notices and its right to work up to date. Each

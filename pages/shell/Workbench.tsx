@@ -58,14 +58,14 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
           </aside>
         )}
         <main className={styles.work}>
-          {kept.map((workspace) => (
+          {kept.map((place) => (
             <KeptWorkspaceRoute
-              key={workspace.key}
+              key={place.key}
               shell={shell}
               signedIn={signedIn}
-              workspace={workspace}
-              active={workspace.key === active}
-              shown={workspace.key === active && !overviewOpen}
+              workspace={place}
+              active={place.key === active}
+              shown={place.key === active && !overviewOpen}
             />
           ))}
           {overviewOpen && (

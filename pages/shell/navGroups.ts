@@ -94,3 +94,9 @@ export function breadcrumbOf(
   }
   return ['工作区', getPageTitle(page, businessMode)];
 }
+
+/** The title that a page is given; those that are only named in the navigation have their name from there. */
+export function screenTitle(page: PageKey, businessMode: BusinessMode): string {
+  const title = getPageTitle(page, businessMode);
+  return title === page ? (breadcrumbOf(sideNavGroups(businessMode), page, businessMode)[1] ?? page) : title;
+}

@@ -6,16 +6,18 @@ import type { ScreenProps } from './ScreenProps';
 
 type Screen = ComponentType<ScreenProps>;
 
-/** A page that is fetched when it is first shown. `props` renames what the shell gives, where a page needs it. */
-function screen<Props extends object = ScreenProps>(
+/** A page that is fetched when it is first shown. It takes what it needs of what the shell gives. */
+const screen = (load: () => Promise<Screen>): Screen => lazy(async () => ({ default: await load() }));
+
+/** The same for a page with names of its own, or with settings. */
+const screenWith = <Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-  props?: (given: ScreenProps) => Props,
-): Screen {
-  return lazy(async () => {
-    const Page = (await load()) as ComponentType<object>;
-    return { default: props ? (given: ScreenProps) => createElement(Page, props(given)) : (Page as Screen) };
+  props: (given: ScreenProps) => Props,
+): Screen =>
+  screen(async () => {
+    const Page = await load();
+    return (given) => createElement(Page, props(given));
   });
-}
 
 /** Not built yet; the comment says where the page will live. */
 const later: Screen = ComingSoonPage;
@@ -24,7 +26,7 @@ const later: Screen = ComingSoonPage;
 export const screens: { readonly [page in PageKey]?: Screen } = {
   // Always the first page, so it is there with the workbench.
   dashboard: HomeDashboard,
-  guide: screen(
+  guide: screenWith(
     async () => (await import('./HelpGuidePage')).HelpGuidePage,
     ({ onNavigate, onReturnFromGuide }) => ({ onNavigate, onReturn: onReturnFromGuide }),
   ),

@@ -1,20 +1,5 @@
-import { Tooltip as Radix } from 'radix-ui';
-import { createContext, type ReactElement, type ReactNode, useContext, useState } from 'react';
-import { useTheme } from './Theme';
-import styles from './Tooltip.module.css';
-
-const InsideGroup = createContext(false);
-
-/** Tooltips inside one group follow each other without the first delay. The client has one around everything. */
-export function TooltipGroup({ children }: { children: ReactNode }) {
-  return (
-    <InsideGroup.Provider value={true}>
-      <Radix.Provider delayDuration={450} skipDelayDuration={250}>
-        {children}
-      </Radix.Provider>
-    </InsideGroup.Provider>
-  );
-}
+import { cloneElement, type ReactElement, type ReactNode } from 'react';
+import { TooltipLayer } from './TooltipLayer';
 
 export type TooltipSide = 'top' | 'right' | 'bottom' | 'left';
 
@@ -22,30 +7,30 @@ interface TooltipProps {
   /** Nothing is shown while it is empty; the child stays the same element either way. */
   text?: string;
   side?: TooltipSide;
-  children: ReactElement;
+  /** An element, or a component that hands unknown props on to one. */
+  children: ReactElement<{ 'aria-label'?: string }>;
 }
 
-/** A short text for the pointer and for keyboard focus. */
+/**
+ * A short text for the pointer and for keyboard focus. It only marks the child, so that hundreds of buttons cost
+ * nothing; the one bubble that shows the text belongs to the group around them.
+ */
 export function Tooltip({ text, side = 'top', children }: TooltipProps) {
-  const grouped = useContext(InsideGroup);
-  const theme = useTheme();
-  const [open, setOpen] = useState(false);
-  const tooltip = (
-    <Radix.Root open={open && Boolean(text)} onOpenChange={setOpen}>
-      <Radix.Trigger asChild>{children}</Radix.Trigger>
-      <Radix.Portal>
-        <Radix.Content
-          className={styles.tip}
-          data-theme={theme}
-          side={side}
-          sideOffset={6}
-          collisionPadding={8}
-        >
-          {text}
-          <Radix.Arrow className={styles.arrow} width={10} height={5} />
-        </Radix.Content>
-      </Radix.Portal>
-    </Radix.Root>
+  if (!text) return children;
+  return cloneElement(children, {
+    'data-tip': text,
+    'data-tip-side': side,
+    // A name is not said twice.
+    ...(text !== children.props['aria-label'] && { 'aria-description': text }),
+  } as object);
+}
+
+/** The client has one around everything. */
+export function TooltipGroup({ children }: { children: ReactNode }) {
+  return (
+    <>
+      {children}
+      <TooltipLayer />
+    </>
   );
-  return grouped ? tooltip : <TooltipGroup>{tooltip}</TooltipGroup>;
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import styles from './Waterfall.module.css';
 
 const GAP = 16;
@@ -6,7 +6,7 @@ const GAP = 16;
 interface WaterfallProps {
   /** No column is narrower, unless there is only one. */
   columnWidth: number;
-  /** On large screens the pictures grow instead of becoming more. */
+  /** On large screens the cards grow instead of becoming more. */
   maxColumns: number;
   children: ReactNode;
 }
@@ -17,16 +17,31 @@ interface WaterfallProps {
  */
 export function Waterfall({ columnWidth, maxColumns, children }: WaterfallProps) {
   const frame = useRef<HTMLDivElement>(null);
-  // After every drawing, since each may bring other cards.
+  const watch = useRef<{ observer: ResizeObserver; cards: readonly Element[] }>(null);
+
+  // After every drawing, since each may bring other cards; most bring none, and cost nothing here.
   useLayoutEffect(() => {
     const { current } = frame;
     if (!current) return;
+    const cards = [...current.children];
+    const earlier = watch.current?.cards ?? [];
+    if (watch.current && cards.length === earlier.length && cards.every((card, at) => card === earlier[at]))
+      return;
+    watch.current?.observer.disconnect();
     const arrange = () => placeCards(current, columnWidth, maxColumns);
     const observer = new ResizeObserver(arrange);
-    for (const element of [current, ...current.children]) observer.observe(element);
+    for (const element of [current, ...cards]) observer.observe(element);
+    watch.current = { observer, cards };
     arrange();
-    return () => observer.disconnect();
   });
+  useEffect(
+    () => () => {
+      watch.current?.observer.disconnect();
+      watch.current = null;
+    },
+    [],
+  );
+
   return (
     <div ref={frame} className={styles.waterfall}>
       {children}
@@ -41,14 +56,16 @@ function placeCards(frame: HTMLElement, columnWidth: number, maxColumns: number)
   const fitting = Math.floor((width + GAP) / (columnWidth + GAP));
   const columns = Math.min(maxColumns, Math.max(1, fitting));
   const card = (width + GAP) / columns - GAP;
+  frame.style.setProperty('--card', `${card}px`);
   const cards = [...frame.children].filter((child) => child instanceof HTMLElement);
-  for (const { style } of cards) style.width = `${card}px`;
   const heights = cards.map(({ offsetHeight }) => offsetHeight);
   const ends = Array.from({ length: columns }, () => 0);
   for (const [place, { style }] of cards.entries()) {
     const column = place % columns;
     const top = ends[column] ?? 0;
-    style.translate = `${column * (card + GAP)}px ${top}px`;
+    // Not moved by a transform: each would be a layer to sort at every step of scrolling.
+    style.left = `${column * (card + GAP)}px`;
+    style.top = `${top}px`;
     ends[column] = top + (heights[place] ?? 0) + GAP;
   }
   frame.style.height = `${Math.max(0, ...ends) - GAP}px`;

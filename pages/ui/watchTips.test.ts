@@ -1,0 +1,44 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { watchTips } from './watchTips';
+
+const shown = vi.fn((target: HTMLElement | null) => target?.dataset.tip ?? null);
+const lastShown = () => shown.mock.results.at(-1)?.value;
+let stop: () => void;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  shown.mockClear();
+  document.body.innerHTML =
+    '<button data-tip="刷新" id="a"><i></i></button><button data-tip="缺少素材" aria-disabled="true" id="b"></button><p></p>';
+  stop = watchTips(shown);
+});
+afterEach(() => {
+  stop();
+  vi.useRealTimers();
+});
+
+const point = (selector: string, type = 'pointerover') =>
+  document
+    .querySelector(selector)
+    ?.dispatchEvent(new PointerEvent(type, { bubbles: true, pointerType: 'mouse' }));
+
+it('waits before the first tip, and not before the next', () => {
+  point('#a i');
+  vi.advanceTimersByTime(400);
+  expect(shown).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(100);
+  expect(lastShown()).toBe('刷新');
+  point('#b');
+  vi.advanceTimersByTime(0);
+  expect(lastShown()).toBe('缺少素材');
+  point('p');
+  expect(lastShown()).toBeNull();
+});
+
+it('says at once why a press did nothing, and gets out of the way of every other', () => {
+  point('#b', 'pointerdown');
+  expect(lastShown()).toBe('缺少素材');
+  point('#a', 'pointerdown');
+  expect(lastShown()).toBeNull();
+});

@@ -1,0 +1,56 @@
+const DELAY_MS = 450;
+/** Who just read one tip reads the next at once. */
+const STILL_READING_MS = 300;
+
+const tipOf = (target: EventTarget | null): HTMLElement | null =>
+  target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+
+/** Tells which element's tip is to be shown, until the returned function is called. */
+export function watchTips(show: (target: HTMLElement | null) => void): () => void {
+  let shown: HTMLElement | null = null;
+  let under: HTMLElement | null = null;
+  let hiddenAt = Number.NEGATIVE_INFINITY;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const change = (target: HTMLElement | null) => {
+    clearTimeout(timer);
+    if (shown && !target) hiddenAt = performance.now();
+    if (shown !== target) show(target);
+    shown = target;
+  };
+  const hide = () => change(null);
+
+  const listeners: { [Name in keyof DocumentEventMap]?: (event: DocumentEventMap[Name]) => void } = {
+    pointerover({ target, pointerType }) {
+      const next = tipOf(target);
+      if (next === under || pointerType === 'touch') return;
+      const reading = shown !== null || performance.now() - hiddenAt < STILL_READING_MS;
+      under = next;
+      hide();
+      if (next) timer = setTimeout(() => change(next), reading ? 0 : DELAY_MS);
+    },
+    pointerout({ relatedTarget }) {
+      // Out of the window.
+      if (relatedTarget) return;
+      under = null;
+      hide();
+    },
+    focusin({ target }) {
+      if (target instanceof Element && target.matches(':focus-visible')) change(tipOf(target));
+    },
+    focusout: hide,
+    pointerdown({ target }) {
+      // Pressing what is off asks why; otherwise who acts has read enough, and the page may change under the tip.
+      const tip = tipOf(target);
+      change(tip?.getAttribute('aria-disabled') === 'true' ? tip : null);
+    },
+    keydown: hide,
+    scroll: hide,
+  };
+  const entries = Object.entries(listeners) as [string, EventListener][];
+  for (const [name, listener] of entries) document.addEventListener(name, listener, true);
+  return () => {
+    clearTimeout(timer);
+    for (const [name, listener] of entries) document.removeEventListener(name, listener, true);
+  };
+}
