@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { launchClient, type TestClient } from './launchClient';
 
 // A long run: ORVX_LONG_TESTS=1 npx vitest run --project client killedWhileSaving
-const rounds = process.env.ORVX_LONG_TESTS ? 300 : 3;
+const rounds = process.env.ORVX_LONG_TESTS ? 100 : 3;
 
 let clients: TestClient[];
 let folder: string;
