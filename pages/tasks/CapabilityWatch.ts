@@ -17,6 +17,7 @@ export class CapabilityWatch {
   private readonly workflowId: string;
   private readonly tell: (capability: RunnerCapability) => void;
   private latest: { document: GenerationV2Capabilities; readAt: number } | null = null;
+  private isWatching = false;
   private refusals = 0;
   private callOff = () => {};
 
@@ -38,28 +39,34 @@ export class CapabilityWatch {
     return this.latest.document;
   };
 
+  start(): void {
+    this.isWatching = true;
+    void this.check();
+  }
+
+  stop(): void {
+    this.isWatching = false;
+    this.callOff();
+  }
+
   async check(): Promise<boolean> {
-    this.stop();
     const capability = await this.read().then(
       (document) => runnerCapability(document, this.workflowId),
       (error) => noCapability(errorText(error)),
     );
     this.tell(capability);
-    this.stop();
+    this.callOff();
     this.refusals = capability.available ? 0 : this.refusals + 1;
-    if (!capability.available) {
-      this.latest = null;
+    if (this.refusals > 0) this.latest = null;
+    if (this.refusals > 0 && this.isWatching) {
       this.callOff = surroundings.after(pauseAfterFailures(this.refusals), () => void this.check());
     }
     return capability.available;
   }
 
-  /** The next check asks the service in any case. */
-  forget(): void {
+  /** Asks the service in any case. */
+  checkAnew(): Promise<boolean> {
     this.latest = null;
-  }
-
-  stop(): void {
-    this.callOff();
+    return this.check();
   }
 }

@@ -147,6 +147,21 @@ test('held for the user, requests are sent when he says so', async () => {
   expect(workflow.getState()).toMatchObject({ review: null, pending: [{ taskId: `v2_${ID}` }] });
 });
 
+test('single pictures of an image set are made side by side, each once', async () => {
+  const workflow = open({}, { page: 'ecommerce_set_designer', workspace: 'poster' });
+  const single = (key: string) => {
+    const details = { ecommerceRegenerationKey: key };
+    const page = 'ecommerce_set_designer';
+    const request = aPendingRequest({ id: key, page, generationBatchId: 'set', details });
+    return workflow.beginQuote(async () => [request], { independentKey: key });
+  };
+  await Promise.all([single('a'), single('a'), single('b')]);
+  expect(workflow.getState().pending.map(({ taskId }) => taskId)).toEqual(['v2_a', 'v2_b']);
+  await single('b');
+  expect(workflow.getState().message).toBe('这张图片仍有处理中任务，系统会继续查询原请求');
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   [0, 0, 3],
   [0, 1, 3],

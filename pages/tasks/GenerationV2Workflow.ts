@@ -89,8 +89,10 @@ export class GenerationV2Workflow {
   start(): void {
     this.isStarted = true;
     this.follower.resume();
-    this.takeUp();
-    void this.capabilities.check();
+    this.change({ busy: this.operation !== 'none' });
+    void this.attempt(() => this.list.read().forEach(mirrorPendingRecord));
+    void this.takeUp();
+    this.capabilities.start();
   }
 
   stop(): void {
@@ -99,10 +101,7 @@ export class GenerationV2Workflow {
     this.capabilities.stop();
   }
 
-  refreshCapability = (): Promise<boolean> => {
-    this.capabilities.forget();
-    return this.capabilities.check();
-  };
+  refreshCapability = (): Promise<boolean> => this.capabilities.checkAnew();
 
   /**
    * Prices the requests that `build` makes and sends them. A form whose earlier requests were never sent continues
@@ -150,19 +149,20 @@ export class GenerationV2Workflow {
   };
 
   /** Gives up what was never sent. What was sent may cost points, and is followed to its end. */
-  cancelPending = async (ids?: readonly string[]): Promise<void> => {
-    if (!this.list.isCurrent) return;
-    if (this.operation !== 'preparing' && !this.chosen(ids).some(isUnsent)) {
-      return this.change({ message: '已发出的任务不能放弃，系统会继续查询结果' });
-    }
-    this.invalidateQuote();
-    if (this.operation === 'none') {
-      await this.operate('other', async () => this.dropUnsent(ids));
-    } else {
-      this.givenUp = { ids };
-      this.change({ message: '已停止后续提交，正在结束当前准备操作' });
-    }
-  };
+  cancelPending = (ids?: readonly string[]): Promise<void> =>
+    this.attempt(async () => {
+      if (!this.list.isCurrent) return;
+      if (this.operation !== 'preparing' && !this.chosen(ids).some(isUnsent)) {
+        return this.change({ message: '已发出的任务不能放弃，系统会继续查询结果' });
+      }
+      this.invalidateQuote();
+      if (this.operation === 'none') {
+        await this.operate('other', async () => this.dropUnsent(ids));
+      } else {
+        this.givenUp = { ids };
+        this.change({ message: '已停止后续提交，正在结束当前准备操作' });
+      }
+    });
 
   /** The form has changed: nothing that was priced for it may be sent. */
   invalidateQuote = (): void => {
@@ -252,17 +252,17 @@ export class GenerationV2Workflow {
     return this.list.isCurrent ? (outcome ?? 'failed') : 'ended';
   }
 
-  /** Follows every request that has left. The cards of all others say that they wait for the user. */
+  /** Follows every request that has left. The cards of those that were being prepared say that they wait now. */
   private takeUp(): Promise<void> {
     return this.attempt(() => {
       if (!this.list.isCurrent) return;
       const pending = this.list.read();
       this.change({ pending });
-      for (const entry of pending) {
-        const isWaiting = isUnsent(entry) && this.operation === 'none' && !this.isSingle(entry);
-        const isUnderWay = entry.status === '准备生成' || entry.status === '准备提交';
-        const words = { status: '待确认报价', message: '尚未提交，没有扣点；可以继续生成或取消' };
-        mirrorPendingRecord(isWaiting && isUnderWay ? { ...entry, ...words } : entry);
+      for (const entry of this.operation === 'none' ? pending : []) {
+        const isInterrupted = entry.status === '准备生成' || entry.status === '准备提交';
+        if (!isInterrupted || this.isSingle(entry)) continue;
+        const message = '尚未提交，没有扣点；可以继续生成或取消';
+        mirrorPendingRecord({ ...entry, status: '待确认报价', message });
       }
       void this.follower.follow(pending.filter((entry) => !isUnsent(entry)).map(({ id }) => id));
     });

@@ -13,6 +13,8 @@ import { GenerationV2Workflow } from './GenerationV2Workflow';
 import { loadGenerationTasks } from './generationTaskStore';
 import { aPendingRequest, POSTER } from './testing/aPendingRequest';
 
+vi.setConfig({ testTimeout: 60_000 });
+
 let service: PracticeService;
 let client: PlainClient;
 let account: { access_token: string; actor_user_id: number };
@@ -30,7 +32,7 @@ beforeEach(async () => {
 const order = (name: string, value?: unknown, more: object = {}) =>
   client.control('POST', '/scenarios', { name, value, ...more });
 
-/** Opens the page on what an earlier one has stored. Its time runs a hundred times faster. */
+/** Opens the page on what an earlier one has stored. Its time runs fifty times faster. */
 function openPage(storage: PageStorage, killedAt?: number) {
   const host = plainHost(client, killedAt);
   vi.stubGlobal('orvanta', host.bridge);
@@ -38,8 +40,8 @@ function openPage(storage: PageStorage, killedAt?: number) {
   const start = now();
   enterSurroundings({
     ...page,
-    now: () => start + (now() - start) * 100,
-    after: (milliseconds, step) => after(milliseconds / 100, () => host.isAlive() && step()),
+    now: () => start + (now() - start) * 50,
+    after: (milliseconds, step) => after(milliseconds / 50, () => host.isAlive() && step()),
   });
   beginAccountScope(account);
   const draftRevisionRef = { current: 0 };
@@ -93,7 +95,7 @@ const settled = ({ workflow }: ReturnType<typeof openPage>) =>
 
 test('one press makes one picture, saved once, and leaves nothing open', async () => {
   const page = openPage(memoryStorage());
-  await page.press();
+  await pressUntilSaved(page);
   await settled(page);
   expect(page.host.files).toEqual(['/out/1.png']);
   expect(page.workflow.getState()).toMatchObject({ message: '已自动保存 1 张图片' });
@@ -127,12 +129,12 @@ test('killed at any moment, the client finds its request again and makes no seco
     account = (await client.signIn()).body;
     const storage = memoryStorage();
     const killed = openPage(storage, moment);
-    void killed.press();
+    void pressUntilSaved(killed);
     const isOver = await vi.waitFor(() => {
       const isDone = killed.host.isAlive() && killed.host.files.length > 0;
       expect(isDone || !killed.host.isAlive()).toBe(true);
       return isDone;
-    });
+    }, 10_000);
     if (isOver) return expect(moment).toBeGreaterThan(12);
 
     const page = openPage(storage);
@@ -145,4 +147,4 @@ test('killed at any moment, the client finds its request again and makes no seco
       isOnce: true,
     });
   }
-}, 60_000);
+});

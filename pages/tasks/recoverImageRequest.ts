@@ -1,22 +1,17 @@
 import { apiErrorStatus } from '../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../contracts/generation-v2/taskReceipts';
-import { type PlainRecord, record } from '../../contracts/values/records';
 import { surroundings } from '../api/surroundings';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestDesk } from './ImageRequestDesk';
+import { lookupAnswer } from './lookupAnswer';
 import { type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
-/** Asks the service what became of a request that may have been sent. Never sends anything itself. */
+/** Asks the service what became of a request that may have been sent. Sends nothing itself. */
 export async function recoverImageRequest(desk: ImageRequestDesk, id: string): Promise<TaskLifecycleEvent> {
   const entry = desk.list.get(id);
   if (entry.taskId) return queryTask(desk, entry, entry.taskId);
-  if (entry.generationSubmissionState === 'unknown') return lookUp(desk, entry);
-  if (entry.generationSubmissionState === 'rejected') return dismiss(desk, entry);
-  return desk.report(
-    entry.generationSubmissionState === 'quote_changed' ? 'quote_changed' : 'awaiting_confirmation',
-    entry,
-  );
+  return entry.generationSubmissionState === 'rejected' ? dismiss(desk, entry) : lookUp(desk, entry);
 }
 
 async function queryTask(
@@ -97,36 +92,6 @@ async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Prom
     message: '服务端确认请求未受理、未扣点；可重新发起任务',
   });
   return dismiss(desk, refused);
-}
-
-/** A task, none because the request was refused, or the reason why neither is certain. */
-export function lookupAnswer(value: unknown, id: string): { taskId: string | null } | string {
-  const reply = record(value);
-  if (!reply || !isLookupReply(reply, id)) return 'failed';
-  const { recovery_state: state, task_id: taskId, query_path: path } = reply;
-  if (state === 'rejected') return taskId || path ? 'inconsistent' : { taskId: null };
-  if (state !== 'accepted') return String(state);
-  try {
-    return path === generationV2QueryPath(taskId) ? { taskId: String(taskId) } : 'incomplete';
-  } catch {
-    return 'incomplete';
-  }
-}
-
-function isLookupReply(reply: PlainRecord, id: string): boolean {
-  const { found, recovery_state: state, model_id: model, generation_route: route } = reply;
-  const isStateKnown = found
-    ? model === 'image_gpt_2_5' &&
-      route === 'v2' &&
-      ['accepted', 'accepting', 'rejected'].includes(String(state))
-    : state === 'not_found';
-  return (
-    isStateKnown &&
-    typeof found === 'boolean' &&
-    reply.lookup_contract_version === 1 &&
-    reply.client_request_id === id &&
-    reply.can_resubmit === false
-  );
 }
 
 /** The service took nothing on, so the form may make a new request. */

@@ -8,7 +8,7 @@ import { followTask } from './followTask';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
 import { type LookupWords, lookUpLegacyRequest, missingRequestChanges } from './lookUpLegacyRequest';
-import { lookupAnswer } from './recoverImageRequest';
+import { lookupAnswer } from './lookupAnswer';
 import { replayRoad } from './replayRoad';
 import { isTaskSavePaused } from './saveTaskResults';
 import { TaskUnderway, type TaskWords } from './TaskUnderway';

@@ -117,7 +117,7 @@ function imagesForNextSave(
 }
 
 /** The pictures that came, in the order in which they were asked for. */
-export function resultImagesByIndex({ data }: GenerationV2TerminalReceipt) {
+function resultImagesByIndex({ data }: GenerationV2TerminalReceipt) {
   const { outputs, result_urls: images } = data;
   const completed = outputs?.filter(({ status }) => status === 'completed');
   return { images, outputs, indexes: completed?.map(({ index }) => index) ?? [0] };
