@@ -8,9 +8,9 @@ import type {
 import { recordsIn } from '../../contracts/values/records';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import { copyContent } from '../files/copyContent';
+import { errorCode } from '../files/errorCode';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 import { localPreviewUrl } from '../results/assetSource';
-import { errorCode } from '../results/publishFile';
 import { normalizeLocalAssetType } from './localAssetTypes';
 
 /** The host, for its own folder. */

@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
+import { errorCode } from '../files/errorCode';
 import { localPreviewPath, localPreviewUrl, parseAssetSource } from './assetSource';
-import { errorCode } from './publishFile';
 
 /** The addresses under which a page shows files of this computer. */
 export const fileUrls = (paths: unknown): string[] =>

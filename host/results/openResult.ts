@@ -1,9 +1,10 @@
 import { stat, writeFile } from 'node:fs/promises';
 import type { HostContext } from '../bridge/HostContext';
 import { copyContent } from '../files/copyContent';
+import { codedError } from '../files/errorCode';
 import { extensionFromAsset, plainContentType, readSignature } from '../files/fileSignatures';
 import { parseAssetSource } from './assetSource';
-import { codedError, type SaveStage } from './saveFailure';
+import type { SaveStage } from './saveFailure';
 
 const maxBytes = 512 * 1024 * 1024;
 

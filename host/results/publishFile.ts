@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { link, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { codedError, errorCode } from '../files/errorCode';
 import { writeToDisk } from '../files/writeToDisk';
 
 const mostNames = 10_000;
@@ -23,7 +24,7 @@ export async function publishFile(temporary: string, stem: string, extension: st
     const path = join(folder, `${stem}${number ? `_${number}` : ''}.${extension}`);
     if (await appearAs(path, temporary)) return path;
   }
-  throw Object.assign(new Error('无法分配保存文件名'), { code: 'EEXIST' });
+  throw codedError('EEXIST', '无法分配保存文件名');
 }
 
 /** False when the name is taken. */
@@ -72,6 +73,3 @@ export async function releaseReservedNames(temporaryFolder: string): Promise<voi
     if (isEmpty) await rm(path);
   }
 }
-
-export const errorCode = (error: unknown): string =>
-  error instanceof Error && 'code' in error ? String(error.code) : '';

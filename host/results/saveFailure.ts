@@ -1,11 +1,7 @@
 import type { SavedImageResult } from '../../contracts/bridge/records';
-import { errorCode } from './publishFile';
+import { errorCode } from '../files/errorCode';
 
 export type SaveStage = NonNullable<SavedImageResult['stage']>;
-
-/** A failure that is known by its code. */
-export const codedError = (code: string, message: string): Error =>
-  Object.assign(new Error(message), { code });
 
 const ownCodes = ['asset_too_large', 'download_timeout', 'unsupported_asset'];
 

@@ -1,8 +1,8 @@
 import { rm, writeFile } from 'node:fs/promises';
 import type { Sharp } from 'sharp';
+import { errorCode } from '../files/errorCode';
 import { openPicture } from '../files/openPicture';
 import { writePngSlicesWithWorkers } from './pngSliceWorkers';
-import { errorCode } from './publishFile';
 
 /** A picture as it arrived, with the size that its head tells. */
 export interface Mother {
@@ -54,11 +54,12 @@ async function writeRowByRow(mother: Mother, jobs: SliceJob[], format: TileForma
   const rows = new Map<number, SliceJob[]>();
   for (const job of jobs) rows.set(job.y, [...(rows.get(job.y) ?? []), job]);
   // The lowest row takes the longest to reach, so it goes first.
-  const fromBelow = [...rows.values()].reverse();
+  const fromBelow = [...rows].reverse();
   await Promise.all(
-    fromBelow.map(async (row) => {
-      const [{ y, height } = { y: 0, height: 0 }] = row;
-      const pixels = await readPixels(mother, y, height);
+    fromBelow.map(async ([top, row]) => {
+      // Rounding may have made one of them a pixel higher.
+      const height = Math.max(...row.map((job) => job.height));
+      const pixels = await readPixels(mother, top, height);
       await Promise.all(row.map((job) => writeTile(job, encodeTile(pixels, job, format))));
     }),
   );
