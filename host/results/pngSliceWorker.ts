@@ -36,7 +36,7 @@ export function workOnSlices(load: NodeJS.Require): void {
     header.writeUInt32BE(height, 4);
     // Eight bits a channel, four channels; the rest stays at the only values there are.
     header.set([8, 6], 8);
-    const signature = Buffer.from('\x89PNG\r\n\x1a\n', 'latin1');
+    const signature = Buffer.from('89504e470d0a1a0a', 'hex');
     const content = deflateSync(lines, { level: 1 });
     return Buffer.concat([signature, ...chunk('IHDR', header), ...chunk('IDAT', content), ...chunk('IEND')]);
   };
