@@ -90,8 +90,15 @@ export function PictureTile({
       )}
       {actions.length > 0 && !busy && (
         <span className={styles.actions}>
-          {actions.map(({ label, ...action }) => (
-            <Button key={label} look="quiet" size="small" className={styles.action} {...action}>
+          {actions.map(({ label, disabled, onClick }) => (
+            <Button
+              key={label}
+              look="quiet"
+              size="small"
+              className={styles.action}
+              disabled={disabled}
+              onClick={onClick}
+            >
               {label}
             </Button>
           ))}

@@ -3,6 +3,7 @@ import styles from './Waterfall.module.css';
 
 const GAP = 16;
 
+/** The columns stay as they are first asked for. */
 interface WaterfallProps {
   /** No column is narrower, unless there is only one. */
   columnWidth: number;

@@ -1,0 +1,107 @@
+import { Eye, Images } from 'lucide-react';
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import type { PageKey } from '../../contracts/values/pages';
+import { Button } from '../ui/Button';
+import { EmptyState } from '../ui/EmptyState';
+import { Waterfall } from '../ui/Waterfall';
+import { canReplayTask } from './canReplayTask';
+import styles from './GenerationResultsPanel.module.css';
+import type { GenerationTask } from './GenerationTask';
+import { cachedResultImagesForTask } from './resultImageCache';
+import { TaskCard } from './TaskCard';
+import { type CardFilter, useResultCards } from './useResultCards';
+import type { CardCalls } from './useTaskCard';
+
+interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
+  businessMode: BusinessMode;
+  page: PageKey;
+  /** The most cards shown; 0 shows all. */
+  limit?: number;
+  /** "workspace" where the page's work is pictures: with a heading, and with cards that say little once done. */
+  appearance?: 'workspace';
+  headingTitle?: string;
+  /** Stands before the heading, such as a filter. */
+  beforeHeading?: ReactNode;
+  statusFilter?: CardFilter;
+  /** The task that the page works with. */
+  selectedTaskId?: string;
+  emptyTitle?: string;
+  emptyDescription?: string;
+}
+
+/** What a window has shown of a task, else what its record keeps. */
+function taskCardImages(task: GenerationTask): string[] {
+  const cached = cachedResultImagesForTask(task);
+  return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
+}
+
+/** The requests of one page as cards. It fills its place, and scrolls by itself where that has a height. */
+export function GenerationResultsPanel({
+  businessMode,
+  page,
+  limit = 30,
+  appearance,
+  headingTitle = '生成结果',
+  beforeHeading,
+  statusFilter = '全部',
+  selectedTaskId,
+  emptyTitle = '暂无任务',
+  emptyDescription = '提交任务后，会在这里显示生成进度、结果缩略图和失败原因。',
+  onRestore,
+  onResave,
+  onRegenerate,
+}: GenerationResultsPanelProps) {
+  const cards = useResultCards({ page, businessMode, limit, filter: statusFilter });
+  const { tasks, shown, closedCount, isClosedShown } = cards;
+  const calls = useRef<CardCalls>({});
+  useLayoutEffect(() => {
+    calls.current = { onRestore, onResave, onRegenerate, onRemove: cards.close };
+  });
+
+  return (
+    <div className={styles.panel}>
+      {appearance === 'workspace' && (
+        <header className={styles.heading}>
+          {beforeHeading}
+          <h2>{headingTitle}</h2>
+          <p>当前显示 {shown.length} 项任务</p>
+          {closedCount > 0 ? (
+            <Button
+              look="quiet"
+              size="small"
+              icon={Eye}
+              aria-pressed={isClosedShown}
+              onClick={cards.toggleClosed}
+            >
+              {isClosedShown ? '收起已关闭卡片' : `恢复查看 ${closedCount} 项已关闭卡片`}
+            </Button>
+          ) : (
+            <small>关闭后可恢复</small>
+          )}
+        </header>
+      )}
+      {shown.length === 0 ? (
+        <EmptyState className={styles.empty} icon={Images} title={emptyTitle} text={emptyDescription} />
+      ) : (
+        <div className={styles.cards}>
+          <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>
+            {shown.map((task) => (
+              <TaskCard
+                key={task.id}
+                task={task}
+                images={taskCardImages(task)}
+                appearance={appearance}
+                selected={task.id === selectedTaskId}
+                canRestore={Boolean(onRestore)}
+                canRegenerate={Boolean(onRegenerate)}
+                isReplayable={Boolean(onRegenerate) && canReplayTask(task, tasks)}
+                calls={calls}
+              />
+            ))}
+          </Waterfall>
+        </div>
+      )}
+    </div>
+  );
+}

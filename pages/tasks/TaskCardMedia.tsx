@@ -1,0 +1,77 @@
+import { type ReactNode, useState } from 'react';
+import { PictureTile, type TileAction } from '../ui/PictureTile';
+import styles from './TaskCardMedia.module.css';
+import { TaskStatusGlyph } from './TaskStatusGlyph';
+
+interface TaskCardMediaProps {
+  /** The first is shown. */
+  images: readonly string[];
+  taskTitle?: string;
+  failed?: boolean;
+  completed?: boolean;
+  cancelled?: boolean;
+  /** Percent, while somebody knows. */
+  progress?: number;
+  /** Says in the frame what goes on, as long as there is no picture and no percentage. */
+  pendingLabel?: string;
+  /** 3:4 instead of a square. */
+  portrait?: boolean;
+  /** Shots on white go on in white where the frame is larger. */
+  onWhite?: boolean;
+  selected?: boolean;
+  /** Work on the picture that is there, such as "保存中…". */
+  busy?: string;
+  actions?: readonly TileAction[];
+  onOpen: () => void;
+  onDismiss?: () => void;
+  onImageContextMenu?: (image: string) => void;
+  /** Takes the place of picture and glyph. */
+  children?: ReactNode;
+}
+
+/** The picture of a task, in a frame of the same size from the first moment to the last. */
+export function TaskCardMedia(props: TaskCardMediaProps) {
+  const { images, taskTitle = '任务', failed, completed, cancelled, progress, pendingLabel } = props;
+  const [broken, setBroken] = useState('');
+  const [image = ''] = images;
+  const isBroken = image !== '' && image === broken;
+  const src = props.children || isBroken ? '' : image;
+  const isWorking = !src && !isBroken && !props.children && !failed && !completed && !cancelled;
+  const glyph = !src && !(isWorking && progress !== undefined) && (
+    <TaskStatusGlyph
+      failed={failed || isBroken}
+      completed={completed}
+      cancelled={cancelled}
+      pendingLabel={isBroken ? '图片加载失败' : pendingLabel}
+    />
+  );
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the picture's own menu; the keyboard finds its entries on the card
+    <div
+      className={styles.media}
+      onErrorCapture={() => setBroken(image)}
+      onContextMenu={(event) => {
+        if (!src || !props.onImageContextMenu) return;
+        event.preventDefault();
+        event.stopPropagation();
+        props.onImageContextMenu(src);
+      }}
+    >
+      <PictureTile
+        src={src || undefined}
+        alt={`${taskTitle}结果`}
+        ratio={props.portrait ? '3 / 4' : '1 / 1'}
+        whole={props.onWhite && src !== ''}
+        selected={props.selected}
+        progress={isWorking ? (progress ?? null) : undefined}
+        busy={props.busy}
+        actions={props.actions}
+        onOpen={src ? props.onOpen : undefined}
+        onDismiss={props.onDismiss}
+        dismissLabel="关闭任务卡片"
+      >
+        {props.children || glyph}
+      </PictureTile>
+    </div>
+  );
+}

@@ -1,0 +1,115 @@
+import { customerMessage, sanitizeTaskMessage } from '../../contracts/errors/customerMessage';
+import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
+import type { Tone } from '../ui/Tone';
+import { type GenerationTask, isCancelledGenerationQuote, isLegacyMultiImageTask } from './GenerationTask';
+import { publicImageTaskStatus, publicTaskStatus, taskPointDisplay } from './taskDisplay';
+
+/**
+ * Where a request stands, for its user: work goes on (`running`, `saving`), the client is finding out what became of
+ * it (`checking`), it waits for the user before anything is sent (`waiting`), its pictures are there but not saved
+ * (`unsaved`), only a person can tell (`stopped`), or it has ended.
+ */
+export type CardStep =
+  'running' | 'saving' | 'checking' | 'waiting' | 'unsaved' | 'stopped' | 'done' | 'failed' | 'cancelled';
+
+export interface CardState {
+  step: CardStep;
+  word: string;
+  tone: Tone;
+  /** What the user should know besides the word; often nothing. */
+  message: string;
+}
+
+const TONES: Record<CardStep, Tone> = {
+  running: 'working',
+  saving: 'working',
+  checking: 'working',
+  waiting: 'warning',
+  unsaved: 'error',
+  stopped: 'neutral',
+  done: 'success',
+  failed: 'error',
+  cancelled: 'neutral',
+};
+
+/** These words speak of the way to the result, also those that say "failed". */
+const CHECKING =
+  /待核对|待恢复|查询暂不可用|查询暂缓|正在查询已受理任务|服务端正在核对|提交待确认|(?:查询|恢复|连接).*失败/;
+const QUERY_PAUSED = /^(?:提交状态查询暂不可用|状态查询暂缓|状态查询暂不可用|任务回执待核对)$/;
+
+const isQueued = ({ taskId }: GenerationTask): boolean => Boolean(taskId?.startsWith('imageq_'));
+
+/** The service has the request, and doesn't know yet whether its model took it on. */
+const isReceiptUnderReview = (task: GenerationTask): boolean =>
+  task.generationSubmissionState === 'support_required' && task.status === '任务回执待核对' && isQueued(task);
+
+export const isRefundedImage = (task: GenerationTask): boolean =>
+  task.page === 'multi_image' &&
+  isQueued(task) &&
+  task.details?.legacyLastConfirmedStatus === 'timeout_refunded' &&
+  isTaskFailed(task.status) &&
+  task.chargedPoints === '0';
+
+/** Given up before anything was sent. */
+export const isCancelledUnsent = (task: GenerationTask): boolean =>
+  isCancelledGenerationQuote(task) ||
+  (task.status === '已取消生成' && !task.taskId && task.generationSubmissionState !== 'unknown');
+
+/** The service's figure is not final yet. */
+export function isChargeBeingVerified(task: GenerationTask): boolean {
+  const settlement = task.details?.legacyImageSettlement;
+  const isOpen = settlement === 'pending' || (task.status === '待保存结果' && settlement !== 'confirmed');
+  return isOpen && isLegacyMultiImageTask(task);
+}
+
+function chargedSoFar({ status = '', chargedPoints = '' }: GenerationTask): string {
+  const isAmount = chargedPoints.trim() !== '' && Number(chargedPoints) >= 0;
+  return isAmount ? `已预扣 ${taskPointDisplay(status, chargedPoints, '')}，` : '预扣情况以服务端记录为准，';
+}
+
+function stoppedWord({ status, details }: GenerationTask): string {
+  if (status !== '提交已停止等待') return '结果待核查';
+  if (details?.legacyLookupTerminal === 'failed_pre_upstream') return '提交未成功';
+  return details?.legacyLookupEvidence === 'not_found' ? '原请求待核查' : '结果待核查';
+}
+
+export function cardState(task: GenerationTask): CardState {
+  const { page, status = '', taskId, generationSubmissionState: submission } = task;
+  const word = page === 'video' ? publicTaskStatus(status) : publicImageTaskStatus(status);
+  const state = (step: CardStep, text: string, told = sanitizeTaskMessage(task.message)) => {
+    const message = told === text ? '' : told;
+    return { step, word: text, tone: TONES[step], message };
+  };
+
+  if (isCancelledUnsent(task)) return state('cancelled', word);
+  if (isReceiptUnderReview(task)) {
+    return page === 'multi_image'
+      ? state('checking', '生成中', `${chargedSoFar(task)}正在查询原任务结果`)
+      : state('checking', '回执待核对', `${chargedSoFar(task)}原任务已保留，结果待确认，请勿重复生成`);
+  }
+  if (QUERY_PAUSED.test(status)) return state('checking', word, '暂未取得结果，任务已保留');
+  if (submission === 'support_required' || status === '结果待核查') {
+    return state('stopped', stoppedWord(task));
+  }
+  if (CHECKING.test(status)) {
+    return submission === 'unknown' && !taskId
+      ? state('checking', '提交待确认', '尚未取得任务号，系统会继续检查原请求，请勿重复提交')
+      : // Nothing has failed as long as the client goes on asking.
+        state('checking', word === '生成失败' ? '正在恢复连接' : word);
+  }
+  if (status === '待确认报价' || status === '报价变化') return state('waiting', word);
+  if (status === '保存中') return state('saving', '保存中');
+  if (/保存.*失败/.test(status)) return state('unsaved', word, failureMessage(task));
+  if (isTaskDone(status)) return state('done', word);
+  if (isRefundedImage(task)) return state('failed', '生成失败，已退款', '已退款，实扣 0 点。');
+  if (isTaskFailed(status)) return state('failed', word, failureMessage(task));
+  return state('running', word);
+}
+
+function failureMessage({ status, message, taskId, generationSubmissionState }: GenerationTask): string {
+  const isRejected = generationSubmissionState === 'rejected' && status === '提交失败' && !taskId;
+  if (isRejected && message === '任务未受理，可重新提交') {
+    return '本次提交已结束，未取得任务号。请凭原请求编号核查。';
+  }
+  return message ? sanitizeTaskMessage(customerMessage(message)) : '';
+}

@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { beginAccountScope } from '../api/accountScope';
+import { openTestPage } from '../api/testing/openTestPage';
+import type { SaveTarget } from './cardActions';
+import type { GenerationTask } from './GenerationTask';
+import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from './generationTaskStore';
+import { type CardSave, saveCardResults } from './saveCardResults';
+import { claimResultSave, releaseResultSave } from './taskClaims';
+import { aTask } from './testing/aTask';
+import { fakeSaving } from './testing/fakeSaving';
+
+const images = ['https://service.test/1.png', 'https://service.test/2.png'];
+const chooser = vi.fn(async (current: string) => `${current}/other`);
+let host: ReturnType<typeof fakeSaving>;
+
+beforeEach(() => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  chooser.mockClear();
+  host = fakeSaving({ selectDirectory: chooser, platform: 'win32' });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+function stored(fields: Partial<GenerationTask>): GenerationTask {
+  const task = aTask({ taskId: 'image_1', outputDir: 'D:\\Bilder', ...fields });
+  upsertGenerationTask(task);
+  return task;
+}
+
+const save = (fields: Partial<GenerationTask>, target: SaveTarget, more: Partial<CardSave> = {}) =>
+  saveCardResults({ task: stored(fields), images, target, isPartial: false, ...more });
+
+const record = () => loadGenerationTasks()[0];
+
+test('a copy goes into another folder, however the first one is written', async () => {
+  for (const same of ['d:/bilder/', ' D:\\BILDER\\ ']) {
+    chooser.mockResolvedValueOnce(same);
+    expect(await save({ status: '已完成' }, 'other folder')).toBe('结果已保存在该目录，请选择其他目录另存');
+  }
+  expect(host.requests).toEqual([]);
+  chooser.mockResolvedValueOnce('E:\\Kopie');
+  expect(await save({ status: '已完成' }, 'other folder')).toBe('已自动保存 2 张图片');
+  expect(record()).toMatchObject({ status: '已完成', outputDir: 'E:\\Kopie' });
+});
+
+test('a save that failed may go into the same folder, and ends the failure', async () => {
+  chooser.mockResolvedValueOnce('D:\\Bilder');
+  await save({ status: '保存失败' }, 'any folder');
+  expect(record()).toMatchObject({ status: '已完成', message: '已自动保存 2 张图片' });
+  await save({ status: '保存失败' }, 'own folder', { isPartial: true });
+  expect(record()?.status).toBe('部分完成');
+});
+
+test('saving says nothing of how the request ended', async () => {
+  await save({ status: '生成失败' }, 'own folder');
+  expect(record()?.status).toBe('生成失败');
+  host.refuse(...images);
+  await save({ status: '已完成' }, 'own folder');
+  expect(record()).toMatchObject({ status: '保存失败', resultImages: images });
+});
+
+test('what the service tells while a folder is chosen stays, and an open charge is asked for', async () => {
+  chooser.mockImplementationOnce(async (current) => {
+    patchGenerationTask('request-1', { chargedPoints: '3' });
+    return current;
+  });
+  await save({ status: '待保存结果' }, 'any folder');
+  expect(record()).toMatchObject({ chargedPoints: '3', details: { legacyImageSettlement: 'pending' } });
+});
+
+test('nothing is saved twice at once, for another account, or after it has changed', async () => {
+  claimResultSave('actor-1', 'image_1');
+  expect(await save({ status: '已完成' }, 'own folder')).toBe('');
+  releaseResultSave('actor-1', 'image_1');
+
+  chooser.mockImplementationOnce(async (current) => {
+    beginAccountScope({ actor_user_id: 2 });
+    return current;
+  });
+  expect(await save({ status: '保存失败' }, 'any folder')).toBe('');
+  expect(await save({ status: '已完成', storageAccountScope: 'actor-1' }, 'own folder')).toBe('');
+  expect(host.requests).toEqual([]);
+  expect(claimResultSave('actor-1', 'image_1')).toBe(true);
+});
+
+test('a page that saves in its own way is given the folder', async () => {
+  const onResave = vi.fn();
+  await save({ status: '保存失败' }, 'any folder', { onResave });
+  expect(onResave).toHaveBeenCalledWith(expect.objectContaining({ id: 'request-1' }), 'D:\\Bilder/other');
+  expect(host.requests).toEqual([]);
+});
