@@ -25,11 +25,11 @@ export interface TaskSaveOptions {
 
 /** Where the results of a request go, and the name under which all who save them know of each other. */
 function savePlace(task: GenerationTask, fallbackDir = '') {
-  const { id, taskId, page = 'product' } = task;
+  const { id, page = 'product' } = task;
   const owner = taskAccountScope(task);
   const businessMode = clientBusinessMode(task.businessMode);
   const outputDir = task.outputDir || fallbackDir || initialOutputDir(page, businessMode);
-  const key = JSON.stringify([owner, businessMode, page, id, taskId, outputDir]);
+  const key = JSON.stringify([owner, businessMode, page, id, outputDir]);
   return { owner, page, businessMode, outputDir, key };
 }
 

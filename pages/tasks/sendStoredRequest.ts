@@ -1,8 +1,12 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { isUnknownSubmitOutcome } from '../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/taskReceipts';
+import { answeredWithin } from './answeredWithin';
 import type { GenerationSubmissionState, RegenerateRequest } from './GenerationTask';
 import { storedTask, type TaskUnderway } from './TaskUnderway';
+
+/** Some models answer with the picture itself. */
+const REPLY_LIMIT_MS = 20 * 60_000;
 
 /** How the sending of a request ended. Only after a refusal may the user try again. */
 export type SendOutcome =
@@ -32,10 +36,11 @@ export async function sendStoredRequest(
   };
   try {
     store('unconfirmed');
-    const reply = await send(() => {
+    const sending = send(() => {
       store('unknown');
       mayHaveLeft = true;
     });
+    const reply = await answeredWithin(REPLY_LIMIT_MS, sending);
     return underway.isCurrent() ? { kind: 'answered', reply } : { kind: 'left' };
   } catch (error) {
     if (!underway.isCurrent()) return { kind: 'left' };
