@@ -11,7 +11,6 @@ export function ClientShell({ shell }: { shell: Shell }) {
   const signingIn = auth !== null;
   const accessToken = signedIn?.account.getState().session.access_token ?? '';
 
-  useEffect(() => shell.listen(), [shell]);
   useEffect(() => {
     orvanta.setWindowMode(signingIn ? 'auth' : 'workspace').catch(() => {});
   }, [signingIn]);

@@ -4,29 +4,21 @@ import styles from './WindowButtons.module.css';
 /** Whether the page must draw them: where the system does, they would be doubles. */
 export const drawsWindowButtons = () => !orvanta.macNativeControls && !orvanta.systemFrame;
 
+const buttons = [
+  { label: '最小化', icon: Minus, size: 14, press: () => orvanta.minimizeWindow() },
+  { label: '最大化', icon: Square, size: 12, press: () => orvanta.toggleMaximizeWindow() },
+  { label: '关闭', icon: X, size: 14, press: () => orvanta.closeWindow() },
+];
+
 export function WindowButtons() {
   if (!drawsWindowButtons()) return null;
   return (
     <div className={styles.buttons}>
-      <button
-        type="button"
-        className={styles.button}
-        aria-label="最小化"
-        onClick={() => orvanta.minimizeWindow()}
-      >
-        <Minus size={14} strokeWidth={1.75} aria-hidden />
-      </button>
-      <button
-        type="button"
-        className={styles.button}
-        aria-label="最大化"
-        onClick={() => orvanta.toggleMaximizeWindow()}
-      >
-        <Square size={12} strokeWidth={2} aria-hidden />
-      </button>
-      <button type="button" className={styles.button} aria-label="关闭" onClick={() => orvanta.closeWindow()}>
-        <X size={14} strokeWidth={1.75} aria-hidden />
-      </button>
+      {buttons.map(({ label, icon: Icon, size, press }) => (
+        <button key={label} type="button" className={styles.button} aria-label={label} onClick={press}>
+          <Icon size={size} strokeWidth={size === 12 ? 2 : 1.75} aria-hidden />
+        </button>
+      ))}
     </div>
   );
 }

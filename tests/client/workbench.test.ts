@@ -26,7 +26,7 @@ async function signIn(username = client.service.login.username) {
 async function obstacles(): Promise<string[]> {
   await client.page.evaluate(axe);
   const { violations } = await client.page.evaluate(() =>
-    (globalThis as unknown as { axe: { run(): Promise<AxeResults> } }).axe.run(),
+    (globalThis as unknown as { axe: typeof import('axe-core') }).axe.run(),
   );
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
 }
@@ -109,7 +109,7 @@ test('every page opens in both markets', async () => {
   const unveiled = await client.page.addStyleTag({
     content: 'main > [hidden] { display: block !important }',
   });
-  expect(await obstacles('main > div')).toEqual([]);
+  expect(await obstacles()).toEqual([]);
   await unveiled.evaluate((style) => (style as HTMLStyleElement).remove());
 });
 
