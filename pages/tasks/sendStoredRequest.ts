@@ -32,7 +32,10 @@ export async function sendStoredRequest(
     underway.note({ regenerateRequest: request, generationSubmissionState: state });
     const stored = underway.isCurrent() ? storedTask(underway.task.id) : undefined;
     const isSame = JSON.stringify(stored?.regenerateRequest) === JSON.stringify(request);
-    if (stored?.generationSubmissionState !== state || !isSame) throw new UserRefusal(notStored);
+    if (stored?.generationSubmissionState === state && isSame) return;
+    // Without the body there may be room to say so.
+    if (!isSame) underway.note({ regenerateRequest: undefined });
+    throw new UserRefusal(notStored);
   };
   try {
     store('unconfirmed');
