@@ -1,52 +1,21 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type PracticeService, startService } from '../../service/startService';
-import { type PlainClient, plainClient } from '../../service/testing/plainClient';
-import { plainHost } from '../../service/testing/plainHost';
-import { createApiClient } from '../api/ApiClient';
-import { beginAccountScope } from '../api/accountScope';
+import { expect, test, vi } from 'vitest';
+import { practicePages } from '../../tests/practicePages';
 import { makeClientRequestId } from '../api/requestIds';
-import { enterSurroundings, type PageStorage } from '../api/surroundings';
-import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
+import type { PageStorage } from '../api/surroundings';
+import { memoryStorage } from '../api/testing/openTestPage';
 import type { GenerationTask } from './GenerationTask';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 import { loadGenerationTasks } from './generationTaskStore';
 import { aPendingRequest, POSTER } from './testing/aPendingRequest';
 
-vi.setConfig({ testTimeout: 60_000 });
+const practice = practicePages();
 
-let service: PracticeService;
-let client: PlainClient;
-let account: { access_token: string; actor_user_id: number };
-
-beforeAll(async () => {
-  service = await startService({ plain: true });
-});
-afterAll(() => service.stop());
-beforeEach(async () => {
-  client = plainClient(service);
-  await client.control('POST', '/reset');
-  account = (await client.signIn()).body;
-});
-
-const order = (name: string, value?: unknown, more: object = {}) =>
-  client.control('POST', '/scenarios', { name, value, ...more });
-
-/** Opens the page on what an earlier one has stored. Its time runs fifty times faster. */
 function openPage(storage: PageStorage, killedAt?: number) {
-  const host = plainHost(client, killedAt);
-  vi.stubGlobal('orvanta', host.bridge);
-  const { now, after, ...page } = openTestPage(storage);
-  const start = now();
-  enterSurroundings({
-    ...page,
-    now: () => start + (now() - start) * 50,
-    after: (milliseconds, step) => after(milliseconds / 50, () => host.isAlive() && step()),
-  });
-  beginAccountScope(account);
+  const { api, host } = practice.openPage(storage, killedAt);
   const draftRevisionRef = { current: 0 };
   const workflow = new GenerationV2Workflow({
-    apiClient: createApiClient({ baseUrl: service.origin, accessToken: account.access_token }),
+    apiClient: api,
     businessMode: 'domestic',
     pendingWorkflow: POSTER,
     page: () => ({ draftRevisionRef }),
@@ -60,17 +29,6 @@ function openPage(storage: PageStorage, killedAt?: number) {
       { draftKey },
     );
   return { workflow, press, host };
-}
-
-async function submissions() {
-  const { entries } = await client.control('GET', '/log');
-  const ids: string[] = entries
-    .filter(({ kind }: { kind: string }) => kind === 'submit')
-    .map(({ clientRequestId }: { clientRequestId: string }) => clientRequestId);
-  const charges = await Promise.all(
-    [...new Set(ids)].map(async (id) => (await client.control('GET', `/submissions/${id}`)).charges),
-  );
-  return { ids, charges: charges.flat() };
 }
 
 const isNowhere = ({ message }: GenerationTask) => Boolean(message?.startsWith('暂未查到原请求'));
@@ -102,7 +60,7 @@ test('one press makes one picture, saved once, and leaves nothing open', async (
   expect(loadGenerationTasks()).toMatchObject([
     { status: '已完成', chargedPoints: '1', resultImages: ['orvx-local:///out/1.png'] },
   ]);
-  expect((await submissions()).charges).toEqual([1]);
+  expect(await practice.submissions()).toEqual({ cost: 1, requests: 1, isEachSentOnce: true });
 });
 
 test.each<[string, unknown, object, number]>([
@@ -114,19 +72,16 @@ test.each<[string, unknown, object, number]>([
   ['httpStatus', 503, { match: { path: '/client/generation-v2/capabilities' } }, 1],
   ['deadResult', undefined, { times: 3 }, 1],
 ])('%s %s: the user presses until there is a picture, and pays for one', async (name, value, more, price) => {
-  await order(name, value, more);
+  await practice.order(name, value, more);
   const page = openPage(memoryStorage());
   await pressUntilSaved(page);
   await settled(page);
-  const { ids, charges } = await submissions();
-  expect(charges).toEqual([price]);
-  expect(new Set(ids).size).toBe(1);
+  expect(await practice.submissions()).toMatchObject({ cost: price, requests: 1 });
 });
 
 test('killed at any moment, the client finds its request again and makes no second one', async () => {
   for (let moment = 1; ; moment += 1) {
-    await client.control('POST', '/reset');
-    account = (await client.signIn()).body;
+    await practice.reset();
     const storage = memoryStorage();
     const killed = openPage(storage, moment);
     void pressUntilSaved(killed);
@@ -140,11 +95,7 @@ test('killed at any moment, the client finds its request again and makes no seco
     const page = openPage(storage);
     await pressUntilSaved(page);
     await settled(page);
-    const { ids, charges } = await submissions();
-    expect({ moment, charges, isOnce: new Set(ids).size === ids.length }).toEqual({
-      moment,
-      charges: [1],
-      isOnce: true,
-    });
+    const { cost, isEachSentOnce } = await practice.submissions();
+    expect({ moment, cost, isEachSentOnce }).toEqual({ moment, cost: 1, isEachSentOnce: true });
   }
-});
+}, 60_000);

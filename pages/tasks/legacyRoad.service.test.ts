@@ -1,51 +1,22 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { type PracticeService, startService } from '../../service/startService';
-import { type PlainClient, plainClient } from '../../service/testing/plainClient';
-import { plainHost } from '../../service/testing/plainHost';
-import { createApiClient } from '../api/ApiClient';
-import { beginAccountScope } from '../api/accountScope';
+import { expect, test, vi } from 'vitest';
+import { practicePages } from '../../tests/practicePages';
 import { makeClientRequestId } from '../api/requestIds';
-import { enterSurroundings, type PageStorage } from '../api/surroundings';
-import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
+import { enterSurroundings, type PageStorage, surroundings } from '../api/surroundings';
+import { memoryStorage } from '../api/testing/openTestPage';
 import { loadGenerationTasks } from './generationTaskStore';
 import { LegacyImageRecovery } from './LegacyImageRecovery';
 import { submitLegacyPageRequest } from './legacyPageRequest';
 import { aTask } from './testing/aTask';
 
-let service: PracticeService;
-let client: PlainClient;
-let account: { access_token: string; actor_user_id: number };
-
-beforeAll(async () => {
-  service = await startService({ plain: true });
-});
-afterAll(() => service.stop());
-beforeEach(() => reset());
-
-async function reset() {
-  client = plainClient(service);
-  await client.control('POST', '/reset');
-  account = (await client.signIn()).body;
-}
-
-const order = (name: string, value?: unknown, more: object = {}) =>
-  client.control('POST', '/scenarios', { name, value, ...more });
+const practice = practicePages();
 
 /** Time that nobody waited for. */
 let skipped = 0;
 
-/** Opens the client on what an earlier one has stored. Its pauses are a hundred times shorter. */
 function openPage(storage: PageStorage, killedAt?: number) {
-  const host = plainHost(client, killedAt);
-  vi.stubGlobal('orvanta', host.bridge);
-  const { now, after, ...page } = openTestPage(storage);
-  enterSurroundings({
-    ...page,
-    now: () => now() + skipped,
-    after: (milliseconds, step) => after(milliseconds / 100, () => host.isAlive() && step()),
-  });
-  beginAccountScope(account);
-  const api = createApiClient({ baseUrl: service.origin, accessToken: account.access_token });
+  const { api, host, account } = practice.openPage(storage, killedAt);
+  const { now } = surroundings;
+  enterSurroundings({ ...surroundings, now: () => now() + skipped });
   const recovery = new LegacyImageRecovery(api, account);
   recovery.start();
   const press = () => {
@@ -67,22 +38,6 @@ function openPage(storage: PageStorage, killedAt?: number) {
     });
   };
   return { press, host, recovery };
-}
-
-/** What all presses cost in the end, and whether no request has reached the service twice. */
-async function spent() {
-  const { entries } = await client.control('GET', '/log');
-  const ids: string[] = entries
-    .filter(({ kind }: { kind: string }) => kind === 'submit')
-    .map(({ clientRequestId }: { clientRequestId: string }) => clientRequestId);
-  const sum = (points: number[]) => points.reduce((total, each) => total + each, 0);
-  const costs = await Promise.all(
-    ids.map(async (id) => {
-      const { charges, refunds } = await client.control('GET', `/submissions/${id}`);
-      return sum(charges) - sum(refunds);
-    }),
-  );
-  return { cost: sum(costs), isEachSentOnce: new Set(ids).size === ids.length };
 }
 
 const words = () => loadGenerationTasks().map(({ status }) => status);
@@ -107,19 +62,19 @@ test.each<[string, unknown, string, number]>([
   ['pointsRefused', undefined, '提交失败', 0],
   ['taskFailed', undefined, '生成失败', 0],
 ])('%s %s: ends as %s, and costs %s', async (name, value, status, cost) => {
-  await order(name, value);
+  await practice.order(name, value);
   const page = openPage(memoryStorage());
   page.press();
   await untilSettled();
   page.recovery.stop();
   expect(words()).toEqual([status]);
-  expect(await spent()).toEqual({ cost, isEachSentOnce: true });
+  expect(await practice.submissions()).toMatchObject({ cost, isEachSentOnce: true });
   expect(page.host.files).toHaveLength(cost ? 1 : 0);
 });
 
 test('killed at any moment, the client sends nothing twice and saves what was paid', async () => {
   for (let moment = 1; ; moment += 1) {
-    await reset();
+    await practice.reset();
     const storage = memoryStorage();
     const killed = openPage(storage, moment);
     killed.press();
@@ -131,7 +86,7 @@ test('killed at any moment, the client sends nothing twice and saves what was pa
     const { host, recovery } = openPage(storage);
     await untilSettled();
     recovery.stop();
-    const { cost, isEachSentOnce } = await spent();
+    const { cost, isEachSentOnce } = await practice.submissions();
     const end = cost ? '已完成' : moment <= 2 ? '提交失败' : '提交已停止等待';
     expect([moment, words(), host.files.length, isEachSentOnce]).toEqual([moment, [end], cost ? 1 : 0, true]);
   }
