@@ -26,6 +26,7 @@ export default defineConfig({
           globalSetup: 'tests/client/prepareClients.ts',
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          expect: { poll: { timeout: 20_000 } },
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
         },

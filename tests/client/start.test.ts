@@ -24,7 +24,7 @@ test('the window opens with the page, `orvanta` and its label', async () => {
 
 test('a release has its own title and folder, and neither test door nor practice service', async () => {
   client.spawnHost([], 'release');
-  await expect.poll(windowTitles, { timeout: 10_000 }).toContain('Orvanta正式版 2.2.037');
+  await expect.poll(windowTitles).toContain('Orvanta正式版 2.2.037');
   const folder = join(client.home, '../config/Orvanta');
   const browser = processesOf(client)
     .map((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8'))
@@ -36,6 +36,10 @@ test('a release has its own title and folder, and neither test door nor practice
 test('the window takes both of its sizes', async () => {
   const size = () => client.page.evaluate(() => [outerWidth, outerHeight]);
   await client.page.evaluate(() => orvanta.setWindowMode('workspace'));
+  await expect.poll(size).toEqual([1440, 900]);
+  await client.page.evaluate(() => orvanta.toggleMaximizeWindow());
+  await expect.poll(size).toEqual([1920, 1080]);
+  await client.page.evaluate(() => orvanta.toggleMaximizeWindow());
   await expect.poll(size).toEqual([1440, 900]);
   await client.page.evaluate(() => orvanta.setWindowMode('elsewhere' as 'auth'));
   await client.page.evaluate(() => orvanta.setWindowMode('auth'));
@@ -59,9 +63,19 @@ test('a link that starts the client reaches its page', async () => {
   }
 });
 
-test('closing the window ends every process', async () => {
+test('the page’s own buttons size the window, and closing it ends every process', async () => {
+  const button = (name: string) => client.page.getByRole('button', { name, exact: true });
+  const [title = ''] = windows().map((window) => window.title);
+  client.user.willChoose(client.home);
+  await button('登录').click();
+  await button('选择保存路径').click();
+
+  await button('最大化').click();
+  await expect.poll(() => client.page.evaluate(() => outerWidth)).toBe(1920);
+  await button('最小化').click();
+  await expect.poll(() => windows().find((window) => window.title === title)?.minimised).toBe(true);
   expect(processesOf(client).length).toBeGreaterThan(1);
-  await client.quit();
+  await button('关闭').click();
   await expect.poll(() => processesOf(client)).toEqual([]);
 });
 
@@ -103,14 +117,19 @@ test('a path opens with the system, and a channel of later work says so', async 
   expect(client.user.opened()).toEqual([folder]);
 });
 
-/** As the window manager shows them. */
-function windowTitles(): string[] {
+/** As the window manager knows them. */
+function windows(): { title: string; minimised: boolean }[] {
   // It prints Chinese only where the locale knows it.
   const env = { ...process.env, LC_ALL: 'C.UTF-8' };
   const ask = (...options: string[]) => execFileSync('xprop', options, { encoding: 'utf8', env });
-  const windows = ask('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
-  return windows.map((id) => /"(.*)"/.exec(ask('-id', id, '_NET_WM_NAME'))?.[1] ?? '');
+  const ids = ask('-root', '_NET_CLIENT_LIST').match(/0x[0-9a-f]+/g) ?? [];
+  return ids.map((id) => {
+    const properties = ask('-id', id, '_NET_WM_NAME', 'WM_STATE');
+    return { title: /"(.*)"/.exec(properties)?.[1] ?? '', minimised: properties.includes('Iconic') };
+  });
 }
+
+const windowTitles = () => windows().map(({ title }) => title);
 
 const waitForEnd = ({ pid }: TestClient) =>
   expect.poll(() => readdirSync('/proc').includes(String(pid)), { timeout: 10_000 }).toBe(false);
