@@ -48,8 +48,6 @@ export async function runOptionalHostIntegrations(
       await start();
     } catch (error) {
       log({
-        time: new Date().toISOString(),
-        method: 'LOCAL',
         path: 'host-start',
         ok: false,
         status: 0,

@@ -12,6 +12,7 @@ import { DeepLinkDelivery } from './links/DeepLinkDelivery';
 import { orvxProtocol, protocolUrlFromArgv } from './links/deepLinks';
 import { registerProgramChannels } from './registerProgramChannels';
 import type { StartFlags } from './startFlags';
+import type { WriteLog } from './window/developmentWindow';
 import { MainWindow } from './window/MainWindow';
 
 /** Each subject of the host registers its own channels. Those that nobody takes answer with one clear failure. */
@@ -38,7 +39,9 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => desktop.process.quit());
 
   const trusted = new TrustedSender();
-  const log = (line: Record<string, unknown>) => void appendApiDebug({ userData }, line);
+  const log: WriteLog = (step) => {
+    void appendApiDebug({ userData }, { time: new Date().toISOString(), method: 'LOCAL', ...step });
+  };
   const mainWindow = new MainWindow({
     ...start,
     windows: desktop.windows,

@@ -1,8 +1,14 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DesktopWindow } from '../../../desktop/Desktop';
 
-/** Writes one line of the diagnostic log. */
-export type WriteLog = (line: Record<string, unknown>) => void;
+/** Notes something that happened on this computer in the diagnostic log. */
+export type WriteLog = (step: {
+  path: string;
+  ok: boolean;
+  status: number;
+  statusText: string;
+  response: string;
+}) => void;
 
 const lastAttempt = 20;
 
@@ -17,8 +23,6 @@ export async function loadDevServerWindow(
     await window.page.load(address);
   } catch (error) {
     log({
-      time: new Date().toISOString(),
-      method: 'LOCAL',
       path: 'dev-window-load-failed',
       ok: false,
       status: 0,
@@ -40,8 +44,6 @@ export function installDevWindowRecovery(window: DesktopWindow, devServerUrl: st
     if (scheduled || window.closed) return;
     scheduled = true;
     log({
-      time: new Date().toISOString(),
-      method: 'LOCAL',
       path: 'dev-window-recovery',
       ok: true,
       status: 200,
