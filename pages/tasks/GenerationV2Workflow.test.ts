@@ -193,6 +193,19 @@ test('another account sees nothing of a request; its own goes on with it', async
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', message: '已自动保存 1 张图片' }]);
 });
 
+test('a request that was open for days still ends, once', async () => {
+  await press(open()).done;
+  vi.setSystemTime(72 * 3_600_000);
+  api.queryTask.mockResolvedValue(aResult(ID));
+  openTestPage(storage);
+  beginAccountScope({ actor_user_id: 1 });
+  const workflow = open();
+  await seconds(10);
+  expect(workflow.getState().pending).toEqual([]);
+  expect(loadGenerationTasks()).toMatchObject([{ id: ID, status: '已完成' }]);
+  expect(saved).toHaveLength(1);
+});
+
 test('two pages with the same request save its pictures once', async () => {
   api.queryTask.mockResolvedValue(aResult(ID));
   const first = open();
