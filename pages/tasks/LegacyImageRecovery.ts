@@ -5,11 +5,11 @@ import { surroundings } from '../api/surroundings';
 import { createPollBackoff } from './createPollBackoff';
 import type { GenerationTask } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
-import { needsLegacyRecovery, wasNeverSent } from './needsLegacyRecovery';
+import { needsLegacyRecovery, neverSentWords, wasNeverSent } from './needsLegacyRecovery';
 import { recoverLegacyTask } from './recoverLegacyTask';
+import { refreshSplitTasks } from './refreshSplitTasks';
 import { recoverReplayTasks } from './replayTask';
 import { runWithConcurrency } from './runWithConcurrency';
-import { refreshSplitTasks } from './splitTaskSummary';
 import { storedTask, TaskUnderway } from './TaskUnderway';
 
 const PASS_EVERY_MS = 30_000;
@@ -73,7 +73,7 @@ export class LegacyImageRecovery {
       underway.release();
     };
     await runWithConcurrency(open, takeUp, { concurrency: STEPS_AT_ONCE });
-    if (this.isLive) refreshSplitTasks();
+    if (this.isLive) refreshSplitTasks(this.leftBehind);
     this.isPassing = false;
   }
 
@@ -94,10 +94,6 @@ export class LegacyImageRecovery {
 function endUnsent(task: GenerationTask): void {
   const underway = new TaskUnderway(task);
   if (!underway.claim()) return;
-  underway.note({
-    status: '提交失败',
-    message: '上次操作中断，没有提交，未扣点。可以重新提交。',
-    generationSubmissionState: undefined,
-  });
+  underway.note({ ...neverSentWords, generationSubmissionState: undefined });
   underway.release();
 }

@@ -1,6 +1,7 @@
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { surroundings } from '../api/surroundings';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from './GenerationTask';
+import type { TaskWords } from './TaskUnderway';
 
 /** Pages that look after their own requests. */
 const PAGES_WITH_OWN_RECOVERY: readonly (string | undefined)[] = [
@@ -43,6 +44,11 @@ export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now
   if (awaitsSettlement(task) || (isLegacyMultiImageTask(task) && task.status === '待保存结果')) return true;
   return isUnsettled(task) && isQuiet(task, now);
 }
+
+export const neverSentWords: TaskWords = {
+  status: '提交失败',
+  message: '上次操作中断，没有提交，未扣点。可以重新提交。',
+};
 
 /** Whether a request was left behind before it was sent: nothing was charged, and nothing will come. */
 export function wasNeverSent(task: GenerationTask, now = surroundings.now()): boolean {

@@ -9,6 +9,7 @@ import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
 import { type LookupWords, lookUpLegacyRequest, missingRequestChanges } from './lookUpLegacyRequest';
 import { lookupAnswer } from './lookupAnswer';
+import { neverSentWords } from './needsLegacyRecovery';
 import { replayRoad } from './replayRoad';
 import { isTaskSavePaused } from './saveTaskResults';
 import { TaskUnderway, type TaskWords } from './TaskUnderway';
@@ -61,7 +62,7 @@ async function findTask(
 ): Promise<Partial<GenerationTask>> {
   const { id, regenerateRequest, details } = task;
   if (task.generationSubmissionState === 'unconfirmed' || !regenerateRequest) {
-    return { ...rejected, message: '上次操作中断，没有提交，未扣点', generationSubmissionState: 'rejected' };
+    return { ...neverSentWords, generationSubmissionState: 'rejected' };
   }
   const message = '已找到原提交的新任务，正在恢复结果';
   if (regenerateRequest.submitMethod !== 'generation-v2') {
