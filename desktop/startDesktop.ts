@@ -1,5 +1,4 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Protocol } from 'devtools-protocol';
 import { ByteExchange } from './calls/ByteExchange';
@@ -7,6 +6,7 @@ import type { EditCommand, PageObject } from './calls/messages';
 import { PageCalls } from './calls/PageCalls';
 import { chromiumFlags, type MappedHost } from './chromium/chromiumFlags';
 import { launchChromium } from './chromium/launchChromium';
+import { writePreferences } from './chromium/writePreferences';
 import type { Desktop } from './Desktop';
 import { FileSchemes } from './server/FileSchemes';
 import { PageServer } from './server/PageServer';
@@ -64,7 +64,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { name, userData, object, storedKeys, editLabels = null } = options;
   const origin = new URL(options.origin);
   const profile = join(userData, 'browser');
-  mkdirSync(profile, { recursive: true });
+  writePreferences(profile);
 
   const server = new PageServer(origin.hostname);
   const bytes = new ByteExchange();

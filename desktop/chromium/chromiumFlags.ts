@@ -58,7 +58,9 @@ export function chromiumFlags(start: BrowserStart): string[] {
     `--window-size=${size.width},${size.height}`,
     `--host-resolver-rules=${rules.join(', ')}`,
     `--disable-features=${features.join()}`,
+    // No warning about the other flags, and after a crash no question whether to restore pages.
     '--test-type',
+    '--hide-crash-restore-bubble',
     '--no-first-run',
     '--no-default-browser-check',
     '--disable-background-networking',

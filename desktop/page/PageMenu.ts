@@ -36,7 +36,7 @@ export class PageMenu {
       entry.role = 'menuitem';
       entry.textContent = label;
       entry.ariaDisabled = String(!enabled);
-      entry.onpointerenter = () => mark(index);
+      entry.onpointermove = () => mark(index);
       entry.onpointerup = () => choose(index);
       return entry;
     });
@@ -63,9 +63,9 @@ export class PageMenu {
       if (event.key === 'ArrowUp') step(-1);
       if (event.key === 'Enter') choose(marked);
     };
-    host.onpointerdown = (event) => {
-      if (event.composedPath()[0] === host) this.close();
-    };
+    // A press beside the menu closes it.
+    menu.onpointerdown = (event) => event.stopPropagation();
+    host.onpointerdown = () => this.close();
     host.onmousedown = (event) => event.preventDefault();
 
     const sheet = document.createElement('style');

@@ -13,10 +13,9 @@ function isBrowserKey({ code, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
 export function dropBrowserHabits(): void {
   addEventListener('keydown', (event) => {
     if (isBrowserKey(event)) event.preventDefault();
-    // Listening to every turn of the wheel would slow down all scrolling.
-    if (event.key === 'Control' || event.key === 'Meta')
-      addEventListener('wheel', keepZoom, { passive: false });
+    watchWheel(event);
   });
+  addEventListener('mousemove', watchWheel);
   addEventListener('keyup', forgetZoom);
   addEventListener('blur', forgetZoom);
   addEventListener('contextmenu', (event) => event.preventDefault());
@@ -28,6 +27,11 @@ export function dropBrowserHabits(): void {
     event.dataTransfer.dropEffect = 'none';
   });
   addEventListener('drop', (event) => event.preventDefault());
+}
+
+/** Only while a key is held that makes the wheel zoom: listening to its every turn would slow down all scrolling. */
+function watchWheel({ ctrlKey, metaKey }: KeyboardEvent | MouseEvent): void {
+  if (ctrlKey || metaKey) addEventListener('wheel', keepZoom, { passive: false });
 }
 
 function keepZoom(event: WheelEvent): void {

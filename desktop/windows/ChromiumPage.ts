@@ -32,6 +32,8 @@ export class ChromiumPage implements Page {
       this.unreachable = unreachable;
     });
     session.on('Page.loadEventFired', () => {
+      // There is nothing to go back to, whatever key, gesture or mouse button asks for it.
+      session.tell('Page.resetNavigationHistory');
       const address = this.unreachable;
       if (address === undefined) notices.emit('load-finished');
       else notices.emit('load-failed', { address, reason: 'the address could not be reached' });

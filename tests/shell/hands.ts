@@ -18,6 +18,9 @@ export const hands = {
   click(at: [number, number], button = 1): void {
     xdotool('mousemove', ...at, 'click', button);
   },
+  zoomWithWheel(at: [number, number]): void {
+    xdotool('mousemove', ...at, 'keydown', 'ctrl', 'sleep', 0.3, 'click', 4, 'click', 4, 'keyup', 'ctrl');
+  },
   /** Keys as "ctrl+p". */
   press(...keys: string[]): void {
     xdotool('key', '--delay', 30, ...keys);
@@ -35,4 +38,9 @@ export const hands = {
 export function windowProperty(title: string, property: string): string {
   const [id = ''] = xdotool('search', '--name', title).trim().split('\n');
   return execFileSync('xprop', ['-id', id, property], { encoding: 'utf8' }).trim();
+}
+
+/** Numbers of all windows on the screen, menus and bubbles too. */
+export function visibleWindows(): string[] {
+  return xdotool('search', '--onlyvisible', '--name', '').trim().split('\n').sort();
 }
