@@ -66,9 +66,6 @@ export class ProtocolConnection {
 
   write(method: string, params: unknown, sessionId: string | undefined): number {
     this.lastId += 1;
-        `/tmp/exp/trace-${process.pid}`,
-        `> ${this.lastId} ${method} ${sessionId} ${JSON.stringify(params)?.slice(0, 100)}\n`,
-      );
     if (!this.closed) {
       this.output.write(`${JSON.stringify({ id: this.lastId, method, params, sessionId })}\0`);
     }
@@ -88,9 +85,6 @@ export class ProtocolConnection {
   }
 
   private receive(message: Incoming): void {
-        `/tmp/exp/trace-${process.pid}`,
-        `< ${JSON.stringify(message).slice(0, 300)}\n`,
-      );
     if (message.method) {
       this.sessions.get(message.sessionId)?.emit(message.method, message.params);
       return;
