@@ -9,3 +9,33 @@ export function paramValue(params: PlainRecord, labelPart: string, fallback = ''
   const value = name === undefined ? '' : params[name];
   return (typeof value === 'string' && value.trim()) || fallback;
 }
+
+export const compactText = (text: string): string => text.replace(/\s+/g, ' ').trim();
+
+/** Prompt fields have a short twin on compact forms, "prompt_…_mini"; both hold the same text. */
+export const templateFieldBaseName = (name: string): string => name.replace(/^(prompt_.*)_mini$/s, '$1');
+
+/** The prompts of a form as one text: one paragraph a field, in the order of their names. */
+export function promptTextFromPromptParams(params: PlainRecord): string {
+  const prompts = new Map<string, string>();
+  for (const [name, value] of Object.entries(params)) {
+    const text = name.startsWith('prompt_') && typeof value === 'string' ? compactText(value) : '';
+    const baseName = templateFieldBaseName(name);
+    if (text && (name === baseName || !prompts.has(baseName))) prompts.set(baseName, text);
+  }
+  return [...prompts]
+    .sort(([a], [b]) => a.localeCompare(b, 'zh-Hans-CN'))
+    .map(([, text]) => text)
+    .join('\n\n');
+}
+
+/** Whether the user writes the prompts of the detail page, or leaves them to the service. */
+export const detailPromptModeFromParams = (params: PlainRecord): 'auto' | 'manual' =>
+  paramValue(params, '生成方式').includes('自由') ? 'manual' : 'auto';
+
+/** One prompt for all main pictures, one for each, or none. */
+export function productPromptModeFromParams(params: PlainRecord): 'auto' | 'combined' | 'separate' {
+  const mode = paramValue(params, '提示词模式');
+  if (/AI|智能/.test(mode)) return 'auto';
+  return mode.includes('综合') ? 'combined' : 'separate';
+}

@@ -1,0 +1,187 @@
+import { templateFieldBaseName } from '../../contracts/legacy/formFields';
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import type { PageKey } from '../../contracts/values/pages';
+import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
+import { scopedStorageKey } from '../api/accountScope';
+import { surroundings } from '../api/surroundings';
+
+/**
+ * What the user has typed into the forms of the pages, for as long as the window lives. Each account has its own.
+ * Fields are named "param_…" or "prompt_…" with their Chinese label at the end, by which other code finds them.
+ */
+
+export type FieldTexts = Record<string, string>;
+
+export interface FormDraft {
+  params: FieldTexts;
+  /** Values of an applied template, which count more than what stands in the field. */
+  locked: FieldTexts;
+}
+
+export interface FormValues extends FormDraft {
+  /** All prompts of the form, one paragraph each. */
+  prompt: string;
+}
+
+const FORM_DRAFTS = 'orvx.form.drafts.v1';
+const BATCH_DRAFTS = 'orvx.batch.drafts.v1';
+/** Tells fields that are on screen already of a new value. */
+export const FORM_DRAFT_FIELD_UPDATE_EVENT = 'orvx.form.draft.field.update';
+
+function readAll(key: string): PlainRecord {
+  try {
+    return asPlainObject(JSON.parse(surroundings.windowStorage.getItem(scopedStorageKey(key)) ?? ''));
+  } catch {
+    return {};
+  }
+}
+
+function writeEntry(key: string, name: string, entry: object): void {
+  const all = { ...readAll(key), [name]: entry };
+  surroundings.windowStorage.setItem(scopedStorageKey(key), JSON.stringify(all));
+}
+
+const draftName = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;
+
+/** Folders are remembered by `outputFolders`, and belong to the computer. */
+const isKept = (name: string): boolean => name !== '' && !name.includes('输出目录');
+
+const textsOf = (fields: unknown): FieldTexts =>
+  Object.fromEntries(
+    Object.entries(asPlainObject(fields)).filter((entry): entry is [string, string] => {
+      const [name, value] = entry;
+      return isKept(name) && typeof value === 'string';
+    }),
+  );
+
+export function loadFormDraft(page: PageKey, businessMode: BusinessMode): FormDraft {
+  const entry = asPlainObject(readAll(FORM_DRAFTS)[draftName(page, businessMode)]);
+  // Older entries are the fields themselves.
+  return record(entry.params)
+    ? { params: textsOf(entry.params), locked: textsOf(entry.locked) }
+    : { params: textsOf(entry), locked: {} };
+}
+
+/** The text of a field, or that of the prompt field that it is the short twin of. */
+export function draftFieldValue(
+  page: PageKey,
+  businessMode: BusinessMode,
+  name: string,
+  fallback = '',
+): string {
+  const { params } = loadFormDraft(page, businessMode);
+  return params[name] ?? params[templateFieldBaseName(name)] ?? fallback;
+}
+
+/** Adds these fields to the draft. Once prompts are written by hand, the template's values no longer count. */
+export function saveFormDraft(
+  page: PageKey,
+  businessMode: BusinessMode,
+  params: FieldTexts,
+  locked: FieldTexts = {},
+): void {
+  const stored = loadFormDraft(page, businessMode);
+  const [given, givenLocks] = [textsOf(params), textsOf(locked)];
+  const replacesLocks =
+    Object.keys(givenLocks).length > 0 || Object.keys(given).some((name) => name.startsWith('prompt_'));
+  writeEntry(FORM_DRAFTS, draftName(page, businessMode), {
+    params: { ...stored.params, ...given },
+    locked: replacesLocks ? givenLocks : stored.locked,
+  });
+}
+
+export function saveFormDraftField(
+  page: PageKey,
+  businessMode: BusinessMode,
+  name: string,
+  value: string,
+): void {
+  if (isKept(name)) saveFormDraft(page, businessMode, { [name]: value });
+}
+
+/** The template's values no longer count; what the user has typed stays. */
+export function dropDraftLocks(page: PageKey, businessMode: BusinessMode): void {
+  const name = draftName(page, businessMode);
+  if (!record(readAll(FORM_DRAFTS)[name])) return;
+  writeEntry(FORM_DRAFTS, name, { ...loadFormDraft(page, businessMode), locked: {} });
+}
+
+/** Every mounted field of this name takes the value, on whatever page. */
+export function notifyDraftFieldValue(name: string, value: string): void {
+  const detail = { name, value };
+  surroundings.events.dispatchEvent(new CustomEvent(FORM_DRAFT_FIELD_UPDATE_EVENT, { detail }));
+}
+
+type TextControl = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+const NO_TEXT = ['checkbox', 'radio', 'file', 'password', 'button', 'submit', 'reset', 'image', 'hidden'];
+
+const textControls = (form: HTMLFormElement): TextControl[] =>
+  Array.from(form.querySelectorAll<TextControl>('input, textarea, select')).filter(
+    (control) => !NO_TEXT.includes(control.type),
+  );
+
+/** A field that stood for a template's value is the user's own again. */
+export function clearTemplateMaskedValue(control: TextControl): void {
+  const { dataset } = control;
+  delete dataset.templateValue;
+  delete dataset.templateLocked;
+  control.disabled = false;
+  if (control instanceof HTMLSelectElement) return;
+  control.readOnly = false;
+  if (dataset.templatePlaceholder !== undefined) control.placeholder = dataset.templatePlaceholder;
+  delete dataset.templatePlaceholder;
+}
+
+/** What a form says now. A field that only masks a template's value says that value. */
+export function formValues(form: HTMLFormElement): FormValues {
+  const params: FieldTexts = {};
+  const locked: FieldTexts = {};
+  const prompts: string[] = [];
+  const take = (name: string, value: string) => {
+    params[name] = value;
+    if (name.startsWith('prompt_') && value.trim()) prompts.push(value.trim());
+  };
+  for (const [name, value] of new FormData(form)) if (typeof value === 'string') take(name, value);
+  for (const { name, dataset } of textControls(form)) {
+    const value = dataset.templateValue?.trim();
+    if (!name.trim() || !value) continue;
+    take(name, value);
+    locked[name] = value;
+  }
+  return { params, locked, prompt: prompts.join('\n\n') };
+}
+
+export function saveFormDraftFromElement(
+  page: PageKey,
+  businessMode: BusinessMode,
+  form: HTMLFormElement,
+): void {
+  const { params, locked } = formValues(form);
+  saveFormDraft(page, businessMode, params, locked);
+}
+
+/** Writes the draft into a form whose fields hold their own values. It raises no events, so nothing is saved anew. */
+export function restoreFormDraft(
+  form: HTMLFormElement | null | undefined,
+  page: PageKey,
+  businessMode: BusinessMode,
+  skipped: readonly string[] = [],
+): void {
+  if (!form) return;
+  const { params, locked } = loadFormDraft(page, businessMode);
+  for (const control of textControls(form)) {
+    const { name, dataset } = control;
+    if (!Object.hasOwn(params, name) || skipped.includes(name) || dataset.secret === 'true') continue;
+    clearTemplateMaskedValue(control);
+    control.value = locked[name] ?? params[name] ?? '';
+  }
+}
+
+/** Batch pages keep records of their own form. */
+export const readBatchDraft = (businessMode: BusinessMode, kind: string): PlainRecord =>
+  asPlainObject(readAll(BATCH_DRAFTS)[draftName(kind, businessMode)]);
+
+/** Replaces the record whole. */
+export const writeBatchDraft = (businessMode: BusinessMode, kind: string, draft: PlainRecord): void =>
+  writeEntry(BATCH_DRAFTS, draftName(kind, businessMode), draft);
