@@ -1,4 +1,5 @@
 import { memo, type RefObject } from 'react';
+import { classNames } from '../ui/classNames';
 import type { CardPlace } from './cardActions';
 import { cardView } from './cardView';
 import type { GenerationTask } from './GenerationTask';
@@ -38,7 +39,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
   const isWorkspace = place.appearance === 'workspace';
   const isSaving = card.isSaving || step === 'saving';
   return (
-    <article className={styles.card} aria-label={title}>
+    <article className={classNames(styles.card, !isWorkspace && styles.full)} aria-label={title}>
       <TaskCardMedia
         images={images}
         taskTitle={title}
@@ -51,7 +52,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
         onWhite={task.page === 'white'}
         selected={selected}
         busy={isSaving && images.length > 0 ? '保存中…' : undefined}
-        actions={view.needsUser ? [] : card.buttons}
+        actions={view.needsUser || view.isTerse ? [] : card.buttons}
         onOpen={() => card.open()}
         onDismiss={() => calls.current.onRemove?.(task)}
         onImageContextMenu={(asset) => showMenu(asset, task.title)}
@@ -72,7 +73,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
           ))}
         </ul>
       )}
-      <TaskCardBody view={view} card={card} hasPicture={images.length > 0} />
+      <TaskCardBody view={view} card={card} />
       {card.previewed !== null && (
         <TaskCardPreview
           view={view}

@@ -9,13 +9,11 @@ import type { TaskCardControls } from './useTaskCard';
 interface TaskCardBodyProps {
   view: CardView;
   card: TaskCardControls;
-  hasPicture: boolean;
 }
 
 /** What stands under a task's picture. */
-export function TaskCardBody({ view, card, hasPicture }: TaskCardBodyProps) {
+export function TaskCardBody({ view, card }: TaskCardBodyProps) {
   const { title, step, message, needsUser, isStateShown } = view;
-  const isTerse = view.isCompact && !hasPicture;
   const refusal = view.actions.find((action) => action.refusal)?.refusal;
   const isReasonShown = needsUser || step === 'checking';
   const caption = view.lines.map((line) => (
@@ -33,8 +31,8 @@ export function TaskCardBody({ view, card, hasPicture }: TaskCardBodyProps) {
       {(isStateShown || view.isCompact) && (
         <div className={styles.head}>
           <div>{caption}</div>
-          {isTerse && (
-            <Button look="quiet" size="small" className={styles.small} onClick={card.toggleDetails}>
+          {view.isTerse && (
+            <Button look="quiet" size="small" className={styles.small} onClick={card.openDetails}>
               {card.detailsOpen ? '收起' : '详情'}
             </Button>
           )}

@@ -31,18 +31,18 @@ interface TaskCardMediaProps {
 
 /** The picture of a task, in a frame of the same size from the first moment to the last. */
 export function TaskCardMedia(props: TaskCardMediaProps) {
-  const { images, taskTitle = '任务', failed, completed, cancelled, progress, pendingLabel } = props;
+  const { images, taskTitle = '任务', failed, completed, cancelled, progress, children } = props;
   const [broken, setBroken] = useState('');
   const [image = ''] = images;
   const isBroken = image !== '' && image === broken;
-  const src = props.children || isBroken ? '' : image;
-  const isWorking = !src && !isBroken && !props.children && !failed && !completed && !cancelled;
+  const src = children || isBroken ? '' : image;
+  const isWorking = !src && !children && !isBroken && !failed && !completed && !cancelled;
   const glyph = !src && !(isWorking && progress !== undefined) && (
     <TaskStatusGlyph
       failed={failed || isBroken}
       completed={completed}
       cancelled={cancelled}
-      pendingLabel={isBroken ? '图片加载失败' : pendingLabel}
+      pendingLabel={isBroken ? '图片加载失败' : props.pendingLabel}
     />
   );
   return (
@@ -70,7 +70,7 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
         onDismiss={props.onDismiss}
         dismissLabel="关闭任务卡片"
       >
-        {props.children || glyph}
+        {children || glyph}
       </PictureTile>
     </div>
   );

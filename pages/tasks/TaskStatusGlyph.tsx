@@ -15,8 +15,7 @@ interface TaskStatusGlyphProps {
 /** What stands in a task's frame while there is no picture. */
 export function TaskStatusGlyph(props: TaskStatusGlyphProps) {
   const { failed, completed, cancelled, progress = 0, pendingLabel } = props;
-  const ended = (failed && ImageOff) || (completed && Check) || (cancelled && Minus);
-  const Sign = ended || null;
+  const Sign = (failed && ImageOff) || (completed && Check) || (cancelled && Minus) || null;
   return (
     <span className={classNames(styles.glyph, failed && styles.failed)}>
       {Sign && <Sign aria-hidden />}

@@ -38,26 +38,27 @@ function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPla
 export const isCompact = ({ page }: GenerationTask, { appearance }: CardPlace): boolean =>
   appearance === 'workspace' && (page === 'white' || page === 'sku_image');
 
+export const isTerse = (task: GenerationTask, place: CardPlace): boolean =>
+  isCompact(task, place) && place.images.length === 0;
+
 export function cardActions(task: GenerationTask, state: CardState, place: CardPlace): CardAction[] {
   const { appearance, images, canRestore } = place;
-  const isWorkspace = appearance === 'workspace';
   const hasImages = images.length > 0;
-  const terse = isCompact(task, place) && !hasImages;
-  const regenerate = mayRegenerate(task, state, place);
-  if (terse && !regenerate) return [];
-
   const actions: CardAction[] = [];
-  if (canRestore || hasImages) actions.push({ kind: 'open', label: terse ? '查看详情' : '查看' });
-  if (isWorkspace && !(terse && canRestore)) actions.push({ kind: 'details', label: '详情' });
+  if (isTerse(task, place)) actions.push({ kind: 'open', label: '查看详情' });
+  else {
+    if (canRestore || hasImages) actions.push({ kind: 'open', label: '查看' });
+    if (appearance) actions.push({ kind: 'details', label: '详情' });
+  }
   if (hasImages) actions.push({ kind: 'save', label: saveLabel(saveTarget(task, state, place), place) });
-  if (regenerate) {
+  if (mayRegenerate(task, state, place)) {
     actions.push({
       kind: 'regenerate',
       label: '重新生成',
       refusal: place.isReplayable ? undefined : replayRefusal(task),
     });
   }
-  if (!isWorkspace && task.outputDir) actions.push({ kind: 'folder', label: '打开目录' });
+  if (!appearance && task.outputDir) actions.push({ kind: 'folder', label: '打开目录' });
   return keyFirst(actions, usefulKinds(state));
 }
 
@@ -85,6 +86,8 @@ function saveLabel(target: SaveTarget, { appearance }: CardPlace): string {
 function usefulKinds({ step }: CardState): readonly CardAction['kind'][] {
   if (step === 'unsaved') return ['save'];
   if (step === 'failed') return ['regenerate', 'open'];
+  // Support asks for the number that stands there.
+  if (step === 'stopped') return ['details', 'open'];
   return step === 'waiting' ? ['open'] : [];
 }
 

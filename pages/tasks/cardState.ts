@@ -1,8 +1,9 @@
 import { customerMessage, sanitizeTaskMessage } from '../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import type { Tone } from '../ui/Tone';
-import { type GenerationTask, isCancelledGenerationQuote, isLegacyMultiImageTask } from './GenerationTask';
-import { publicImageTaskStatus, publicTaskStatus, taskPointDisplay } from './taskDisplay';
+import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
+import type { GenerationTask } from './GenerationTask';
+import { publicImageTaskStatus, publicTaskStatus } from './taskDisplay';
 
 /**
  * Where a request stands, for its user: work goes on (`running`, `saving`), the client is finding out what became of
@@ -37,35 +38,9 @@ const CHECKING =
   /待核对|待恢复|查询暂不可用|查询暂缓|正在查询已受理任务|服务端正在核对|提交待确认|(?:查询|恢复|连接).*失败/;
 const QUERY_PAUSED = /^(?:提交状态查询暂不可用|状态查询暂缓|状态查询暂不可用|任务回执待核对)$/;
 
-const isQueued = ({ taskId }: GenerationTask): boolean => Boolean(taskId?.startsWith('imageq_'));
-
 /** The service has the request, and doesn't know yet whether its model took it on. */
 const isReceiptUnderReview = (task: GenerationTask): boolean =>
   task.generationSubmissionState === 'support_required' && task.status === '任务回执待核对' && isQueued(task);
-
-export const isRefundedImage = (task: GenerationTask): boolean =>
-  task.page === 'multi_image' &&
-  isQueued(task) &&
-  task.details?.legacyLastConfirmedStatus === 'timeout_refunded' &&
-  isTaskFailed(task.status) &&
-  task.chargedPoints === '0';
-
-/** Given up before anything was sent. */
-export const isCancelledUnsent = (task: GenerationTask): boolean =>
-  isCancelledGenerationQuote(task) ||
-  (task.status === '已取消生成' && !task.taskId && task.generationSubmissionState !== 'unknown');
-
-/** The service's figure is not final yet. */
-export function isChargeBeingVerified(task: GenerationTask): boolean {
-  const settlement = task.details?.legacyImageSettlement;
-  const isOpen = settlement === 'pending' || (task.status === '待保存结果' && settlement !== 'confirmed');
-  return isOpen && isLegacyMultiImageTask(task);
-}
-
-function chargedSoFar({ status = '', chargedPoints = '' }: GenerationTask): string {
-  const isAmount = chargedPoints.trim() !== '' && Number(chargedPoints) >= 0;
-  return isAmount ? `已预扣 ${taskPointDisplay(status, chargedPoints, '')}，` : '预扣情况以服务端记录为准，';
-}
 
 function stoppedWord({ status, details }: GenerationTask): string {
   if (status !== '提交已停止等待') return '结果待核查';
@@ -102,7 +77,7 @@ export function cardState(task: GenerationTask): CardState {
   if (/保存.*失败/.test(status)) return state('unsaved', word, failureMessage(task));
   if (isTaskDone(status)) return state('done', word);
   if (isRefundedImage(task)) return state('failed', '生成失败，已退款', '已退款，实扣 0 点。');
-  if (isTaskFailed(status)) return state('failed', word, failureMessage(task));
+  if (isTaskFailed(status)) return state('failed', word, withPointsNote(failureMessage(task), task));
   return state('running', word);
 }
 

@@ -102,6 +102,20 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     '[重新生成] 查看 详情',
   ],
   [
+    'failed without a word',
+    { status: '生成失败', chargedPoints: '0' },
+    'error 生成失败',
+    '未扣点',
+    '[重新生成] 查看 详情',
+  ],
+  [
+    'waiting on a page of many products',
+    { page: 'white', status: '报价变化', generationSubmissionState: 'quote_changed' },
+    'warning 价格已更新',
+    '',
+    '[查看详情]',
+  ],
+  [
     'perhaps sent',
     { status: '提交状态待核对', generationSubmissionState: 'unknown' },
     'working 提交待确认',
@@ -135,7 +149,7 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     { status: '结果待确认', generationSubmissionState: 'support_required', message: '请联系客服' },
     'neutral 结果待核查',
     '请联系客服',
-    '查看 详情',
+    '[详情] 查看',
   ],
   [
     'never found',
@@ -146,7 +160,7 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     },
     'neutral 原请求待核查',
     '',
-    '查看 详情',
+    '[详情] 查看',
   ],
   [
     'waiting for its user',

@@ -5,19 +5,14 @@ import {
   type CardPlace,
   cardActions,
   isCompact,
+  isTerse,
   type SaveTarget,
   saveTarget,
 } from './cardActions';
-import {
-  type CardState,
-  type CardStep,
-  cardState,
-  isCancelledUnsent,
-  isChargeBeingVerified,
-  isRefundedImage,
-} from './cardState';
+import { pointsText } from './cardPoints';
+import { type CardState, type CardStep, cardState } from './cardState';
 import { type GenerationTask, isLegacyMultiImageTask } from './GenerationTask';
-import { publicTaskCode, taskPointDisplay } from './taskDisplay';
+import { publicTaskCode } from './taskDisplay';
 
 export interface CardView extends CardState {
   title: string;
@@ -28,6 +23,8 @@ export interface CardView extends CardState {
   /** Under the title: what was made, or asked for, in a few words each. */
   lines: readonly string[];
   isCompact: boolean;
+  /** Without a picture such a card has one button for all there is to see, beside what was asked for. */
+  isTerse: boolean;
   /** Some of the pictures never came. */
   isPartial: boolean;
   model: string;
@@ -44,65 +41,49 @@ const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boole
 
 /** All that a card says about its task, and what can be done with it there. */
 export function cardView(task: GenerationTask, place: CardPlace): CardView {
-  const { title, taskId, outputDir, details } = task;
+  const { title, taskId, outputDir } = task;
   const { count, isPartial } = countOf(task, place.images);
-  const state = cardState(task);
-  if (isPartial && state.step === 'done') Object.assign(state, { word: '部分完成', tone: 'warning' });
-  const points = pointsText(task);
-  const message = withPointsNote(state, points);
-  const model = imageModelDisplayName(task.selectedClientModel);
-  const resolution = resolutionLabel(task);
-  const code = publicTaskCode(taskId) || `任务 ${task.id.slice(-6)}`;
-
-  const compact = isCompact(task, place);
-  const made = joined(model || '生成图片', count);
-  const asked = joined(model, details?.比例, resolution || details?.分辨率);
-  let lines = [code, joined(count, model, resolution, points)];
-  const isWorkspace = place.appearance === 'workspace';
-  const isPictureShown = place.images.length > 0 && (state.step === 'saving' || state.tone === 'success');
-  if (isWorkspace) lines = place.images.length > 0 ? [made] : compact ? [asked] : [];
+  const told = cardState(task);
+  const isPartOnly = isPartial && told.step === 'done';
+  const state: CardState = isPartOnly ? { ...told, word: '部分完成', tone: 'warning' } : told;
+  const isSilent = place.images.length > 0 && (state.step === 'saving' || state.tone === 'success');
   return {
     ...state,
-    message,
     title: title || '生成任务',
-    isStateShown: !isWorkspace || !isPictureShown,
+    isStateShown: !place.appearance || !isSilent,
     needsUser: NEEDS_USER.includes(state.step),
-    lines,
-    isCompact: compact,
+    lines: linesOf(task, place, count),
+    isCompact: isCompact(task, place),
+    isTerse: isTerse(task, place),
     isPartial,
-    model,
+    model: imageModelDisplayName(task.selectedClientModel),
     progress: shownProgress(task, state),
     actions: cardActions(task, state, place),
     saveTarget: saveTarget(task, state, place),
     facts: [
-      ['任务', code],
+      ['任务', codeOf(task)],
       // Without a task id, support finds the request only by this.
       ...(!taskId && isNumberAsked(state) ? [['请求编号', task.id] as const] : []),
       ['状态', state.word],
-      ['费用', points],
+      ['费用', pointsText(task)],
       ['保存位置', outputDir || '未选择目录'],
     ],
   };
 }
 
+const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
+
+function linesOf(task: GenerationTask, place: CardPlace, count: string): string[] {
+  const model = imageModelDisplayName(task.selectedClientModel);
+  const resolution = resolutionLabel(task);
+  if (!place.appearance) return [codeOf(task), joined(count, model, resolution, pointsText(task))];
+  if (place.images.length > 0) return [joined(model || '生成图片', count)];
+  const { 比例: ratio, 分辨率: tier } = task.details ?? {};
+  return isTerse(task, place) ? [joined(model, ratio, resolution || tier)] : [];
+}
+
 const isNumberAsked = ({ step, message }: CardState): boolean =>
   step === 'stopped' || step === 'checking' || message.includes('请求编号');
-
-/** A seller's first question after a failure is whether it was charged. */
-function withPointsNote({ step, message }: CardState, points: string): string {
-  const isFree = step === 'failed' && points === '未扣点' && !/扣点|退款|返还/.test(message);
-  return isFree ? `${message.replace(/。$/, '')}，未扣点` : message;
-}
-
-function pointsText(task: GenerationTask): string {
-  if (isChargeBeingVerified(task)) return '正在核对实扣';
-  if (isRefundedImage(task)) return '0 点';
-  const { page, status = '', chargedPoints, estimatedPoints } = task;
-  const isVideo = page === 'video';
-  const estimate = isVideo ? estimatedPoints : '';
-  const text = taskPointDisplay(status, chargedPoints, estimate, isVideo, isCancelledUnsent(task));
-  return /^\d/.test(text) ? `${text} 点` : text;
-}
 
 function countOf(task: GenerationTask, images: readonly string[]): { count: string; isPartial: boolean } {
   const { outputCount, generationOriginalResultImages: originals, generationTerminalReceipt: end } = task;

@@ -1,13 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import capabilities from '../../service/capabilities/generation-v2.json';
 import { beginAccountScope } from '../api/accountScope';
 import { openTestPage } from '../api/testing/openTestPage';
 import type { SaveTarget } from './cardActions';
 import type { GenerationTask } from './GenerationTask';
+import { GenerationV2Workflow } from './GenerationV2Workflow';
 import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from './generationTaskStore';
 import { type CardSave, saveCardResults } from './saveCardResults';
 import { claimResultSave, releaseResultSave } from './taskClaims';
+import { aPendingRequest, POSTER } from './testing/aPendingRequest';
 import { aTask } from './testing/aTask';
 import { fakeSaving } from './testing/fakeSaving';
+import { aResult, imageCalls } from './testing/imageCalls';
 
 const images = ['https://service.test/1.png', 'https://service.test/2.png'];
 const chooser = vi.fn(async (current: string) => `${current}/other`);
@@ -88,4 +92,33 @@ test('a page that saves in its own way is given the folder', async () => {
   await save({ status: '保存失败' }, 'any folder', { onResave });
   expect(onResave).toHaveBeenCalledWith(expect.objectContaining({ id: 'request-1' }), 'D:\\Bilder/other');
   expect(host.requests).toEqual([]);
+});
+
+test('a request that its page still tries to save is over once the user has saved it elsewhere', async () => {
+  vi.useFakeTimers({ now: 0 });
+  const api = imageCalls(capabilities);
+  api.queryTask.mockImplementation(async (taskId) => aResult(taskId.slice(3), images[0]));
+  const workflow = new GenerationV2Workflow({
+    apiClient: api,
+    businessMode: 'domestic',
+    pendingWorkflow: POSTER,
+    page: () => ({ draftRevisionRef: { current: 0 } }),
+  });
+  host.refuse(...images);
+  workflow.start();
+  await workflow.beginQuote(async () => [aPendingRequest()]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  const [task] = loadGenerationTasks();
+  expect(task?.status).toBe('保存失败');
+
+  host.refuse();
+  chooser.mockResolvedValueOnce('/elsewhere');
+  const [image = ''] = images;
+  await saveCardResults({ task: task ?? aTask(), images: [image], target: 'any folder', isPartial: false });
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(workflow.getState().pending).toEqual([]);
+  expect(record()).toMatchObject({ status: '已完成', outputDir: '/elsewhere' });
+  expect(host.saved).toHaveLength(1);
+  workflow.stop();
+  vi.useRealTimers();
 });

@@ -1,11 +1,13 @@
 import { currentAccountScope, isCurrentAccountScope, taskAccountScope } from '../api/accountScope';
 import { initialOutputDir } from '../api/outputFolders';
 import type { SaveTarget } from './cardActions';
-import { type GenerationTask, isLegacyMultiImageTask } from './GenerationTask';
+import { awaitsSettlement } from './cardPoints';
+import type { GenerationTask } from './GenerationTask';
 import { saveOutcomeMessage } from './saveResults';
 import { saveTaskResults } from './saveTaskResults';
 import { storedTask } from './TaskUnderway';
 import { claimResultSave, releaseResultSave } from './taskClaims';
+import { tellJournalOfSave } from './tellJournalOfSave';
 
 export interface CardSave {
   task: GenerationTask;
@@ -64,6 +66,7 @@ async function saveInto(folder: string, { task, images, isPartial }: CardSave): 
   const record = {
     ...stored,
     outputDir: folder,
+    // The recovery goes on asking for a charge that the service hasn't told yet.
     details: { ...stored.details, ...(awaitsSettlement(stored) && { legacyImageSettlement: 'pending' }) },
     resultFiles: { baseName: `resave_${task.id.replace(/[^\w-]/g, '_')}` },
   };
@@ -72,11 +75,7 @@ async function saveInto(folder: string, { task, images, isPartial }: CardSave): 
     byPage: true,
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });
-  return outcome ? saveOutcomeMessage(outcome, '张图片') : '';
+  if (!outcome) return '';
+  tellJournalOfSave(task.id);
+  return saveOutcomeMessage(outcome, '张图片');
 }
-
-/** Saved before the service had told its charge: the recovery goes on asking for it. */
-const awaitsSettlement = (task: GenerationTask): boolean =>
-  isLegacyMultiImageTask(task) &&
-  task.status === '待保存结果' &&
-  task.details?.legacyImageSettlement !== 'confirmed';

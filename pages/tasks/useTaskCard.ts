@@ -63,12 +63,13 @@ export function useTaskCard(
     if (images.length > 0) setPreviewed(Math.min(index, images.length - 1));
   };
   const toggleDetails = () => setDetailsOpen((shown) => !shown);
+  /** For a card without a picture: there is nothing else to look at. */
+  const openDetails = () => {
+    open();
+    toggleDetails();
+  };
   const press: Record<CardAction['kind'], () => void> = {
-    open() {
-      open();
-      // Without a picture there is nothing to look at but these.
-      if (images.length === 0 && view.isCompact) toggleDetails();
-    },
+    open: view.isTerse ? openDetails : () => open(),
     details: toggleDetails,
     save,
     regenerate,
@@ -81,7 +82,7 @@ export function useTaskCard(
   return {
     note,
     detailsOpen,
-    toggleDetails,
+    openDetails,
     previewed,
     setPreviewed,
     isSaving,

@@ -1,0 +1,27 @@
+import { isTaskDone } from '../../contracts/errors/taskStatusWords';
+import { currentAccountScope } from '../api/accountScope';
+import { mergePendingImageRequests, readPendingImageRequests } from './imageJournal';
+import { pendingWorkflowForTask } from './imageWorkflows';
+import { SAVE_FAILED } from './PendingImageRequest';
+import { storedTask } from './TaskUnderway';
+
+/**
+ * For a request that is still open in its page's journal because its pictures could not be saved, and whose user has
+ * saved them now from its card: else the page would save them again, into the folder that failed.
+ */
+export function tellJournalOfSave(id: string): void {
+  const task = storedTask(id);
+  const workflow = task && pendingWorkflowForTask(task);
+  if (!workflow) return;
+  const { businessMode, outputDir = '', resultImages, message, status, details } = task;
+  const scope = currentAccountScope();
+  try {
+    const entry = readPendingImageRequests(businessMode, scope, workflow).find((open) => open.id === id);
+    if (!entry) return;
+    const word = isTaskDone(status) ? status : SAVE_FAILED;
+    const saved = { ...entry, outputDir, resultImages, message, status: word, details };
+    mergePendingImageRequests(businessMode, [saved], scope, workflow);
+  } catch {
+    // No room for the note: the page makes copies, and nothing is lost.
+  }
+}
