@@ -4,27 +4,27 @@ import styles from './HoverCard.module.css';
 import { useTheme } from './Theme';
 
 interface HoverCardProps {
-  /** What it belongs to. */
+  /** What it belongs to: one thing, or several that take turns in the content. */
   children: ReactElement;
-  /** A closer look for the eye; whatever is in it must be said elsewhere too. */
+  /** A closer look for the eye; whatever is in it must be said elsewhere too. Without one nothing is shown. */
   content: ReactNode;
-  /** Not now, such as while the child is being moved. */
-  disabled?: boolean;
+  side?: 'top' | 'left';
 }
 
-/** A closer look at something small, above it, while the pointer rests there. */
-export function HoverCard({ children, content, disabled = false }: HoverCardProps) {
+/** A closer look at something small, beside it, while the pointer or the keyboard is there. */
+export function HoverCard({ children, content, side = 'top' }: HoverCardProps) {
   const theme = useTheme();
   const [open, setOpen] = useState(false);
   return (
-    <Radix.Root openDelay={350} closeDelay={80} open={open && !disabled} onOpenChange={setOpen}>
+    <Radix.Root openDelay={350} closeDelay={80} open={open && Boolean(content)} onOpenChange={setOpen}>
       <Radix.Trigger asChild>{children}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content
           className={styles.card}
           data-theme={theme}
-          side="top"
-          sideOffset={8}
+          side={side}
+          align={side === 'left' ? 'start' : 'center'}
+          sideOffset={side === 'left' ? 20 : 8}
           collisionPadding={8}
           aria-hidden
         >

@@ -1,0 +1,36 @@
+import type { RunnerCapability } from '../tasks/RunnerCapability';
+import { LabeledSelectField } from '../ui/LabeledSelectField';
+import { capabilityObstacle, capabilityRatioOptions, capabilityResolutionOptions } from './capabilityOptions';
+
+interface CapabilitySelectsProps {
+  capability: RunnerCapability;
+  resolution: string;
+  onResolutionChange: (resolution: string) => void;
+  resolutionLabel?: string;
+  /** Left out where the page has only one. */
+  ratio?: { value: string; onChange: (ratio: string) => void; label?: string; unsupported?: string };
+}
+
+/** Resolution and ratio of the newer image model. What can't be had now is listed, and says why. */
+export function CapabilitySelects(props: CapabilitySelectsProps) {
+  const { capability, resolution, onResolutionChange, resolutionLabel = '分辨率', ratio } = props;
+  return (
+    <>
+      {ratio && (
+        <LabeledSelectField
+          label={ratio.label ?? '图片比例'}
+          value={ratio.value}
+          options={capabilityRatioOptions(capability, { resolution, ratio: ratio.value }, ratio.unsupported)}
+          onChange={ratio.onChange}
+        />
+      )}
+      <LabeledSelectField
+        label={resolutionLabel}
+        value={resolution}
+        options={capabilityResolutionOptions(capability, resolution)}
+        onChange={onResolutionChange}
+        error={capabilityObstacle(capability, resolution)}
+      />
+    </>
+  );
+}

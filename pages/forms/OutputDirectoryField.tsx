@@ -1,0 +1,105 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import { makeScopeGuard } from '../api/makeScopeGuard';
+import {
+  DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
+  defaultOutputDir,
+  initialOutputDir,
+  rememberedDefaultOutputRoot,
+  rememberedOutputDir,
+  rememberOutputDir,
+} from '../api/outputFolders';
+import { Button } from '../ui/Button';
+import { LabeledInputField } from '../ui/LabeledInputField';
+import styles from './OutputDirectoryField.module.css';
+
+interface FolderOptions {
+  /** False for a folder that nobody chose: it is shown, not remembered. */
+  persist?: boolean;
+}
+
+/** Calls `show` with the folder of the page, now and whenever all pages go back to their own under a new root. */
+function useInitialFolder(page: string, businessMode: BusinessMode, show: (folder: string) => void): void {
+  const showInitial = useEffectEvent(show);
+  useEffect(() => {
+    const reset = () => showInitial(initialOutputDir(page, businessMode));
+    reset();
+    addEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, reset);
+    return () => removeEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, reset);
+  }, [page, businessMode]);
+}
+
+/** Where a page saves its results, for pages that show the folder their own way. */
+export function useToolOutputDir(page: string, businessMode: BusinessMode) {
+  const [folder, show] = useState(() => initialOutputDir(page, businessMode));
+  useInitialFolder(page, businessMode, show);
+  const setFolder = (value: string, { persist = true }: FolderOptions = {}) => {
+    show(value);
+    if (persist) rememberOutputDir(page, businessMode, value);
+  };
+  return [folder, setFolder] as const;
+}
+
+interface OutputDirectoryFieldProps {
+  page: string;
+  businessMode: BusinessMode;
+  /** By which forms read the folder. */
+  name?: string;
+  /** With it the page owns the value. */
+  value?: string;
+  onValueChange?: (folder: string, options?: FolderOptions) => void;
+}
+
+/** Where a page saves its results: typed, or chosen in the system's dialog. */
+export function OutputDirectoryField({
+  page,
+  businessMode,
+  name = 'param_output_dir_输出目录',
+  value,
+  onValueChange,
+}: OutputDirectoryFieldProps) {
+  const [kept, setKept] = useState('');
+  const folder = value ?? kept;
+  const propose = (proposed: string) => {
+    setKept(proposed);
+    onValueChange?.(proposed, { persist: false });
+  };
+  useInitialFolder(page, businessMode, propose);
+
+  /** What a late answer was asked for. */
+  const place = `${businessMode}:${page}`;
+  const shownPlace = useRef<string>(null);
+  const proposeLate = useEffectEvent(propose);
+  useEffect(() => {
+    shownPlace.current = place;
+    const isCurrent = makeScopeGuard(undefined, () => shownPlace.current === place);
+    const showDefault = (root: string) => {
+      // Something may have been chosen meanwhile.
+      if (!root || !isCurrent() || rememberedOutputDir(page, businessMode)) return;
+      proposeLate(defaultOutputDir(page, businessMode, root));
+    };
+    if (!initialOutputDir(page, businessMode) && !rememberedDefaultOutputRoot())
+      globalThis.orvanta?.getDefaultOutputRoot().then(showDefault, () => {});
+    return () => {
+      shownPlace.current = null;
+    };
+  }, [page, businessMode, place]);
+
+  const change = (chosen: string) => {
+    setKept(chosen);
+    rememberOutputDir(page, businessMode, chosen);
+    onValueChange?.(chosen);
+  };
+  const choose = async () => {
+    const isCurrent = makeScopeGuard(undefined, () => shownPlace.current === place);
+    const chosen = await orvanta.selectDirectory(folder).catch(() => '');
+    if (chosen && isCurrent()) change(chosen);
+  };
+
+  return (
+    <div className={styles.row}>
+      <LabeledInputField label="输出目录" name={name} value={folder} title={folder} onChange={change} />
+      <Button onClick={choose}>选择</Button>
+    </div>
+  );
+}

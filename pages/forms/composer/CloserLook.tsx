@@ -1,0 +1,15 @@
+import { Picture } from '../../ui/Picture';
+import styles from './CloserLook.module.css';
+import type { ComposerImageRef } from './ComposerImageRef';
+
+/** What a small tile hides: the whole picture and the name of its file. */
+export function CloserLook({ image, hint }: { image: ComposerImageRef; hint: string }) {
+  return (
+    <div className={styles.look}>
+      <Picture src={image.url} alt="" />
+      <p>{image.label}</p>
+      <small>{image.fileName}</small>
+      {hint && <small>{hint}</small>}
+    </div>
+  );
+}

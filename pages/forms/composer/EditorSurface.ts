@@ -1,0 +1,250 @@
+import type { ComposerImageRef } from './ComposerImageRef';
+import { crossAt } from './createReferenceChip';
+import { drawPrompt, refreshChips } from './drawPrompt';
+import {
+  caretAfterChange,
+  caretTextOffset,
+  mentionTriggerRange,
+  placeCaretAtTextOffset,
+  rangeWithin,
+  serializeEditorText,
+} from './editorText';
+import type { PromptHistory } from './PromptHistory';
+import { insertWithSpacing, limitPromptText, normalizePromptText } from './promptText';
+
+interface SurfaceEvents {
+  changed: (text: string) => void;
+  /** An "@" was typed; none once it is gone or the caret has left it. */
+  mentioned: (at: Range | undefined) => void;
+}
+
+/**
+ * An editable text with pictures in it. The browser does the editing, so that input methods, selections and
+ * deletions work as everywhere; each edit is read back as plain text. While characters are being composed, the
+ * content belongs to the input method: it is neither read nor drawn.
+ */
+export class EditorSurface {
+  readonly #editor: HTMLElement;
+  readonly #history: PromptHistory;
+  readonly #on: SurfaceEvents;
+  #references: readonly ComposerImageRef[] = [];
+  /** What the content stands for, as last read or drawn. */
+  #text = '';
+  #caretBefore = 0;
+  #composing = false;
+  /** The caret while the keyboard is elsewhere and the content was drawn anew: a caret in the page would take it. */
+  #restingCaret: number | undefined;
+  #trigger: Range | undefined;
+
+  constructor(editor: HTMLElement, history: PromptHistory, on: SurfaceEvents) {
+    this.#editor = editor;
+    this.#history = history;
+    this.#on = on;
+    this.#draw('');
+  }
+
+  /** Starts to listen; the answer stops it. */
+  attach(): () => void {
+    const stop = new AbortController();
+    const listen = <Name extends keyof HTMLElementEventMap>(
+      name: Name,
+      listener: (event: HTMLElementEventMap[Name]) => void,
+    ) => this.#editor.addEventListener(name, listener, { signal: stop.signal });
+    listen('focus', this.#focused);
+    listen('keydown', this.#keyDown);
+    listen('beforeinput', this.#beforeInput);
+    listen('input', this.#input);
+    listen('compositionstart', this.#compositionStart);
+    listen('compositionend', this.#compositionEnd);
+    listen('copy', this.#copy);
+    listen('cut', this.#copy);
+    listen('paste', this.#paste);
+    listen('mousedown', this.#press);
+    listen('click', this.#click);
+    document.addEventListener('selectionchange', this.#selectionChanged, { signal: stop.signal });
+    return () => stop.abort();
+  }
+
+  /** What stands here already is left alone, with its caret. */
+  show(text: string, references: readonly ComposerImageRef[]): void {
+    this.#references = references;
+    if (this.#composing) return;
+    if (text === this.#text) refreshChips(this.#editor, references);
+    else this.#draw(text);
+  }
+
+  /** The caret's place in the text; the end when there is none. */
+  caret(): number {
+    return this.#selection()[1];
+  }
+
+  focus(caret: number): void {
+    this.#editor.focus({ preventScroll: true });
+    placeCaretAtTextOffset(this.#editor, caret);
+    this.#revealCaret(caret);
+  }
+
+  /** In place of the "@" that was just typed, else of the selection, else at the end. */
+  insertToken(token: string): void {
+    const [start, end] = this.#trigger ? this.#offsetsOf(this.#trigger) : this.#selection();
+    const text = normalizePromptText(insertWithSpacing(this.#text, token, start, end));
+    this.#caretBefore = end;
+    this.forgetMention();
+    this.#edit(text, Math.min(text.length, start + token.length + 1));
+  }
+
+  forgetMention(): void {
+    if (!this.#trigger) return;
+    this.#trigger = undefined;
+    this.#on.mentioned(undefined);
+  }
+
+  #selection(): [start: number, end: number] {
+    const range = rangeWithin(this.#editor);
+    const caret = this.#restingCaret ?? this.#text.length;
+    return range && this.#restingCaret === undefined ? this.#offsetsOf(range) : [caret, caret];
+  }
+
+  #offsetsOf(range: Range): [start: number, end: number] {
+    return [caretTextOffset(this.#editor, range), caretTextOffset(this.#editor, range, true)];
+  }
+
+  #draw(text: string, caret = caretAfterChange(this.#text, text, this.caret())): void {
+    drawPrompt(this.#editor, text, this.#references);
+    this.#text = text;
+    this.#markEmpty();
+    if (document.activeElement === this.#editor) placeCaretAtTextOffset(this.#editor, caret);
+    else this.#restingCaret = caret;
+  }
+
+  /** An edit that the browser has no part in. */
+  #edit(text: string, caret: number, typedAt = 0): void {
+    this.#draw(text, caret);
+    this.focus(caret);
+    this.#report(caret, typedAt);
+  }
+
+  #replaceSelection(insert: string, typedAt = 0): void {
+    const [start, end] = this.#selection();
+    const raw = this.#text.slice(0, start) + insert + this.#text.slice(end);
+    const text = normalizePromptText(raw);
+    this.#caretBefore = end;
+    this.#edit(text, caretAfterChange(raw, text, start + insert.length), typedAt);
+  }
+
+  /** After an edit of the browser. */
+  #read(typedAt: number): void {
+    const raw = serializeEditorText(this.#editor);
+    this.#text = raw;
+    const text = normalizePromptText(raw);
+    if (text !== raw) this.#draw(text);
+    this.#markEmpty();
+    this.#report(this.caret(), typedAt);
+    this.#trigger = mentionTriggerRange(this.#editor);
+    this.#on.mentioned(this.#trigger);
+  }
+
+  #report(caret: number, typedAt: number): void {
+    this.#history.record({ text: this.#text, from: this.#caretBefore, to: caret }, typedAt);
+    this.#on.changed(this.#text);
+  }
+
+  /** For the placeholder, which also gives way to characters that are still being composed. */
+  #markEmpty(): void {
+    this.#editor.toggleAttribute('data-empty', serializeEditorText(this.#editor) === '');
+  }
+
+  #revealCaret(caret: number): void {
+    // A caret between two lines or beside a chip has no place of its own that could be asked for.
+    const mark = document.createElement('span');
+    rangeWithin(this.#editor)?.insertNode(mark);
+    mark.scrollIntoView({ block: 'nearest' });
+    mark.remove();
+    this.#editor.normalize();
+    placeCaretAtTextOffset(this.#editor, caret);
+  }
+
+  #step(step: -1 | 1): void {
+    const next = this.#history.move(step);
+    if (next) this.#edit(next.text, next.caret);
+  }
+
+  readonly #focused = () => {
+    const caret = this.#restingCaret;
+    this.#restingCaret = undefined;
+    if (caret !== undefined) placeCaretAtTextOffset(this.#editor, caret);
+  };
+
+  readonly #keyDown = (event: KeyboardEvent) => {
+    if (event.isComposing || event.altKey || !(event.ctrlKey || event.metaKey)) return;
+    const key = event.key.toLowerCase();
+    if (key !== 'z' && key !== 'y') return;
+    event.preventDefault();
+    this.#step(key === 'y' || event.shiftKey ? 1 : -1);
+  };
+
+  readonly #beforeInput = (event: InputEvent) => {
+    if (this.#composing) return;
+    this.#caretBefore = this.caret();
+    const own = {
+      insertParagraph: () => this.#replaceSelection('\n', event.timeStamp),
+      insertLineBreak: () => this.#replaceSelection('\n', event.timeStamp),
+      historyUndo: () => this.#step(-1),
+      historyRedo: () => this.#step(1),
+    }[event.inputType];
+    if (!own) return;
+    event.preventDefault();
+    own();
+  };
+
+  readonly #input = (event: Event) => {
+    if (this.#composing) this.#markEmpty();
+    else this.#read(event.timeStamp);
+  };
+
+  readonly #compositionStart = () => {
+    this.#caretBefore = this.caret();
+    this.#composing = true;
+  };
+
+  readonly #compositionEnd = (event: CompositionEvent) => {
+    this.#composing = false;
+    this.#read(event.timeStamp);
+  };
+
+  readonly #copy = (event: ClipboardEvent) => {
+    const [start, end] = this.#selection();
+    if (start === end) return;
+    event.preventDefault();
+    event.clipboardData?.setData('text/plain', this.#text.slice(start, end));
+    if (event.type === 'cut') this.#replaceSelection('');
+  };
+
+  readonly #paste = (event: ClipboardEvent) => {
+    event.preventDefault();
+    const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n');
+    if (text) this.#replaceSelection(limitPromptText(text));
+  };
+
+  readonly #press = (event: MouseEvent) => {
+    // The cross takes no caret along.
+    if (crossAt(event)) event.preventDefault();
+  };
+
+  readonly #click = (event: MouseEvent) => {
+    const chip = crossAt(event)?.closest<HTMLElement>('[data-token]');
+    if (!chip) return;
+    const range = document.createRange();
+    range.selectNode(chip);
+    const [start, end] = this.#offsetsOf(range);
+    this.#caretBefore = end;
+    this.#draw(normalizePromptText(this.#text.slice(0, start) + this.#text.slice(end)));
+    this.#report(start, 0);
+  };
+
+  readonly #selectionChanged = () => {
+    const range = rangeWithin(this.#editor);
+    if (range && this.#trigger && range.compareBoundaryPoints(Range.END_TO_END, this.#trigger) !== 0)
+      this.forgetMention();
+  };
+}

@@ -1,0 +1,67 @@
+import { type RefObject, useState } from 'react';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import styles from './PromptBox.module.css';
+import { PromptEditor, type PromptEditorHandle, type PromptText } from './PromptEditor';
+import { PromptExpansion, type PromptExpansionProps } from './PromptExpansion';
+import { PromptLength } from './PromptLength';
+
+interface PromptBoxProps {
+  ref: RefObject<PromptEditorHandle | null>;
+  title: string;
+  text: PromptText;
+  /** Such as "3/9 参考图". */
+  imageCount: string | undefined;
+  compact: boolean;
+  expansion: Pick<PromptExpansionProps, 'variant' | 'title' | 'extraSlot'>;
+}
+
+/** The prompt of a composer with its length, and the way to a larger editor. */
+export function PromptBox({ ref, title, text, imageCount, compact, expansion }: PromptBoxProps) {
+  /** Where the caret stood when the larger editor was opened. */
+  const [expandedAt, setExpandedAt] = useState<number>();
+  return (
+    <div className={styles.box}>
+      <div className={styles.head}>
+        <b>{title}</b>
+        {!text.readOnly && text.references.length > 0 && <span>输入 @ 引用图片</span>}
+      </div>
+      <div className={classNames(styles.frame, text.readOnly && styles.off)}>
+        <PromptEditor
+          {...text}
+          ref={ref}
+          label="生成提示词"
+          className={classNames(styles.editor, compact && styles.compact)}
+        />
+        <div className={styles.tools}>
+          {imageCount && <span>{imageCount}</span>}
+          <span className={styles.space} />
+          {text.prompt !== '' && (
+            <Button
+              look="quiet"
+              size="small"
+              disabled={text.readOnly}
+              onClick={() => text.onPromptChange('')}
+            >
+              清空
+            </Button>
+          )}
+          {!text.readOnly && (
+            <Button look="quiet" size="small" onClick={() => setExpandedAt(ref.current?.caret())}>
+              展开
+            </Button>
+          )}
+          <PromptLength prompt={text.prompt} />
+        </div>
+      </div>
+      {expandedAt !== undefined && (
+        <PromptExpansion
+          {...expansion}
+          text={text}
+          caret={expandedAt}
+          onClose={() => setExpandedAt(undefined)}
+        />
+      )}
+    </div>
+  );
+}

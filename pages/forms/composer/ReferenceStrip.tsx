@@ -1,0 +1,128 @@
+import { Plus } from 'lucide-react';
+import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { Button } from '../../ui/Button';
+import { HoverCard } from '../../ui/HoverCard';
+import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
+import { CloserLook } from './CloserLook';
+import type { ComposerImageRef } from './ComposerImageRef';
+import styles from './ReferenceStrip.module.css';
+import { DRAG_HINT, ReferenceTile } from './ReferenceTile';
+import { useTileDrag } from './useTileDrag';
+
+interface ReferenceStripProps {
+  images: readonly ComposerImageRef[];
+  /** Stands beside the button while there is no picture. */
+  emptyText: string;
+  emptyNote?: string;
+  addText: string;
+  /** The accessible name of the button. */
+  addName: string;
+  addTooltip?: string;
+  addDisabled: boolean | string;
+  /** "@商品图1" under each picture. */
+  captioned: boolean;
+  reorderable: boolean;
+  onAdd: () => void;
+  onMove: (id: string, targetId: string) => void;
+  /** None while the prompt can't be edited. */
+  onInsert: ((image: ComposerImageRef) => void) | undefined;
+  /** None while the list can't be changed. */
+  onDelete: ((image: ComposerImageRef) => void) | undefined;
+}
+
+/** The pictures of a composer, after the button that adds more. It is not drawn again while someone types. */
+export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStripProps) {
+  const { images, captioned, reorderable, onMove, onInsert, onDelete } = props;
+  const [previewed, setPreviewed] = useState<ComposerImageRef>();
+  /** The picture under the pointer. */
+  const [closer, setCloser] = useState<ComposerImageRef>();
+  const dragOf = useTileDrag(onMove);
+
+  // The keyboard goes along with a button whose tile moved, and on to the next tile when its own has gone.
+  const list = useRef<HTMLUListElement>(null);
+  const pressed = useRef<{ button: Element | null; index: number }>(null);
+  const remember = (index: number) => {
+    pressed.current = { button: document.activeElement, index };
+  };
+  useLayoutEffect(() => {
+    const { button, index = 0 } = pressed.current ?? {};
+    pressed.current = null;
+    if (!(button instanceof HTMLElement) || button === document.activeElement) return;
+    const next = list.current?.children[Math.min(index + 1, images.length)]?.querySelector('button');
+    (button.isConnected ? button : next)?.focus();
+  }, [images]);
+
+  const shift = (index: number, step: -1 | 1) => {
+    const [image, neighbour] = [images[index], images[index + step]];
+    if (!image || !neighbour) return;
+    remember(index);
+    onMove(image.id, neighbour.id);
+  };
+
+  return (
+    <>
+      <HoverCard
+        side="left"
+        content={closer && <CloserLook image={closer} hint={reorderable ? DRAG_HINT : ''} />}
+      >
+        <ul
+          ref={list}
+          className={styles.strip}
+          onClickCapture={() => setCloser(undefined)}
+          onDragStart={() => setCloser(undefined)}
+        >
+          <li>
+            <Button
+              className={styles.add}
+              aria-label={props.addName}
+              tooltip={props.addTooltip}
+              disabled={props.addDisabled}
+              onClick={props.onAdd}
+            >
+              <Plus aria-hidden />
+              {props.addText}
+            </Button>
+          </li>
+          {images.length === 0 && (
+            <li className={styles.empty}>
+              {props.emptyText}
+              {props.emptyNote && <small>{props.emptyNote}</small>}
+            </li>
+          )}
+          {images.map((image, index) => (
+            <ReferenceTile
+              key={image.id}
+              image={image}
+              captioned={captioned}
+              drag={reorderable ? dragOf(image.id) : undefined}
+              onShift={reorderable ? (step) => shift(index, step) : undefined}
+              onInsert={onInsert && (() => onInsert(image))}
+              onLook={() => setCloser(image)}
+              onPreview={() => setPreviewed(image)}
+              onDelete={
+                onDelete &&
+                (() => {
+                  remember(index);
+                  onDelete(image);
+                })
+              }
+            />
+          ))}
+        </ul>
+      </HoverCard>
+      {previewed && (
+        <ImagePreviewDialog
+          label="参考图预览"
+          title={previewed.label}
+          images={[previewed.url]}
+          index={0}
+          imageText={() => previewed.fileName}
+          onIndexChange={() => {}}
+          onClose={() => setPreviewed(undefined)}
+        >
+          <span className={styles.fileName}>{previewed.fileName}</span>
+        </ImagePreviewDialog>
+      )}
+    </>
+  );
+});

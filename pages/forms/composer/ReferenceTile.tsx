@@ -1,0 +1,97 @@
+import { AtSign, Eye, GripVertical, X } from 'lucide-react';
+import type { DragEventHandler, KeyboardEvent } from 'react';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import { Picture } from '../../ui/Picture';
+import type { ComposerImageRef } from './ComposerImageRef';
+import styles from './ReferenceTile.module.css';
+
+export const DRAG_HINT = '拖动调整图片顺序';
+
+export interface TileDrag {
+  state: 'dragged' | 'target' | 'resting';
+  onDragStart: DragEventHandler;
+  onDragOver: DragEventHandler;
+  onDrop: DragEventHandler;
+  onDragEnd: DragEventHandler;
+}
+
+interface ReferenceTileProps {
+  image: ComposerImageRef;
+  /** "@商品图1" under the picture. */
+  captioned: boolean;
+  /** None while the prompt can't be edited. */
+  onInsert: (() => void) | undefined;
+  onPreview: () => void;
+  /** None while the list can't be changed. */
+  onDelete: (() => void) | undefined;
+  /** One place to the left or right, by Alt and an arrow key. */
+  onShift: ((step: -1 | 1) => void) | undefined;
+  drag: TileDrag | undefined;
+  /** The pointer or the keyboard has come here. */
+  onLook: () => void;
+}
+
+/** A picture of the composer with what can be done to it. */
+export function ReferenceTile(props: ReferenceTileProps) {
+  const { image, captioned, onInsert, onPreview, onDelete, onShift, drag, onLook } = props;
+  const shift = (event: KeyboardEvent) => {
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key] as -1 | 1 | undefined;
+    if (!onShift || !event.altKey || !step) return;
+    event.preventDefault();
+    onShift(step);
+  };
+  const { state, ...dragging } = drag ?? { state: 'resting' };
+  return (
+    <li
+      className={classNames(styles.tile, styles[state])}
+      draggable={Boolean(drag)}
+      onKeyDown={shift}
+      onPointerEnter={onLook}
+      onFocus={(event) => event.target.matches(':focus-visible') && onLook()}
+      {...dragging}
+    >
+      <div className={styles.face}>
+        <Picture src={image.url} alt={image.label} ratio="1" className={styles.picture} />
+        {drag && (
+          <span className={styles.grip} title={DRAG_HINT}>
+            <GripVertical aria-hidden />
+          </span>
+        )}
+        <span className={styles.actions}>
+          <Button
+            icon={AtSign}
+            look="quiet"
+            tooltip="插入提示词"
+            tooltipSide="bottom"
+            aria-label={`引用${image.label}`}
+            aria-keyshortcuts={onShift && 'Alt+ArrowLeft Alt+ArrowRight'}
+            disabled={!onInsert}
+            onClick={onInsert}
+            className={styles.action}
+          />
+          <Button
+            icon={Eye}
+            look="quiet"
+            tooltip="预览"
+            tooltipSide="bottom"
+            aria-label={`预览${image.label}`}
+            onClick={onPreview}
+            className={styles.action}
+          />
+        </span>
+        <Button
+          icon={X}
+          look="quiet"
+          tooltip="删除"
+          tooltipSide="bottom"
+          aria-label={`删除${image.label}`}
+          disabled={!onDelete}
+          onClick={onDelete}
+          className={classNames(styles.action, styles.delete)}
+        />
+      </div>
+      {captioned && <span className={styles.caption}>@{image.label}</span>}
+    </li>
+  );
+}

@@ -1,0 +1,73 @@
+import type { ComposerImageRef } from './ComposerImageRef';
+
+/** How a prompt names a picture. */
+export const referenceToken = (label: string): string => `[参考图:${label}]`;
+
+/** Written by hand or by a template; understood, never inserted. */
+export const bareReferenceToken = (label: string): string => `[${label}]`;
+
+type NamedImage = Pick<ComposerImageRef, 'label' | 'insertedToken'>;
+
+export const tokenOf = ({ insertedToken, label }: NamedImage): string =>
+  insertedToken || referenceToken(label);
+
+/** All that stands for this picture in a prompt. */
+export function referenceTokensOf({ insertedToken, label }: NamedImage): string[] {
+  const tokens = [insertedToken, label && referenceToken(label), label && bareReferenceToken(label)];
+  return [...new Set(tokens.filter(Boolean))];
+}
+
+/** Finds any of the texts; where two begin at one place, the one named first. */
+const anyOf = (texts: Iterable<string>): RegExp =>
+  new RegExp(Array.from(texts, (text) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'g');
+
+export type PromptSegment = { text: string } | { image: ComposerImageRef; token: string };
+
+/** Cuts a prompt into texts and pictures. What names no picture of the list stays text. */
+export function splitPromptSegments(text: string, references: readonly ComposerImageRef[]): PromptSegment[] {
+  const images = new Map<string, ComposerImageRef>();
+  for (const image of references) {
+    for (const token of referenceTokensOf(image)) if (!images.has(token)) images.set(token, image);
+  }
+  const segments: PromptSegment[] = [];
+  let rest = 0;
+  for (const { 0: token, index } of images.size > 0 ? text.matchAll(anyOf(images.keys())) : []) {
+    const image = images.get(token);
+    if (!image) continue;
+    if (index > rest) segments.push({ text: text.slice(rest, index) });
+    segments.push({ image, token });
+    rest = index + token.length;
+  }
+  segments.push({ text: text.slice(rest) });
+  return segments;
+}
+
+/**
+ * The prompt after pictures were removed, added or moved: it still names the same pictures, by their new labels,
+ * and no longer names those that have gone.
+ */
+export function renumberReferenceTokens(
+  prompt: string,
+  before: readonly ComposerImageRef[],
+  after: readonly ComposerImageRef[],
+): string {
+  const renamed = new Map<string, string>();
+  for (const old of before) {
+    const now = after.find(({ id }) => id === old.id);
+    if (!now) {
+      for (const token of referenceTokensOf(old)) renamed.set(token, '');
+      continue;
+    }
+    for (const [token, next] of [
+      [tokenOf(old), tokenOf(now)],
+      [referenceToken(old.label), referenceToken(now.label)],
+      [bareReferenceToken(old.label), bareReferenceToken(now.label)],
+    ] as const) {
+      if (token !== next) renamed.set(token, next);
+    }
+  }
+  if (renamed.size === 0) return prompt;
+  // In one pass, so that a token that has just been rewritten is not taken for another picture's old one.
+  const longestFirst = [...renamed.keys()].sort((one, other) => other.length - one.length);
+  return prompt.replace(anyOf(longestFirst), (token) => renamed.get(token) ?? token);
+}

@@ -1,0 +1,33 @@
+// The development page of the prompt composer: as the workspaces use it, in its plain form, and on the dark canvas.
+// It runs with `npx vite` under /forms/kit/ and is no part of the built client.
+import { StrictMode } from 'react';
+import { createRoot } from 'react-dom/client';
+import { beginAccountScope } from '../../api/accountScope';
+import '../../ui/tokens.css';
+import '../../ui/base.css';
+import { TooltipGroup } from '../../ui/Tooltip';
+import { CanvasExample, PlainExample, WorkspaceExample } from './examples';
+import styles from './kit.module.css';
+import { standInForHost } from './standInForHost';
+
+standInForHost();
+beginAccountScope({ actor_user_id: 1 });
+const root = document.getElementById('root');
+if (root)
+  createRoot(root).render(
+    <StrictMode>
+      <TooltipGroup>
+        <main className={styles.window}>
+          <aside>
+            <CanvasExample />
+          </aside>
+          <aside>
+            <PlainExample />
+          </aside>
+          <aside>
+            <WorkspaceExample />
+          </aside>
+        </main>
+      </TooltipGroup>
+    </StrictMode>,
+  );

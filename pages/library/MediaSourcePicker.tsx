@@ -1,0 +1,128 @@
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { isAccepted } from '../ui/acceptedImageFiles';
+import { type LocalAssetItem, loadLocalAssets, readLocalAssetAsFile } from './localAssets';
+import { SourcePickerDialog } from './SourcePickerDialog';
+
+/** One after the other, all or none. `refusal` says what is wrong with a file, if anything. */
+async function readAssets(
+  items: readonly LocalAssetItem[],
+  signal: AbortSignal,
+  refusal: (file: File, name: string) => string | false,
+): Promise<File[]> {
+  const files: File[] = [];
+  for (const item of items) {
+    const file = await readLocalAssetAsFile(item);
+    signal.throwIfAborted();
+    const problem = refusal(file, item.name);
+    if (problem) throw new UserRefusal(problem);
+    files.push(file);
+  }
+  return files;
+}
+
+interface ImageSourcePickerProps {
+  /** Types of files, such as "image/png". */
+  acceptedTypes: readonly string[];
+  /** Takes one picture, at a press. */
+  onFile: (file: File) => void;
+  /** With it, several pictures can be chosen and are taken together. */
+  onFiles?: (files: File[]) => void;
+  maxSelections?: number;
+  /** Opens the computer's file chooser. */
+  onComputer: () => void;
+  onClose: () => void;
+  /** "vx-image-source-v6" brings the words of the workspaces. */
+  className?: string;
+}
+
+/** Where a composer's pictures come from. */
+export function ImageSourcePicker(props: ImageSourcePickerProps) {
+  const { acceptedTypes, onFile, onFiles, maxSelections, onComputer, onClose, className } = props;
+  const multiple = onFiles !== undefined;
+  const description = '图片先在本地预览，点击生成后才会上传。';
+  const words =
+    className === 'vx-image-source-v6'
+      ? {
+          source: {
+            title: '添加素材',
+            description,
+            guidance: '支持 JPG、PNG、WebP；可选数量按当前模型规则执行。',
+          },
+          library: {
+            title: '选择资产',
+            guidance: multiple
+              ? '可勾选素材；确认后返回工作区。关闭可取消并保留原输入。'
+              : '点击一张图片即可确认添加；关闭可取消并保留原输入。',
+          },
+        }
+      : { source: { title: '选择图片来源', description }, library: { title: '本地资产库', description } };
+  return (
+    <SourcePickerDialog
+      {...words}
+      label="选择图片来源"
+      closeLabel="关闭图片来源"
+      noun="图片"
+      counted="张图片"
+      multiple={multiple}
+      maxSelections={maxSelections}
+      load={async () => {
+        const { items } = await loadLocalAssets({ kind: 'image' });
+        return items.filter(({ kind }) => kind === 'image');
+      }}
+      take={async (items, signal) => {
+        const files = await readAssets(
+          items,
+          signal,
+          ({ type }, name) => !acceptedTypes.includes(type.toLowerCase()) && `「${name}」图片格式不受支持`,
+        );
+        return () => (onFiles ? onFiles(files) : files.forEach(onFile));
+      }}
+      onComputer={onComputer}
+      onClose={onClose}
+    />
+  );
+}
+
+interface MediaSourcePickerProps {
+  /** Types and endings, as a file chooser takes them. */
+  accept: string;
+  multiple?: boolean;
+  onFiles: (files: File[]) => void;
+  /** With it, entries of the library are handed over as they are, unread. */
+  onAssets?: (assets: LocalAssetItem[]) => void;
+  onComputer: () => void;
+  onClose: () => void;
+}
+
+/** Where pictures, videos and other files come from. */
+export function MediaSourcePicker(props: MediaSourcePickerProps) {
+  const { accept, multiple = false, onFiles, onAssets, onComputer, onClose } = props;
+  return (
+    <SourcePickerDialog
+      source={{ title: '添加素材' }}
+      library={{ title: '添加素材' }}
+      label="添加素材"
+      closeLabel="关闭素材来源"
+      noun="素材"
+      counted="个素材"
+      multiple={multiple}
+      load={async () => {
+        const { items } = await loadLocalAssets();
+        return items.filter((item) =>
+          isAccepted({ name: item.originalFileName, type: item.mimeType }, accept),
+        );
+      }}
+      take={async (items, signal) => {
+        if (onAssets) return () => onAssets(items);
+        const files = await readAssets(
+          items,
+          signal,
+          (file, name) => !isAccepted(file, accept) && `「${name}」格式不受支持`,
+        );
+        return () => onFiles(files);
+      }}
+      onComputer={onComputer}
+      onClose={onClose}
+    />
+  );
+}

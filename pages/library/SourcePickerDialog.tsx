@@ -1,0 +1,168 @@
+import {
+  ArrowLeft,
+  Check,
+  ChevronRight,
+  FolderOpen,
+  ImageIcon,
+  type LucideIcon,
+  MonitorUp,
+} from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '../ui/Button';
+import { classNames } from '../ui/classNames';
+import { Dialog } from '../ui/Dialog';
+import { Picture } from '../ui/Picture';
+import { Ring } from '../ui/Ring';
+import { StatusLine } from '../ui/StatusLine';
+import styles from './SourcePickerDialog.module.css';
+import { type LibraryPickOptions, useLibraryPick } from './useLibraryPick';
+
+interface StepWords {
+  title: string;
+  description?: string;
+  /** One sentence at the foot. */
+  guidance?: string;
+}
+
+interface SourcePickerDialogProps extends LibraryPickOptions {
+  label: string;
+  closeLabel: string;
+  /** First the user chooses where from, then which. */
+  source: StepWords;
+  library: StepWords;
+  /** What is chosen, and how it is counted: "图片" and "张图片". */
+  noun: string;
+  counted: string;
+  onComputer: () => void;
+}
+
+/** Asks where something comes from: a file of the computer, or entries of the local library. */
+export function SourcePickerDialog(props: SourcePickerDialogProps) {
+  const { multiple, maxSelections, noun, counted, onClose } = props;
+  const [step, setStep] = useState<'source' | 'library'>('source');
+  const pick = useLibraryPick(props);
+  const { title, description, guidance } = props[step];
+
+  const footer = (
+    <div className={styles.foot}>
+      {step === 'library' && multiple && (
+        <div className={styles.confirm}>
+          <span aria-live="polite">
+            已选 {pick.selected.length} 张{maxSelections !== undefined && ` · 本次最多 ${maxSelections} 张`}
+          </span>
+          <Button
+            look="strong"
+            disabled={
+              pick.selected.length === 0 || pick.selected.length > (maxSelections ?? Number.POSITIVE_INFINITY)
+            }
+            busy={pick.reading !== undefined}
+            busyText="读取中…"
+            onClick={pick.confirm}
+          >
+            确认选择
+          </Button>
+        </div>
+      )}
+      {guidance && <p className={styles.guidance}>{guidance}</p>}
+    </div>
+  );
+
+  return (
+    <Dialog
+      title={title}
+      label={props.label}
+      description={description}
+      closeLabel={props.closeLabel}
+      footer={footer}
+      onClose={onClose}
+    >
+      {step === 'source' ? (
+        <div className={styles.sources}>
+          <Source
+            icon={MonitorUp}
+            name="从电脑上传"
+            line={`选择电脑中的${noun}`}
+            onClick={() => {
+              props.onComputer();
+              onClose();
+            }}
+          />
+          <Source
+            icon={FolderOpen}
+            name="从本地资产库选择"
+            line={`复用已保存的${noun}`}
+            onClick={() => {
+              setStep('library');
+              void pick.list();
+            }}
+          />
+        </div>
+      ) : (
+        <>
+          <div className={styles.toolbar}>
+            <span>
+              {pick.items.length} {counted}
+            </span>
+            <Button
+              look="quiet"
+              size="small"
+              icon={ArrowLeft}
+              onClick={() => {
+                setStep('source');
+                pick.reset();
+              }}
+            >
+              返回来源选择
+            </Button>
+          </div>
+          {pick.listing ? (
+            <p className={styles.state} role="status">
+              <Ring />
+              正在读取资产库…
+            </p>
+          ) : pick.items.length === 0 ? (
+            !pick.error && <p className={styles.state}>资产库里还没有{noun}</p>
+          ) : (
+            <ul className={styles.grid}>
+              {pick.items.map(({ id, name, thumbnailUrl, previewUrl }) => (
+                <li key={id}>
+                  <button
+                    type="button"
+                    className={styles.item}
+                    aria-label={`选择 ${name}`}
+                    aria-pressed={multiple ? pick.selected.includes(id) : undefined}
+                    aria-disabled={pick.reading !== undefined || undefined}
+                    onClick={() => pick.reading === undefined && pick.press(id)}
+                  >
+                    <Picture src={thumbnailUrl || previewUrl} alt="" icon={ImageIcon} ratio="1" lazy />
+                    {multiple && (
+                      <span className={styles.check}>
+                        <Check aria-hidden />
+                      </span>
+                    )}
+                    <span className={styles.name}>{pick.reading === id ? '读取中…' : name}</span>
+                  </button>
+                </li>
+              ))}
+            </ul>
+          )}
+        </>
+      )}
+      <StatusLine message={pick.error} tone="error" className={styles.error} />
+    </Dialog>
+  );
+}
+
+function Source(props: { icon: LucideIcon; name: string; line: string; onClick: () => void }) {
+  const { icon: Icon, name, line, onClick } = props;
+  return (
+    <button type="button" className={styles.source} aria-label={name} onClick={onClick}>
+      <Icon aria-hidden />
+      <span>
+        <b>{name}</b>
+        <small>{line}</small>
+      </span>
+      <ChevronRight className={classNames(styles.onward)} aria-hidden />
+    </button>
+  );
+}
