@@ -3,6 +3,7 @@ import type { EditCommand } from '../calls/messages';
 import type { ProtocolSession } from '../chromium/ProtocolConnection';
 import type { Page, PageFrame } from '../Desktop';
 import { PageFrames } from './PageFrames';
+import { watchAnswers } from './watchAnswers';
 
 /** One document tree in a window. */
 export class ChromiumPage implements Page {
@@ -13,7 +14,11 @@ export class ChromiumPage implements Page {
   destroyed = false;
   private readonly notices = new EventEmitter();
   private readonly ears: string;
-  private unreachable: string | undefined;
+  /** False while the browser shows its own page about an address that it could not load. */
+  private reached = true;
+  /** Why the load that is about to fail does so, as far as it is known. */
+  private reason: string | undefined;
+  private stopWatching: (() => void) | null = null;
   /** A load that the browser has begun by itself; it waits to be let through. */
   begun: { address: string; admit(): void } | null = null;
 
@@ -29,14 +34,16 @@ export class ChromiumPage implements Page {
     frames.on('navigating', (frame) => notices.emit('navigation-started', frame));
     frames.on('movedWithin', (frame) => notices.emit('in-page-navigation', frame));
     frames.on('arrived', (unreachable) => {
-      this.unreachable = unreachable;
+      this.reached = unreachable === undefined;
+      if (unreachable === undefined) return;
+      const { reason = 'the address could not be reached' } = this;
+      this.reason = undefined;
+      notices.emit('load-failed', { address: unreachable, reason });
     });
     session.on('Page.loadEventFired', () => {
       // There is nothing to go back to, whatever key, gesture or mouse button asks for it.
       session.tell('Page.resetNavigationHistory');
-      const address = this.unreachable;
-      if (address === undefined) notices.emit('load-finished');
-      else notices.emit('load-failed', { address, reason: 'the address could not be reached' });
+      if (this.reached) notices.emit('load-finished');
     });
     session.on('Inspector.targetCrashed', () => {
       frames.clear();
@@ -70,7 +77,9 @@ export class ChromiumPage implements Page {
         return true;
       }
       const { errorText, loaderId } = await this.session.send('Page.navigate', { url: address });
-      if (errorText) throw new Error(`${address}: ${errorText}`);
+      // Without a page about the failure, none will be told.
+      if (errorText === 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`);
+      this.reason = errorText;
       return loaderId !== undefined;
     });
   }
@@ -150,13 +159,21 @@ export class ChromiumPage implements Page {
   on(notice: 'unresponsive' | 'destroyed', listener: () => void): () => void;
   on<Detail>(notice: string, listener: (detail: Detail) => void): () => void {
     this.notices.on(notice, listener);
+    if (notice === 'unresponsive') this.watch();
     return () => this.notices.off(notice, listener);
   }
 
   /** The window is gone. */
   end(): void {
     this.destroyed = true;
+    this.stopWatching?.();
     this.frames.clear();
     this.notices.emit('destroyed');
+  }
+
+  /** Only once somebody wants to know. */
+  private watch(): void {
+    const ask = () => this.session.send('Runtime.evaluate', { expression: '0' });
+    this.stopWatching ??= watchAnswers(ask, () => this.notices.emit('unresponsive'));
   }
 }

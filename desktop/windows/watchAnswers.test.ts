@@ -1,0 +1,34 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { watchAnswers } from './watchAnswers';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+test('each silence of a page is told once', async () => {
+  let answer = () => {};
+  const silent = vi.fn();
+  const ask = () =>
+    new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+  const stop = watchAnswers(ask, silent);
+  const pass = () => vi.advanceTimersByTimeAsync(10_000);
+
+  await pass();
+  answer();
+  await pass();
+  expect(silent).not.toHaveBeenCalled();
+  await pass();
+  await pass();
+  expect(silent).toHaveBeenCalledTimes(1);
+  answer();
+  await pass();
+  await pass();
+  expect(silent).toHaveBeenCalledTimes(2);
+  stop();
+  answer();
+  await pass();
+  await pass();
+  await pass();
+  expect(silent).toHaveBeenCalledTimes(2);
+});

@@ -1,0 +1,80 @@
+import { once } from 'node:events';
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { launchShell, type TestShell } from './launchShell';
+
+let shell: TestShell;
+beforeEach(async () => {
+  shell = await launchShell();
+});
+afterEach(() => shell.close());
+
+/** Everything that runs on this start's folders. */
+const processes = () =>
+  readdirSync('/proc').filter((pid) => {
+    const commandLine = join('/proc', pid, 'cmdline');
+    try {
+      return existsSync(commandLine) && readFileSync(commandLine, 'utf8').includes(shell.userData);
+    } catch {
+      return false;
+    }
+  });
+
+test('closing the last window runs the last steps in their order and ends every process', async () => {
+  expect(processes().length).toBeGreaterThan(3);
+  await shell.run(({ desktop, window }) => {
+    const say = (word: string) => void process.send?.({ id: 0, value: word });
+    desktop.process.beforeQuit(async () => {
+      await new Promise((resolve) => setTimeout(resolve, 50));
+      say('first');
+    });
+    desktop.process.beforeQuit(() => {
+      throw new Error('A step that fails keeps nothing from ending');
+    });
+    desktop.process.beforeQuit(() => say('last'));
+    window.onClosed(() => say('closed'));
+  });
+  const said: unknown[] = [];
+  shell.host.on('message', ({ id, value }: { id: number; value: unknown }) => {
+    if (id === 0) said.push(value);
+  });
+  const ended = once(shell.host, 'exit');
+  await shell.run(({ window }) => void window.close());
+  expect(await ended).toEqual([0, null]);
+  expect(said).toEqual(['closed', 'first', 'last']);
+  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
+});
+
+test('the browser ends when its host is killed', async () => {
+  shell.host.kill('SIGKILL');
+  await expect.poll(processes, { timeout: 10_000 }).toEqual([]);
+});
+
+test('a failed load and a crash are told, and the next load works again', async () => {
+  await shell.run(({ window, kept }) => {
+    const notices: string[] = [];
+    kept.notices = notices;
+    const { page } = window;
+    page.on('crashed', () => notices.push(`crashed ${page.topFrame === null}`));
+    page.on('load-failed', ({ address }) => notices.push(`failed ${address}`));
+    page.on('navigation-started', (frame) => notices.push(`started ${frame === page.topFrame}`));
+    page.on('load-finished', () => notices.push('finished'));
+  });
+  const notices = () => shell.run(({ kept }) => kept.notices);
+  const failure = await shell.run(({ window }) =>
+    window.page.load('http://127.0.0.1:9/').catch((error: Error) => error.message),
+  );
+  expect(failure).toContain('ERR_');
+  await shell.run(({ window }) => window.page.load('http://shell.localhost/'));
+  await shell.run(({ window }) => {
+    const { session } = window.page as unknown as { session: { tell(command: string): void } };
+    session.tell('Page.crash');
+  });
+  await expect.poll(notices).toContain('crashed true');
+  await shell.run(({ window }) => window.page.load('http://shell.localhost/'));
+  expect(await notices()).toEqual([
+    ...['started true', 'failed http://127.0.0.1:9/', 'started true', 'finished'],
+    ...['crashed true', 'started true', 'finished'],
+  ]);
+});
