@@ -89,6 +89,9 @@ export function isUnsettled(task: GenerationTask): boolean {
   );
 }
 
+/** Its pictures are made and paid for, and not all of them are files yet. */
+export const isUnsaved = ({ status = '' }: GenerationTask): boolean => /^保存.*失败$/.test(status);
+
 /** A quote that the user gave up before anything was sent: it reads as cancelled, and costs nothing. */
 export function isCancelledGenerationQuote(task: GenerationTask): boolean {
   const { generationRoute, taskId, generationSubmissionState: state, status } = task;

@@ -56,7 +56,7 @@ export class LegacyImageRecovery {
     this.isPassing = true;
     recoverReplayTasks(this.api, this.session).catch(() => {});
     const tasks = loadGenerationTasks();
-    for (const task of tasks) if (wasNeverSent(task, this.seenAt(task))) endUnsent(task);
+    for (const task of tasks) if (wasNeverSent(task, this.leftBehind.has(task.id))) endUnsent(task);
     const lastAttempt = ({ id }: GenerationTask) => this.lastAttempts.get(id) ?? 0;
     const open = tasks.filter(this.isOpen).sort((a, b) => lastAttempt(a) - lastAttempt(b));
     let steps = 0;
@@ -77,10 +77,8 @@ export class LegacyImageRecovery {
     this.isPassing = false;
   }
 
-  private isOpen = (task: GenerationTask): boolean => needsLegacyRecovery(task, this.seenAt(task));
-
-  private seenAt = ({ id }: GenerationTask): number =>
-    this.leftBehind.has(id) ? Infinity : surroundings.now();
+  private isOpen = (task: GenerationTask): boolean =>
+    needsLegacyRecovery(task, this.leftBehind.has(task.id) ? Infinity : surroundings.now());
 
   private async advance(underway: TaskUnderway): Promise<void> {
     const { id } = underway.task;

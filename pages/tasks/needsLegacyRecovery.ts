@@ -50,12 +50,13 @@ export const neverSentWords: TaskWords = {
   message: '上次操作中断，没有提交，未扣点。可以重新提交。',
 };
 
-/** Whether a request was left behind before it was sent: nothing was charged, and nothing will come. */
-export function wasNeverSent(task: GenerationTask, now = surroundings.now()): boolean {
+/**
+ * Whether a request was given up before it was sent: nothing was charged, and nothing will come. Records that an
+ * earlier version left behind don't say so, and tell it by their words.
+ */
+export function wasNeverSent(task: GenerationTask, isLeftBehind: boolean): boolean {
   const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
-  // Records of earlier versions have no state, and their requests left without being stored first.
-  const isOlder = !state && !regenerateRequest && !/^(?:已?提交|生成)/.test(status);
-  const isUnsent = !taskId && (state === 'unconfirmed' || isOlder);
-  const isOpen = !isTaskDone(status) && !isTaskFailed(status);
-  return isUnsent && isOpen && isOlderImageTask(task) && isQuiet(task, now);
+  if (taskId || isTaskDone(status) || isTaskFailed(status) || !isOlderImageTask(task)) return false;
+  if (state === 'unconfirmed') return isLeftBehind || isQuiet(task, surroundings.now());
+  return isLeftBehind && !state && !regenerateRequest && !/^(?:已?提交|生成)/.test(status);
 }

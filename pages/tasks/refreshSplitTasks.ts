@@ -1,11 +1,8 @@
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
-import type { GenerationTask } from './GenerationTask';
+import { type GenerationTask, isUnsaved } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
 import { neverSentWords } from './needsLegacyRecovery';
 import { TaskUnderway, type TaskWords } from './TaskUnderway';
-
-/** The picture is made and paid for, but isn't a file yet. */
-const isUnsaved = ({ status = '' }: GenerationTask): boolean => /^保存.*失败$/.test(status);
 
 /** What the record of several requests says, by theirs. */
 function splitTaskWords(children: readonly GenerationTask[], count: number): TaskWords {

@@ -2,7 +2,7 @@ import { clientBusinessMode } from '../../contracts/values/businessMode';
 import { taskAccountScope } from '../api/accountScope';
 import { makeScopeGuard } from '../api/makeScopeGuard';
 import { initialOutputDir } from '../api/outputFolders';
-import type { GenerationTask } from './GenerationTask';
+import { type GenerationTask, isUnsaved } from './GenerationTask';
 import { patchGenerationTask } from './generationTaskStore';
 import { restoredTaskChanges } from './restoredTaskChanges';
 import { cacheResultImages } from './resultImageCache';
@@ -78,7 +78,7 @@ export async function saveTaskResults(
   cacheResultImages(id, outcome.previewImages, owner);
   if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
   const isNews = byUser || outcome.complete || outcome.savedCount > noted.filter(Boolean).length;
-  if (isNews || !/^保存.*失败$/.test(task.status ?? '')) {
+  if (isNews || !isUnsaved(task)) {
     patchGenerationTask(id, { ...restoredTaskChanges(task, reply, outputDir, outcome), ...words?.(outcome) });
   }
   return outcome;

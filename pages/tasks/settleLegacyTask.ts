@@ -1,4 +1,4 @@
-import { customerMessage } from '../../contracts/errors/customerMessage';
+import { customerMessage, UserRefusal } from '../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { recordText } from '../../contracts/values/fieldText';
 import { asPlainObject } from '../../contracts/values/records';
@@ -8,7 +8,7 @@ import {
   resultUrlsFromResponse,
   taskStatusFromResponse,
 } from '../api/taskReply';
-import { type GenerationTask, isLegacyMultiImageTask } from './GenerationTask';
+import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from './GenerationTask';
 import { type LegacyPageWords, usualWords } from './legacyPageWords';
 import { settlementPointsFromResponse } from './pollTaskStatus';
 import { type PreparedImages, saveOutcomeMessage } from './saveResults';
@@ -43,8 +43,6 @@ export interface SettleOptions {
   byPage?: boolean;
 }
 
-const SAVE_FAILURE = /^保存.*失败$/;
-
 /** These models are paid by the picture: what has come of a failed task is the user's. */
 const keepsPart = ({ page, selectedClientModel }: GenerationTask): boolean =>
   page === 'multi_image' && (selectedClientModel === 'image_gpt' || selectedClientModel === 'image_vessa2_5');
@@ -58,10 +56,42 @@ function isAboutTask(reply: unknown, { id, taskId }: GenerationTask): boolean {
 }
 
 /** Empty while the reply names no amount, or two. */
-const chargeOf = (task: GenerationTask, reply: unknown): string => {
+function chargeOf(task: GenerationTask, reply: unknown): string {
+  if (!isAboutTask(reply, task)) return '';
   const settled = settlementPointsFromResponse(reply, task);
   return settled ? (settled.points ?? '') : pointFromResponse(reply, ['charged_points', 'chargedPoints']);
-};
+}
+
+interface End extends TaskWords {
+  step: LegacyPageOutcome['step'];
+  /** What else the record notes. */
+  facts?: Partial<GenerationTask>;
+}
+
+/** How a request ended that has brought no pictures; nothing when it has. */
+function endWithoutPictures(task: GenerationTask, reply: unknown, options: SettleOptions): End | null {
+  const notYet: End = { step: 'waiting', status: '等待恢复', message: '结果同步中' };
+  if (!isAboutTask(reply, task)) return notYet;
+  if (isSubmissionUnknownReceipt(reply, task.taskId ?? '', task.id)) {
+    const message = '原任务已保留，结果待确认，请勿重复生成';
+    const facts = { generationSubmissionState: 'support_required' } as const;
+    return { step: 'review', status: '任务回执待核对', message, facts };
+  }
+  const status = taskStatusFromResponse(reply);
+  const results = resultUrlsFromResponse(reply);
+  const hasFailed = isTaskFailed(status) && !isTaskDone(status);
+  if (hasFailed && !(results.length > 0 && keepsPart(task))) {
+    const words = { ...usualWords, ...options.words }.failed(publicTaskFailureMessage(reply));
+    return { step: 'failed', ...words, facts: { generationSubmissionState: undefined } };
+  }
+  const { expectedResults: expected = results.length } = options;
+  if (results.length !== expected) {
+    const message = `新任务返回 ${results.length} 张结果，期望 ${expected} 张；请核查任务`;
+    const facts = { generationSubmissionState: 'unknown', generationOriginalResultImages: results } as const;
+    return { step: 'review', status: '结果待核查', progress: 100, message, facts };
+  }
+  return results.length === 0 ? notYet : null;
+}
 
 /**
  * Takes the last reply about a request to its end: a failure that the user can read, or pictures in their folder.
@@ -73,46 +103,23 @@ export async function settleLegacyTask(
   options: SettleOptions = {},
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
-  const { pictures = (last, of) => storedTaskImages(of, last), expectedResults } = options;
-  const say = (step: LegacyPageOutcome['step'], words: TaskWords, more: Partial<GenerationTask> = {}) => {
-    underway.note({ ...words, ...more });
-    return { step, message: words.message ?? '' };
-  };
-  const notYet = { status: '等待恢复', message: '结果同步中' };
-  if (!isAboutTask(reply, task)) return say('waiting', notYet);
   const chargedPoints = chargeOf(task, reply) || task.chargedPoints;
-  if (isSubmissionUnknownReceipt(reply, task.taskId ?? '', task.id)) {
-    const words = { status: '任务回执待核对', message: '原任务已保留，结果待确认，请勿重复生成' };
-    return say('review', words, { generationSubmissionState: 'support_required', chargedPoints });
+  const end = endWithoutPictures(task, reply, options);
+  if (end) {
+    const { step, facts, ...words } = end;
+    underway.note({ ...words, chargedPoints, ...facts });
+    return { step, message: words.message ?? '' };
   }
-
-  const status = taskStatusFromResponse(reply);
-  const results = resultUrlsFromResponse(reply);
-  const hasFailed = isTaskFailed(status) && !isTaskDone(status);
-  if (hasFailed && !(results.length > 0 && keepsPart(task))) {
-    const words = { ...usualWords, ...options.words }.failed(publicTaskFailureMessage(reply));
-    return say('failed', words, { generationSubmissionState: undefined, chargedPoints });
-  }
-  if (expectedResults !== undefined && results.length !== expectedResults) {
-    const message = `新任务返回 ${results.length} 张结果，期望 ${expectedResults} 张；请核查任务`;
-    const state = { generationSubmissionState: 'unknown', generationOriginalResultImages: results } as const;
-    return say('review', { status: '结果待核查', progress: 100, message }, state);
-  }
-  if (results.length === 0) return say('waiting', notYet);
-
-  const saveId = task.taskId || task.id;
   const owner = task.storageAccountScope ?? '';
+  const saveId = task.taskId || task.id;
   if (!claimResultSave(owner, saveId)) return { step: 'waiting', message: task.message ?? '' };
   try {
-    const images = await pictures(reply, task);
-    if (images.length === 0) return say('waiting', notYet);
-    return await savePictures(underway, images, results, { ...options, chargedPoints });
+    return await savePictures(underway, reply, { ...options, chargedPoints });
   } catch (error) {
     // The pictures are at the service, and paid for: this is no failed request.
     const message = customerMessage(error);
-    return SAVE_FAILURE.test(task.status ?? '')
-      ? { step: 'unsaved', message }
-      : say('unsaved', { status: '保存失败', progress: 100, message });
+    if (!isUnsaved(task)) underway.note({ status: '保存失败', progress: 100, message });
+    return { step: 'unsaved', message };
   } finally {
     releaseResultSave(owner, saveId);
   }
@@ -120,22 +127,23 @@ export async function settleLegacyTask(
 
 async function savePictures(
   underway: TaskUnderway,
-  images: PreparedImages,
-  results: string[],
+  reply: unknown,
   options: SettleOptions & { chargedPoints?: string },
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
-  const { chargedPoints, byPage } = options;
+  const { chargedPoints, byPage, pictures = (last, of) => storedTaskImages(of, last) } = options;
   const words = { ...usualWords, ...options.words };
-  // A save that is tried again keeps its words and previews until it helps.
-  const shown = SAVE_FAILURE.test(task.status ?? '')
-    ? {}
-    : { ...words.saving(images.length), resultImages: images };
-  const details = isLegacyMultiImageTask(task)
-    ? { ...task.details, legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' }
-    : task.details;
-  underway.note({ ...shown, chargedPoints, generationOriginalResultImages: results, details });
-
+  const images = await pictures(reply, task);
+  if (images.length === 0) throw new UserRefusal('结果同步中');
+  const results = resultUrlsFromResponse(reply);
+  const settlement = { legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' };
+  underway.note({
+    // A save that is tried again keeps its words and previews until it helps.
+    ...(isUnsaved(task) ? {} : { ...words.saving(images.length), resultImages: images }),
+    chargedPoints,
+    generationOriginalResultImages: results,
+    details: { ...task.details, ...(isLegacyMultiImageTask(task) && settlement) },
+  });
   const receipt = { data: { status: 2, result_urls: results, charged_points: chargedPoints } };
   const outcome = await saveTaskResults(underway.task, receipt, images, {
     byPage,
