@@ -1,11 +1,12 @@
 import { customerMessage, errorText } from '../../contracts/errors/customerMessage';
-import { isRunningStatus, isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
+import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { isTaskQueryRecoveryError } from '../../contracts/errors/unknownOutcome';
 import type { ApiClient } from '../api/ApiClient';
-import { pointFromResponse, resultUrlsFromResponse, taskStatusFromResponse } from '../api/taskReply';
+import { pointFromResponse, taskStatusFromResponse } from '../api/taskReply';
 import type { GenerationTask } from './GenerationTask';
 import { usualWords } from './legacyPageWords';
 import { assertTaskModelIdentity, imageTaskPollOptions, pollTaskStatus } from './pollTaskStatus';
+import { resultsOfTask } from './resultsOfTask';
 import { type LegacyPageOutcome, type SettleOptions, settleLegacyTask } from './settleLegacyTask';
 import type { ProgressKind } from './simulatedProgress';
 import type { TaskUnderway } from './TaskUnderway';
@@ -15,10 +16,6 @@ export interface FollowOptions extends SettleOptions {
   /** Videos take longer, and say so. */
   kind?: ProgressKind;
 }
-
-/** What comes with a word of running work isn't the result yet. */
-export const resultsOf = (reply: unknown): string[] =>
-  isRunningStatus(taskStatusFromResponse(reply, '')) ? [] : resultUrlsFromResponse(reply);
 
 /** What a reply doesn't name stays as it was. */
 export const pointsOf = (reply: unknown, { estimatedPoints, chargedPoints }: GenerationTask) => ({
@@ -32,7 +29,9 @@ export async function followTask(
   options: FollowOptions,
   firstReply?: unknown,
 ): Promise<LegacyPageOutcome> {
-  const isLast = resultsOf(firstReply).length > 0 || isTaskFailed(taskStatusFromResponse(firstReply, ''));
+  const isLast =
+    resultsOfTask(underway.task, firstReply).length > 0 ||
+    isTaskFailed(taskStatusFromResponse(firstReply, ''));
   try {
     const reply = isLast ? firstReply : await poll(underway, options);
     if (underway.isCurrent()) return await settleLegacyTask(underway, reply, options);

@@ -19,6 +19,7 @@ import { fakeSaving } from './testing/fakeSaving';
 
 const ID = 'request-1';
 const image = 'https://r.test/a';
+const reference = 'https://r.test/sent';
 const card = () => loadGenerationTasks()[0];
 
 type Answer = object | Error;
@@ -46,7 +47,7 @@ const press = (api: LegacyPageApi, request: Partial<LegacyPageRequest> = {}) =>
   submitLegacyPageRequest({
     api,
     task: aTask({ page: 'poster', outputDir: '/out', status: '上传素材', progress: 20 }),
-    prepare: () => ({ model: 'image_gpt', workspace: 'poster', client_request_id: ID }),
+    prepare: () => ({ model: 'image_gpt', workspace: 'poster', client_request_id: ID, urls: [reference] }),
     ...request,
   });
 

@@ -4,9 +4,10 @@ import { generationV2QueryPath } from '../../contracts/generation-v2/taskReceipt
 import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
 import { taskIdFromResponse, taskStatusFromResponse } from '../api/taskReply';
-import { type FollowOptions, followTask, pointsOf, resultsOf } from './followTask';
+import { type FollowOptions, followTask, pointsOf } from './followTask';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
 import { usualWords } from './legacyPageWords';
+import { resultsOfTask } from './resultsOfTask';
 import { type SendOutcome, sendStoredRequest } from './sendStoredRequest';
 import type { LegacyPageOutcome } from './settleLegacyTask';
 import { storedTask, TaskUnderway, type TaskWords } from './TaskUnderway';
@@ -64,7 +65,7 @@ export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageS
   const { task, files, inTurn = (step) => step() } = request;
   const underway = new TaskUnderway({
     ...task,
-    resultFiles: files,
+    resultFiles: files ?? task.resultFiles,
     generationSubmissionState: 'unconfirmed',
   });
   if (wasSent(storedTask(task.id)) || !underway.claim()) {
@@ -143,7 +144,8 @@ async function send(
     underway.claim();
     return { outcome, reply };
   }
-  const hasEnded = resultsOf(reply).length > 0 || isTaskFailed(taskStatusFromResponse(reply, ''));
+  const hasEnded =
+    resultsOfTask(underway.task, reply).length > 0 || isTaskFailed(taskStatusFromResponse(reply, ''));
   if (!hasEnded) return end('waiting', words.unconfirmed(), points);
   return { ...end('accepted', { message: '服务端已接收任务' }, points), reply };
 }

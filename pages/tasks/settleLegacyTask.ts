@@ -1,16 +1,12 @@
 import { customerMessage, UserRefusal } from '../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { recordText } from '../../contracts/values/fieldText';
-import { asPlainObject } from '../../contracts/values/records';
-import {
-  isSubmissionUnknownReceipt,
-  pointFromResponse,
-  resultUrlsFromResponse,
-  taskStatusFromResponse,
-} from '../api/taskReply';
+import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
+import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../api/taskReply';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from './GenerationTask';
 import { type LegacyPageWords, usualWords } from './legacyPageWords';
 import { settlementPointsFromResponse } from './pollTaskStatus';
+import { resultsOfTask } from './resultsOfTask';
 import { type PreparedImages, saveOutcomeMessage } from './saveResults';
 import { saveTaskResults } from './saveTaskResults';
 import { storedTaskImages } from './sliceResults';
@@ -69,7 +65,12 @@ interface End extends TaskWords {
 }
 
 /** How a request ended that has brought no pictures; nothing when it has. */
-function endWithoutPictures(task: GenerationTask, reply: unknown, options: SettleOptions): End | null {
+function endWithoutPictures(
+  task: GenerationTask,
+  reply: unknown,
+  results: string[],
+  options: SettleOptions,
+): End | null {
   const notYet: End = { step: 'waiting', status: '等待恢复', message: '结果同步中' };
   if (!isAboutTask(reply, task)) return notYet;
   if (isSubmissionUnknownReceipt(reply, task.taskId ?? '', task.id)) {
@@ -78,7 +79,6 @@ function endWithoutPictures(task: GenerationTask, reply: unknown, options: Settl
     return { step: 'review', status: '任务回执待核对', message, facts };
   }
   const status = taskStatusFromResponse(reply);
-  const results = resultUrlsFromResponse(reply);
   const hasFailed = isTaskFailed(status) && !isTaskDone(status);
   if (hasFailed && !(results.length > 0 && keepsPart(task))) {
     const words = { ...usualWords, ...options.words }.failed(publicTaskFailureMessage(reply));
@@ -87,7 +87,10 @@ function endWithoutPictures(task: GenerationTask, reply: unknown, options: Settl
   const { expectedResults: expected = results.length } = options;
   if (results.length !== expected) {
     const message = `新任务返回 ${results.length} 张结果，期望 ${expected} 张；请核查任务`;
-    const facts = { generationSubmissionState: 'unknown', generationOriginalResultImages: results } as const;
+    const facts: End['facts'] = {
+      generationSubmissionState: 'unknown',
+      generationOriginalResultImages: results,
+    };
     return { step: 'review', status: '结果待核查', progress: 100, message, facts };
   }
   return results.length === 0 ? notYet : null;
@@ -104,7 +107,8 @@ export async function settleLegacyTask(
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
   const chargedPoints = chargeOf(task, reply) || task.chargedPoints;
-  const end = endWithoutPictures(task, reply, options);
+  const results = resultsOfTask(task, reply);
+  const end = endWithoutPictures(task, reply, results, options);
   if (end) {
     const { step, facts, ...words } = end;
     underway.note({ ...words, chargedPoints, ...facts });
@@ -114,7 +118,10 @@ export async function settleLegacyTask(
   const saveId = task.taskId || task.id;
   if (!claimResultSave(owner, saveId)) return { step: 'waiting', message: task.message ?? '' };
   try {
-    return await savePictures(underway, reply, { ...options, chargedPoints });
+    const own = record(asPlainObject(reply).data) ?? asPlainObject(reply);
+    const charge = { charged_points: chargedPoints, chargedPoints };
+    const receipt = { data: { ...own, ...charge, status: 2, result_urls: results } };
+    return await savePictures(underway, receipt, { ...options, chargedPoints, results });
   } catch (error) {
     // The pictures are at the service, and paid for: this is no failed request.
     const message = customerMessage(error);
@@ -127,15 +134,14 @@ export async function settleLegacyTask(
 
 async function savePictures(
   underway: TaskUnderway,
-  reply: unknown,
-  options: SettleOptions & { chargedPoints?: string },
+  receipt: PlainRecord,
+  options: SettleOptions & { chargedPoints?: string; results: string[] },
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
-  const { chargedPoints, byPage, pictures = (last, of) => storedTaskImages(of, last) } = options;
+  const { chargedPoints, results, byPage, pictures = (reply, of) => storedTaskImages(of, reply) } = options;
   const words = { ...usualWords, ...options.words };
-  const images = await pictures(reply, task);
+  const images = await pictures(receipt, task);
   if (images.length === 0) throw new UserRefusal('结果同步中');
-  const results = resultUrlsFromResponse(reply);
   const settlement = { legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' };
   underway.note({
     // A save that is tried again keeps its words and previews until it helps.
@@ -144,7 +150,6 @@ async function savePictures(
     generationOriginalResultImages: results,
     details: { ...task.details, ...(isLegacyMultiImageTask(task) && settlement) },
   });
-  const receipt = { data: { status: 2, result_urls: results, charged_points: chargedPoints } };
   const outcome = await saveTaskResults(underway.task, receipt, images, {
     byPage,
     words: (end) => ({ generationSubmissionState: undefined, ...words.saved?.(end) }),
