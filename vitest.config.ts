@@ -24,6 +24,7 @@ export default defineConfig({
           name: 'client',
           include: ['tests/**/*.test.ts'],
           globalSetup: 'tests/client/prepareClients.ts',
+          setupFiles: 'tests/client/ownDisplay.ts',
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },

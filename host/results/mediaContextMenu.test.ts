@@ -19,8 +19,10 @@ async function start() {
   /** Shows the menu and picks an entry; answers what the user was shown last. */
   const pick = async (asset: string, entry: 0 | 1, suggestedName?: string) => {
     const before = dialogsShown.length;
+    const menusBefore = menusShown.length;
     await host.call(channels.showMediaContextMenu, { asset, suggestedName });
-    menusShown.at(-1)?.[entry]?.run();
+    // Some failures come in place of the menu.
+    menusShown[menusBefore]?.[entry]?.run();
     await vi.waitFor(() => expect(dialogsShown.length).toBeGreaterThan(before));
     return dialogsShown.at(-1);
   };

@@ -16,7 +16,7 @@ const dist = process.env.ORVX_TEST_DIST ?? join(projectRoot, 'dist');
 export interface LaunchOptions {
   /** Settings beside those that give the client its own folders and service. */
   environment?: Record<string, string>;
-  /** More of the client's command line, such as a link that started it. */
+  /** More of the first start's command line, such as the link that it came by. */
   commandLine?: string[];
   /** Options of the client's own practice service, such as `--slow`. */
   serviceOptions?: string[];
@@ -103,18 +103,18 @@ export class TestClient {
     return host;
   }
 
-  async start(): Promise<void> {
+  async start(commandLine: string[] = []): Promise<void> {
     const portFile = join(this.userData, 'browser/DevToolsActivePort');
     rmSync(portFile, { force: true });
-    const host = this.spawnHost(this.#options.commandLine);
+    const host = this.spawnHost(commandLine);
     this.#host = host;
     const port = await firstLineOf(portFile, host);
     this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const [context] = this.#browser.contexts();
     const [page] = context?.pages() ?? [];
     if (!page) throw new Error('The client shows no page.');
-    // The window is there before its page.
-    await page.waitForFunction(() => 'orvanta' in globalThis && document.readyState === 'complete');
+    // The window is there before its page has drawn anything.
+    await page.locator('#root > *').first().waitFor();
     this.#page = page;
   }
 
@@ -168,7 +168,7 @@ export async function launchClient(options: LaunchOptions = {}): Promise<TestCli
     (await startPracticeService(['--data', join(root, 'service'), ...(options.serviceOptions ?? [])], dist));
   const client = new TestClient(root, service, options);
   try {
-    await client.start();
+    await client.start(options.commandLine);
   } catch (error) {
     await client.close();
     throw error;

@@ -2,9 +2,8 @@ import { cpSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from '../../scripts/build.mjs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
-import { startVirtualDisplay } from '../../scripts/virtualDisplay.mjs';
 
-/** Once for all tests in the real client: builds it, and gives them a screen that is nobody's own. */
+/** Once for all tests in the real client: builds it. */
 export default async function prepareClients(): Promise<() => void> {
   await build();
   // The tests use a copy, so that a build beside them changes nothing under them. It lies in the project's
@@ -15,12 +14,7 @@ export default async function prepareClients(): Promise<() => void> {
   removeLeftovers(cache);
   cpSync(join(projectRoot, 'dist'), dist, { recursive: true });
   process.env.ORVX_TEST_DIST = dist;
-  const { display, stop } = await startVirtualDisplay();
-  process.env.DISPLAY = display;
-  return () => {
-    stop();
-    rmSync(dist, { recursive: true, force: true });
-  };
+  return () => rmSync(dist, { recursive: true, force: true });
 }
 
 /** Copies of test runs that were cut off; each carries the number of the process that it was made for. */
