@@ -64,7 +64,6 @@ function placeCards(frame: HTMLElement, columnWidth: number, maxColumns: number)
   for (const [place, { style }] of cards.entries()) {
     const column = place % columns;
     const top = ends[column] ?? 0;
-    // Not moved by a transform: each would be a layer to sort at every step of scrolling.
     style.left = `${column * (card + GAP)}px`;
     style.top = `${top}px`;
     ends[column] = top + (heights[place] ?? 0) + GAP;
