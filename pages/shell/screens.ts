@@ -31,9 +31,11 @@ export const screens: { readonly [page in PageKey]?: Screen } = {
     ({ onNavigate, onReturnFromGuide }) => ({ onNavigate, onReturn: onReturnFromGuide }),
   ),
 
-  multi_image: later, // image/ImageGenerationPage
-  white: later, // image/WhiteBackgroundPage
-  hot_clone: later, // image/HotClonePage
+  multi_image: screen(async () => (await import('../image/ImageGenerationPage')).ImageGenerationPage),
+  white: screen(
+    async () => (await import('../image/white-background/WhiteBackgroundPage')).WhiteBackgroundPage,
+  ),
+  hot_clone: screen(async () => (await import('../image/hot-clone/HotClonePage')).HotClonePage),
   ecommerce_set_designer: later, // ecommerce-set/EcommerceSetDesigner
 
   sku_image: later, // product/SkuImagePage

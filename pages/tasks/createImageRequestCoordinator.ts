@@ -44,7 +44,6 @@ export function createImageRequestCoordinator(
   },
 ) {
   const { api, list, report, isDraftCurrent, readCapabilities, concerns = () => true } = desk;
-  const capabilityWorkflow = capabilityWorkflowOf(list.workflow);
   let held: (QuoteReview & { revision: number }) | null = null;
   let isBusy = false;
 
@@ -72,7 +71,8 @@ export function createImageRequestCoordinator(
     }
     const capabilities = await readCapabilities();
     for (const body of entries.map(requestBody)) {
-      requireGenerationV2ImageSelection(capabilities, capabilityWorkflow, body);
+      const workflow = { page: list.workflow.page, workspace: String(body.workspace) };
+      requireGenerationV2ImageSelection(capabilities, capabilityWorkflowOf(workflow), body);
       if ('input_mode' in body) requireGenerationV2EcommerceManualCapability(capabilities);
     }
   }

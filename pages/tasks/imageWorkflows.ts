@@ -15,8 +15,7 @@ export const DEFAULT_IMAGE_WORKFLOW: ImageWorkflow = { page: 'multi_image', work
 
 /**
  * The pages that journal their requests to the newer image model. Beside each workspace stands the service's
- * workflow whose limits count for it. Pictures of several outputs on the image page have none here: that page
- * sends them by itself.
+ * workflow whose limits count for it.
  */
 export const IMAGE_RECOVERY_WORKFLOWS: {
   readonly [Page in PageKey]?: { readonly [workspace: string]: string };
@@ -24,7 +23,7 @@ export const IMAGE_RECOVERY_WORKFLOWS: {
   buyer_show: { buyer_show: 'buyer_show' },
   buyer_show_batch: { buyer_show: 'buyer_show' },
   canvas: { poster: 'poster' },
-  multi_image: { poster: 'poster', multi_image: '' },
+  multi_image: { poster: 'poster', multi_image: 'multi_image' },
   white: { white_bg: 'white_bg' },
   sku_image: { image: 'sku_image' },
   outfit_batch: { poster: 'hot_clone_image' },

@@ -149,7 +149,7 @@ export const displayCount = ({ regenerateRequest }: GenerationTask): number =>
   numberField(asPlainObject(regenerateRequest?.payload.params), 'display_output_count');
 
 export const saveNaming = (task: GenerationTask, count: number) => ({
-  baseName: task.id,
+  baseName: task.resultFiles?.baseName ?? task.id,
   ...ecommerceSetSaveNaming(task, count),
   imageBaseNames: poseGarmentFileNames(task, count),
 });
