@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
 import { StatusLine } from '../../ui/StatusLine';
 import styles from './ComposerActions.module.css';
 import { pointsLabelText } from './pointsLabelText';
@@ -17,16 +18,21 @@ interface ComposerActionsProps {
   children: ReactNode;
 }
 
-/** The foot of a composer: the price and the button, and what the user has to know about them. */
+/** The foot of a composer: the price and the button, and over them, so that they never move, what there is to know. */
 export function ComposerActions(props: ComposerActionsProps) {
   const { pointsLabel, submitLabel, disabled, loading, onSubmit, error, notice, children } = props;
   const points = pointsLabelText(pointsLabel);
-  const [amount = '', unit = ''] = /^(\d[\d.]*)\s*(.*)$/.exec(points)?.slice(1) ?? ['', points];
+  // A price that is asked for anew keeps its room: the button stands still.
+  const [lastPoints, setLastPoints] = useState(points);
+  if (points && points !== lastPoints) setLastPoints(points);
+  const [amount = '', unit = ''] = /^(\d[\d.]*)\s*(.*)$/.exec(lastPoints)?.slice(1) ?? ['', lastPoints];
   return (
     <div className={styles.foot}>
+      {children}
+      <StatusLine message={error || notice} tone={error ? 'error' : 'warning'} />
       <div className={styles.row}>
-        {points && (
-          <p className={styles.points}>
+        {lastPoints && (
+          <p className={classNames(styles.points, !points && styles.unknown)}>
             {amount && <b>{amount}</b>} {unit}
           </p>
         )}
@@ -42,8 +48,6 @@ export function ComposerActions(props: ComposerActionsProps) {
           {submitLabel}
         </Button>
       </div>
-      {children}
-      <StatusLine message={error || notice} tone={error ? 'error' : 'warning'} />
     </div>
   );
 }
