@@ -14,7 +14,7 @@ const parts = {
   pages: { sources: ['pages', 'contracts', 'desktop/page', 'vite.config.ts'] },
   host: { sources: ['host', 'contracts', 'desktop'], program: 'host/main.ts' },
   release: { sources: ['host', 'contracts', 'desktop'], program: 'host/main.ts', packaged: true },
-  service: { sources: ['service', 'contracts'], program: 'service/main.ts' },
+  service: { sources: ['service'], program: 'service/main.ts' },
 };
 
 const dist = join(projectRoot, 'dist');
@@ -29,6 +29,7 @@ export async function build(names = Object.keys(parts)) {
         ...part.sources,
         'scripts/build.mjs',
         'scripts/pageScriptPlugin.mjs',
+        'package.json',
         'package-lock.json',
       ]);
       if (readIfThere(join(dist, name, '.sources')) === sources) return;

@@ -1,7 +1,8 @@
 // Opens the client on the practice service, and installs and builds first what is missing.
 // Usage: npm start [-- options of the practice service, such as --scenario replyLost]
 //        npm run dev    the same, and pages follow their sources
-// With ORVX_API_BASE_URL the client uses that service. Without a display the client is walked through by itself.
+// With ORVX_API_BASE_URL the client uses that service instead. Without a display the client is walked through by
+// itself, always on the practice service.
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';

@@ -4,6 +4,7 @@ import { createHostContext } from '../bridge/createHostContext';
 import { TrustedSender } from '../bridge/trustedSender';
 import type { DevelopmentService } from '../cloud/developmentService';
 import { appendApiDebug } from '../cloud/diagnosticLog';
+import { maskText } from '../cloud/maskText';
 import { openCloud } from '../cloud/openCloud';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
 import { registerResultChannels } from '../results/registerResultChannels';
@@ -30,6 +31,17 @@ export interface HostStart {
   fromPageServer: boolean;
   cloudApiBaseUrl: string;
   developmentService: DevelopmentService | null;
+}
+
+/** From now on work that costs points may be under way: an error that nobody caught must not end it. */
+function outliveErrors(log: WriteLog): void {
+  for (const kind of ['uncaughtException', 'unhandledRejection'] as const) {
+    process.on(kind, (error: unknown) => {
+      console.error(error);
+      const response = error instanceof Error ? error.message : String(error);
+      log({ path: 'host-error', ok: false, status: 0, statusText: kind, response: maskText(response) });
+    });
+  }
 }
 
 /** Everything that is done while the browser comes up, and then the window. */
@@ -78,4 +90,5 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   desktop.process.onActivate(() => {
     if (desktop.windows.all().length === 0) void openWindow();
   });
+  outliveErrors(log);
 }

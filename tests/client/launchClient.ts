@@ -93,7 +93,7 @@ export class TestClient {
           XDG_CONFIG_HOME: join(this.root, 'config'),
           XDG_DATA_HOME: join(this.root, 'data'),
           XDG_CACHE_HOME: join(this.root, 'cache'),
-          ORVX_QA_ISOLATED: '1',
+          ...{ ORVX_API_BASE_URL: '', ORVX_DEV_SERVER_URL: '', ORVX_DEV_PROFILE: '', ORVX_QA_ISOLATED: '1' },
           ...this.service.environment,
           ...this.#options.environment,
         },

@@ -29,7 +29,8 @@ export class DeepLinkDelivery {
     const target = navigatePageFromUrl(link);
     if (!target) return false;
     const window = this.#deliver(onNavigatePage, target);
-    if (window) void bringToFront(window);
+    // The window may close meanwhile.
+    if (window) bringToFront(window).catch(() => {});
     return true;
   }
 
