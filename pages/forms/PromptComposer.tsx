@@ -17,7 +17,7 @@ import { ReferenceCard } from './composer/ReferenceCard';
 import { ReferenceStrip } from './composer/ReferenceStrip';
 import { renumberReferenceTokens, tokenOf } from './composer/referenceTokens';
 import { usePrompt } from './composer/usePrompt';
-import { useReferenceImages } from './composer/useReferenceImages';
+import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
 import styles from './PromptComposer.module.css';
 
 export interface ComposerSubmitPayload {
@@ -53,8 +53,8 @@ interface PromptComposerProps extends ComposerParametersProps {
   /** Types of files, such as "image/png". */
   acceptedImageTypes?: readonly string[];
   defaultImageRole?: string;
-  /** The role of the picture that comes to this place among the own ones. */
-  imageRoleForIndex?: (index: number) => string | undefined;
+  /** For pages whose pictures have roles of their own; the tiles then say them. */
+  assignImageRoles?: AssignImageRoles;
   imageReorderable?: boolean;
   /** With it the page owns the pictures and releases their addresses; without it the composer does. */
   imagesValue?: readonly ComposerImageRef[];
@@ -74,7 +74,8 @@ interface PromptComposerProps extends ComposerParametersProps {
 
   /** Nothing can be added, deleted, typed or sent. */
   disabled?: boolean;
-  submitDisabled?: boolean;
+  /** A text says why, and is shown as tooltip. */
+  submitDisabled?: boolean | string;
   loading?: boolean;
   error?: string;
   submitLabel?: string;
@@ -115,7 +116,7 @@ export function PromptComposer(props: PromptComposerProps) {
     maxImages,
     acceptedImageTypes,
     defaultImageRole: props.defaultImageRole ?? 'product',
-    imageRoleForIndex: props.imageRoleForIndex,
+    assignImageRoles: props.assignImageRoles,
     locked: locked || !showImageUpload,
     onRelabel: (before, after) => {
       const rename = (text: string) => normalizePromptText(renumberReferenceTokens(text, before, after));
@@ -142,7 +143,7 @@ export function PromptComposer(props: PromptComposerProps) {
       addName={uploadFirst ? '选择图片来源' : uploadLabel}
       addTooltip={uploadFirst ? undefined : uploadLabel}
       addDisabled={full ? '已达上限' : locked}
-      captioned={workspaceAppearance}
+      captioned={workspaceAppearance || props.assignImageRoles !== undefined}
       reorderable={props.imageReorderable ?? false}
       onAdd={useHandler(() => (uploadFirst ? setPicking(true) : chooser.current?.click()))}
       onMove={useHandler(move)}

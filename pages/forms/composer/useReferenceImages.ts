@@ -8,6 +8,9 @@ import {
 } from './ComposerImageRef';
 import { moveItemById } from './moveItemById';
 
+/** Decides anew what each picture is for, whenever one was added, moved or deleted. */
+export type AssignImageRoles = (images: readonly ComposerImageRef[]) => readonly ComposerImageRef[];
+
 export interface ReferenceImageSettings {
   /** The page's own list; without it the composer keeps one, and releases its addresses. */
   imagesValue: readonly ComposerImageRef[] | undefined;
@@ -16,7 +19,7 @@ export interface ReferenceImageSettings {
   maxImages: number;
   acceptedImageTypes: readonly string[] | undefined;
   defaultImageRole: string;
-  imageRoleForIndex: ((index: number) => string | undefined) | undefined;
+  assignImageRoles: AssignImageRoles | undefined;
   /** Nothing can be added or deleted. */
   locked: boolean;
   /** The prompt names the pictures by labels that have just changed. */
@@ -46,7 +49,7 @@ export function useReferenceImages(settings: ReferenceImageSettings) {
   }, []);
 
   const commit = (changed: readonly ComposerImageRef[]) => {
-    const next = relabelReferenceImages(changed);
+    const next = relabelReferenceImages(settings.assignImageRoles?.(changed) ?? changed);
     if (ownsImages) setKept(next);
     else onImagesChange?.(next);
     settings.onRelabel(images, next);
@@ -65,12 +68,7 @@ export function useReferenceImages(settings: ReferenceImageSettings) {
     else if (free <= 0) setNotice(`最多上传 ${maxImages} 张参考图。`);
     else if (fitting.length > free) setNotice(`最多上传 ${maxImages} 张参考图，本次未添加，请减少图片数量。`);
     else {
-      const picked = fitting.map((file, index) =>
-        pickedReferenceImage(
-          file,
-          settings.imageRoleForIndex?.(images.length + index) || settings.defaultImageRole,
-        ),
-      );
+      const picked = fitting.map((file) => pickedReferenceImage(file, settings.defaultImageRole));
       if (ownsImages) for (const { url } of picked) made.current.add(url);
       commit([...images, ...picked]);
       setNotice(refused ? wrongType : '');

@@ -79,7 +79,9 @@ export function PlainExample() {
   return (
     <PromptComposer
       {...useParameters()}
-      imageRoleForIndex={(index) => (index === 1 ? 'product' : 'reference')}
+      assignImageRoles={(images) =>
+        images.map((image, index) => ({ ...image, role: index === 1 ? 'product' : 'reference' }))
+      }
       estimatedPointsLabel="每成功 1 张 1.00 点/张，实际扣点以服务端为准"
       error="当前分辨率不支持所选图片比例，请重新选择"
       footerSlot={<OutputDirectoryField page="hot_clone" businessMode="domestic" />}
