@@ -15,7 +15,8 @@ interface BatchPrice {
 
 async function askPrice(api: PriceSource, request: PlainRecord, signal: AbortSignal): Promise<ServerQuote> {
   if (request.model !== 'image_gpt_2_5') return api.quoteGeneration(request, signal);
-  return parseServerQuote({ ...(await api.quoteGenerationV2(request)), allowed: true });
+  const quote = await api.quoteGenerationV2({ ...request, client_request_id: undefined });
+  return parseServerQuote({ ...quote, allowed: true });
 }
 
 /**
@@ -37,6 +38,5 @@ export function useBatchPrice(api: PriceSource, request: PlainRecord, count: num
   const { quote } = quoted;
   const total = quote && exactPointsProduct(quote.estimated_points, count);
   if (!total) return { label: '服务端报价暂不可用，实际扣点以回执为准', refusal: '' };
-  const unit = count > 1 ? `点/${count}张` : '点';
-  return { label: `服务端预估 ${total} ${unit}`, refusal: quote.allowed ? '' : serverQuoteLabel(quote) };
+  return { label: `服务端预估 ${total} 点`, refusal: quote.allowed ? '' : serverQuoteLabel(quote) };
 }

@@ -1,40 +1,25 @@
-import { useEffect, useMemo, useReducer, useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { PageKey } from '../../contracts/values/pages';
 import { type AccountScope, currentAccountScope, taskAccountScope } from '../api/accountScope';
-import { surroundings } from '../api/surroundings';
 import { dismissedTaskIds, dismissTaskCard } from './dismissedTaskCards';
 import type { GenerationTask } from './GenerationTask';
-import { pageTasks, TASK_STORE_CHANGE_EVENT } from './generationTaskStore';
+import { pageTasks } from './generationTaskStore';
+import { useTaskStoreChanges } from './useTaskStoreChanges';
 
 export type CardFilter = '全部' | '已完成' | '失败';
 
-/** Counts up whenever the stored tasks may have changed, also by another window. */
-function useStoreChanges() {
-  const [changes, changed] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => {
-    const { events } = surroundings;
-    const names = [TASK_STORE_CHANGE_EVENT, 'storage'];
-    for (const name of names) events.addEventListener(name, changed);
-    // What was written between the first drawing and now.
-    changed();
-    return () => {
-      for (const name of names) events.removeEventListener(name, changed);
-    };
-  }, []);
-  return [changes, changed] as const;
-}
-
 const passes = ({ status = '' }: GenerationTask, filter: CardFilter): boolean =>
   filter === '全部' || status.includes(filter === '已完成' ? '完成' : '失败');
+
+const byNumber = new Intl.Collator('en', { numeric: true });
 
 /**
  * The store leads with what changed last; cards keep their places while their tasks go on. Pictures of one request
  * stay in their order.
  */
 const byAge = (a: GenerationTask, b: GenerationTask): number =>
-  Date.parse(b.createdAt ?? '') - Date.parse(a.createdAt ?? '') ||
-  a.id.localeCompare(b.id, 'en', { numeric: true });
+  Date.parse(b.createdAt ?? '') - Date.parse(a.createdAt ?? '') || byNumber.compare(a.id, b.id);
 
 interface CardChoice {
   page: PageKey;
@@ -44,9 +29,12 @@ interface CardChoice {
   filter: CardFilter;
 }
 
+/** The record of a whole press sends nothing itself; its requests have cards of their own. */
+const isRequest = ({ details }: GenerationTask): boolean => details?.taskRole !== 'split_summary';
+
 /** The tasks of one page that have a card now, the newest first; the user closes cards and brings them back. */
 export function useResultCards({ page, businessMode, limit, filter }: CardChoice) {
-  const [changes, changed] = useStoreChanges();
+  const [changes, changed] = useTaskStoreChanges();
   const scope = currentAccountScope();
   // Only for the account that asked for them.
   const [closedShownFor, showClosedFor] = useState<AccountScope | null>(null);
@@ -54,7 +42,7 @@ export function useResultCards({ page, businessMode, limit, filter }: CardChoice
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the store is read anew for another account and after a change
   const [tasks, closedIds] = useMemo(
-    () => [pageTasks(page, businessMode), dismissedTaskIds(scope)] as const,
+    () => [pageTasks(page, businessMode).filter(isRequest), dismissedTaskIds(scope)] as const,
     [page, businessMode, scope, changes],
   );
   const open = tasks.filter((task) => (isClosedShown || !closedIds.has(task.id)) && passes(task, filter));

@@ -1,0 +1,50 @@
+import { beforeEach, expect, test } from 'vitest';
+import { openTestPage } from '../api/testing/openTestPage';
+import type { GenerationTask } from './GenerationTask';
+import { askedPictures, nextPress } from './nextPress';
+import { aTask } from './testing/aTask';
+
+beforeEach(() => void openTestPage());
+
+const CHOSEN_AT = '2026-12-26T08:00:00.000Z';
+const BEFORE = '2026-12-26T07:00:00.000Z';
+const AFTER = '2026-12-26T09:00:00.000Z';
+
+/** The requests for a, b and c so far, as "a:已完成". An earlier one was made before the photos were chosen. */
+const tasksOf = (words: string, earlier = '') =>
+  [words, earlier].flatMap((text, time) =>
+    text
+      .split(' ')
+      .filter(Boolean)
+      .map((entry) => {
+        const [pictureKey = '', status] = entry.split(':');
+        const createdAt = time === 0 ? AFTER : BEFORE;
+        return aTask({ id: entry, status, createdAt, details: { pictureKey } });
+      }),
+  );
+
+const press = (tasks: GenerationTask[], requests: GenerationTask[] = []) => {
+  const pictures = askedPictures(['a', 'b', 'c'], (source) => source, CHOSEN_AT, tasks);
+  const { sources, isUnderWay, isContinued, count } = nextPress(pictures, requests);
+  return { sends: isUnderWay ? 'nothing' : isContinued ? 'the prepared' : sources.join(''), count };
+};
+
+test.each([
+  ['nothing was asked for yet', '', '', 'abc', 3],
+  ['all are being made', 'a:生成中 b:等待恢复 c:保存失败', '', 'nothing', 3],
+  ['one was refused', 'a:生成中 b:提交失败 c:已完成', '', 'b', 1],
+  ['all are made', 'a:已完成 b:已完成 c:已完成', '', 'abc', 3],
+  ['all were made before they were chosen', '', 'a:已完成 b:已完成 c:提交失败', 'abc', 3],
+  ['one is still being made for an earlier press', '', 'a:已完成 b:生成中 c:已完成', 'ac', 2],
+  ['the last try counts', 'b:已完成 a:已完成 c:已完成', 'a:提交失败', 'abc', 3],
+])('a press when %s', (_, words, earlier, sends, count) => {
+  expect(press(tasksOf(words, earlier))).toEqual({ sends, count });
+});
+
+test.each([
+  ['prepared requests are continued', ['unconfirmed', 'quote_changed'], 'the prepared', 2],
+  ['but not beside those that have left', ['unconfirmed', 'unknown'], 'nothing', 3],
+] as const)('of the newer model, %s', (_, states, sends, count) => {
+  const requests = states.map((generationSubmissionState) => aTask({ generationSubmissionState }));
+  expect(press([], requests)).toEqual({ sends, count });
+});

@@ -1,0 +1,81 @@
+import { type CardState, cardState } from './cardState';
+import type { GenerationTask } from './GenerationTask';
+import { isSent, isUnsent } from './PendingImageRequest';
+
+/**
+ * For forms that ask for many pictures with one press. Each request keeps in `details.pictureKey` which picture it
+ * is for, so that the form knows what became of each, also after a restart.
+ */
+
+/** A picture that the form asks for, and how it stands; without a state nothing was asked for yet. */
+export interface AskedPicture<Source> {
+  source: Source;
+  state?: CardState;
+}
+
+/** The service may be at work on it, or it was paid for: asked for again, it would be paid twice. */
+const isTaken = ({ state }: AskedPicture<unknown>): boolean =>
+  state !== undefined && ['running', 'saving', 'checking', 'unsaved', 'stopped'].includes(state.step);
+
+const isMade = ({ state }: AskedPicture<unknown>): boolean => state?.step === 'done';
+
+/**
+ * What became of each picture. Those that had ended before the sources were chosen don't count: who chooses a
+ * source again wants it made again.
+ */
+export function askedPictures<Source>(
+  sources: readonly Source[],
+  keyOf: (source: Source) => string,
+  chosenAt: string,
+  tasks: readonly GenerationTask[],
+): AskedPicture<Source>[] {
+  const latest = new Map<string, GenerationTask>();
+  for (const task of tasks) {
+    const key = task.details?.pictureKey ?? '';
+    if ((task.createdAt ?? '') >= (latest.get(key)?.createdAt ?? '')) latest.set(key, task);
+  }
+  return sources.map((source) => {
+    const task = latest.get(keyOf(source));
+    if (!task) return { source };
+    const picture = { source, state: cardState(task) };
+    return isTaken(picture) || (task.createdAt ?? '') >= chosenAt ? picture : { source };
+  });
+}
+
+export interface NextPress<Source> {
+  sources: Source[];
+  /** These requests were prepared before, and are only priced and sent. */
+  isContinued: boolean;
+  /** All that the form asks for is being made. */
+  isUnderWay: boolean;
+  /** How many pictures will be paid for. */
+  count: number;
+  /** What is left out, when it isn't everything. */
+  note: string;
+}
+
+/**
+ * A press asks for the pictures that are missing, so that a refused one can be tried again without paying for the
+ * others. Once all are made, it asks for all of them anew. `requests` are those of this very form to the newer model.
+ */
+export function nextPress<Source>(
+  pictures: readonly AskedPicture<Source>[],
+  requests: readonly GenerationTask[],
+): NextPress<Source> {
+  const missing = pictures.filter((picture) => !isTaken(picture) && !isMade(picture));
+  const isAnew = missing.length === 0 && !pictures.some(isTaken);
+  const sources = (isAnew ? pictures : missing).map(({ source }) => source);
+  const unsent = requests.filter(isUnsent);
+  const hasSent = requests.some(isSent);
+  const isContinued = unsent.length > 0 && !hasSent;
+  const isUnderWay = hasSent || (sources.length === 0 && pictures.length > 0 && !isContinued);
+  const others = pictures.length - sources.length;
+  const isPart = others > 0 && !isContinued && !isUnderWay;
+  return {
+    sources,
+    isContinued,
+    isUnderWay,
+    count: (isContinued ? unsent : sources).length || pictures.length,
+    note: isPart ? `本次只生成 ${sources.length} 张，其余 ${others} 张不重复生成` : '',
+  };
+}
