@@ -1,0 +1,121 @@
+import type { ImageModelId } from '../../../contracts/values/imageModels';
+import { CapabilitySelects } from '../../forms/CapabilitySelects';
+import { ComposerActions } from '../../forms/composer/ComposerActions';
+import { DraftBoundTextarea } from '../../forms/DraftBoundField';
+import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
+import { PendingRequestsLine } from '../../tasks/PendingRequestsLine';
+import { Button } from '../../ui/Button';
+import { ComposerPage } from '../../ui/ComposerPage';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { StatusLine } from '../../ui/StatusLine';
+import { UploadBox } from '../../ui/UploadBox';
+import { PhotoPreviews } from './PhotoPreviews';
+import { useWhiteBackground, type WhiteBackgroundOptions } from './useWhiteBackground';
+import styles from './WhiteBackgroundPage.module.css';
+import { WhiteResults } from './WhiteResults';
+import { hasFixedSize, WHITE_BG_MODEL_OPTIONS, whiteResolutionOptions } from './whiteBackgroundModels';
+
+/** Product photos become pictures on pure white, many at a time. */
+export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
+  const { businessMode } = options;
+  const page = useWhiteBackground(options);
+  const { form, capability } = page;
+  const modelName = WHITE_BG_MODEL_OPTIONS.find(({ value }) => value === form.model)?.label;
+
+  return (
+    <ComposerPage
+      label="白底图设置"
+      composer={
+        <>
+          <div className={styles.form}>
+            <section aria-labelledby="white-photos">
+              <h2 id="white-photos" className={styles.head}>
+                商品图 <small>JPG / PNG / WEBP · 支持多选</small>
+              </h2>
+              <PhotoPreviews photos={page.pictures} />
+              <UploadBox
+                label="批量上传商品图"
+                multiple
+                note="支持多选 JPG / PNG / WEBP"
+                onFilesSelected={page.choosePhotos}
+              />
+            </section>
+            <div className={styles.wish}>
+              <DraftBoundTextarea
+                page="white"
+                businessMode={businessMode}
+                name="product_type"
+                label="商品类型与补充要求"
+                placeholder="填写商品类型或补充要求，例如：保温杯、连衣裙、护肤品，主体完整居中，白底干净。"
+                onValueChange={page.changeWish}
+              />
+            </div>
+            <div className={styles.choices}>
+              <LabeledSelectField
+                label="图片模型"
+                value={form.model}
+                options={WHITE_BG_MODEL_OPTIONS.map(({ value, label }) =>
+                  value === 'image_gpt_2_5' && !capability.available
+                    ? { value, label: `${label}（暂不可用）`, disabled: true }
+                    : { value, label },
+                )}
+                onChange={(model) => page.changeModel(model as ImageModelId)}
+              />
+              <LabeledSelectField label="输出比例" value="1:1" options={[{ value: '1:1', label: '1:1' }]} />
+              {form.model === 'image_gpt_2_5' ? (
+                <CapabilitySelects
+                  capability={capability}
+                  resolution={form.resolution}
+                  resolutionLabel="清晰度"
+                  onResolutionChange={page.changeResolution}
+                />
+              ) : (
+                <LabeledSelectField
+                  label="清晰度"
+                  value={form.resolution}
+                  options={whiteResolutionOptions(form.model)}
+                  disabled={hasFixedSize(form.model)}
+                  note={
+                    hasFixedSize(form.model)
+                      ? `${modelName} 白底图固定 2K、1:1；实际扣点以服务端回执为准。`
+                      : undefined
+                  }
+                  onChange={page.changeResolution}
+                />
+              )}
+            </div>
+            <OutputDirectoryField
+              page="white"
+              businessMode={businessMode}
+              value={page.outputDir}
+              onValueChange={page.changeOutputDir}
+            />
+          </div>
+          <ComposerActions
+            pointsLabel={page.price.label}
+            submitLabel={page.submitLabel}
+            disabled={page.obstacle}
+            loading={page.isBusy}
+            onSubmit={page.generate}
+            error=""
+            notice={page.price.refusal}
+          >
+            <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
+            {page.resave && (
+              <Button look="quiet" size="small" disabled={page.isBusy} onClick={page.resave}>
+                重新保存所选结果
+              </Button>
+            )}
+            {form.model === 'image_gpt_2_5' && capability.available && (
+              <p className={styles.note}>点击生成后逐张提交，最终消耗以服务端确认为准。</p>
+            )}
+            <StatusLine message={page.message.text ?? ''} tone={page.message.tone} />
+          </ComposerActions>
+        </>
+      }
+    >
+      <h1 className={styles.title}>白底图</h1>
+      <WhiteResults businessMode={businessMode} onRestore={page.restore} onRegenerate={page.regenerate} />
+    </ComposerPage>
+  );
+}

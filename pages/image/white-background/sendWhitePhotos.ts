@@ -1,0 +1,97 @@
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { currentAccountScope } from '../../api/accountScope';
+import { makeScopeGuard } from '../../api/makeScopeGuard';
+import { makeClientRequestId } from '../../api/requestIds';
+import { uploadFiles } from '../../api/uploads';
+import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacyPageRequest';
+import type { PendingImageRequest } from '../../tasks/PendingImageRequest';
+import { runWithConcurrency } from '../../tasks/runWithConcurrency';
+import type { LegacyPageOutcome } from '../../tasks/settleLegacyTask';
+import { takeTurns } from '../../tasks/takeTurns';
+import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder';
+
+/** Photos on their way to the service at a time, whatever their number: the client stays light. */
+export const WHITE_BG_CONCURRENCY = 3;
+
+type Uploads = Parameters<typeof uploadFiles>[0];
+
+async function uploadPhoto(api: Uploads, photo: File): Promise<string> {
+  const [url] = await uploadFiles(api, [photo], 'product');
+  if (!url) throw new UserRefusal('素材上传失败，请稍后重试');
+  return url;
+}
+
+/**
+ * Sends one request a photo, to the older models. Each goes its own way: a refused photo stops no other. Answers when
+ * the service has answered for all of them; their cards tell the rest.
+ */
+export function sendWhitePhotos(
+  api: Uploads & LegacyPageApi,
+  order: WhiteOrder,
+): Promise<LegacyPageOutcome[]> {
+  const inTurn = takeTurns(WHITE_BG_CONCURRENCY);
+  const submissions = order.photos.map((photo, index) => {
+    const id = makeClientRequestId(`white-${index + 1}`);
+    const task = whiteTask(order, photo, id);
+    return submitLegacyPageRequest({
+      api,
+      task,
+      files: task.resultFiles,
+      inTurn,
+      async prepare(say) {
+        const url = await uploadPhoto(api, photo);
+        say({ status: '提交白底图任务', progress: 40, message: '正在提交任务' });
+        return whiteRequest(order, id, url);
+      },
+      words: {
+        refused: (message) => ({ status: '失败', progress: 100, message }),
+        saved: ({ complete, failureMessage }) => ({
+          message: complete ? '已自动保存白底图' : failureMessage || '白底图本地保存失败',
+        }),
+      },
+    });
+  });
+  return Promise.all(submissions.map(({ answered }) => answered));
+}
+
+/**
+ * Uploads the photos for Vessa 3.5, and makes one request of each. These are priced together, so one refused photo
+ * keeps all of them from being sent.
+ */
+export async function prepareWhitePhotos(
+  api: Uploads,
+  order: WhiteOrder,
+  options: { draftKey: string; onUploaded: (count: number) => void },
+): Promise<PendingImageRequest[]> {
+  const isCurrent = makeScopeGuard();
+  const { accountScope: storageAccountScope } = currentAccountScope();
+  const generationBatchId = makeClientRequestId('white-gpt25-batch');
+  let uploaded = 0;
+  const prepare = async (photo: File, index: number): Promise<PendingImageRequest> => {
+    const id = makeClientRequestId(`white-gpt25-${index + 1}`);
+    const url = await uploadPhoto(api, photo).catch((error) => {
+      const reason = customerMessage(error);
+      throw new UserRefusal(`第 ${index + 1} 张商品图上传失败，尚未提交生成：${reason}`);
+    });
+    uploaded += 1;
+    options.onUploaded(uploaded);
+    const task = whiteTask(order, photo, id);
+    return {
+      ...task,
+      storageAccountScope,
+      status: '准备生成',
+      progress: 0,
+      message: undefined,
+      generationRoute: 'v2',
+      generationBatchId,
+      generationSubmissionState: 'unconfirmed',
+      outputDir: order.outputDir,
+      regenerateRequest: { submitMethod: 'generation-v2', payload: whiteRequest(order, id, url) },
+      details: { ...task.details, generationDraftKey: options.draftKey },
+    };
+  };
+  const assertCurrent = () => {
+    if (!isCurrent()) throw new UserRefusal('账号已切换，原操作已停止');
+  };
+  return runWithConcurrency(order.photos, prepare, { concurrency: WHITE_BG_CONCURRENCY, assertCurrent });
+}

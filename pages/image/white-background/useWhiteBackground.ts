@@ -1,0 +1,103 @@
+import { useState } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { ImageModelId } from '../../../contracts/values/imageModels';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { initialOutputDir } from '../../api/outputFolders';
+import { surroundings } from '../../api/surroundings';
+import { capabilityObstacle } from '../../forms/capabilityOptions';
+import { draftFieldValue } from '../../forms/formDrafts';
+import { useBatchPrice } from '../../forms/useBatchPrice';
+import { usePictureBatch } from '../../tasks/usePictureBatch';
+import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
+import { resolutionForModel } from './whiteBackgroundModels';
+import {
+  photoKey,
+  type WhiteForm,
+  type WhiteOrder,
+  whiteDraftKey,
+  whiteRequest,
+} from './whiteBackgroundOrder';
+
+export interface WhiteBackgroundOptions {
+  businessMode: BusinessMode;
+  apiClient: ApiClient;
+  session: AccountSession;
+}
+
+const isoNow = () => new Date(surroundings.now()).toISOString();
+
+/** The form of the white-background page, and what becomes of its photos. */
+export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBackgroundOptions) {
+  const [form, setForm] = useState<WhiteForm>(() => ({
+    businessMode,
+    model: 'image_nanoBanana2',
+    resolution: '2K',
+    wish: draftFieldValue('white', businessMode, 'product_type'),
+  }));
+  const [photos, setPhotos] = useState({ files: [] as readonly File[], chosenAt: '' });
+  const [outputDir, setOutputDir] = useState(() => initialOutputDir('white', businessMode));
+
+  const isNewest = form.model === 'image_gpt_2_5';
+  const draftKey = isNewest ? whiteDraftKey(form, photos.files) : undefined;
+  const batch = usePictureBatch({
+    workflow: { page: 'white', workspace: 'white_bg' },
+    businessMode,
+    apiClient,
+    session,
+    sources: photos.files,
+    chosenAt: photos.chosenAt,
+    keyOf: (photo) => photoKey(form, photo),
+    draftKey,
+    underWay: '这份白底图任务正在处理，结果会自动更新',
+  });
+  const { capability } = batch;
+  // The words of the user change nothing about the price.
+  const price = useBatchPrice(apiClient, whiteRequest({ ...form, wish: '' }, 'price'), batch.next.count);
+
+  const change = (changes: Partial<WhiteForm>) => {
+    batch.formChanged();
+    setForm((current) => ({ ...current, ...changes }));
+  };
+  const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
+
+  return {
+    ...batch,
+    form,
+    outputDir,
+    price,
+    obstacle: batch.obstacle || (isNewest ? capabilityObstacle(capability, form.resolution) : ''),
+    choosePhotos(files: readonly File[]) {
+      batch.formChanged();
+      setPhotos({ files, chosenAt: isoNow() });
+    },
+    changeModel: (model: ImageModelId) =>
+      change({ model, resolution: resolutionForModel(model, form.resolution, capability) }),
+    changeResolution: (resolution: string) => change({ resolution }),
+    changeWish: (wish: string) => change({ wish }),
+    changeOutputDir(folder: string) {
+      batch.formChanged();
+      setOutputDir(folder);
+    },
+    generate() {
+      if (photos.files.length === 0) return refuse('请先上传商品图');
+      if (isNewest && !outputDir.trim()) return refuse('请先选择保存目录');
+      const orderOf = (files: readonly File[]): WhiteOrder => ({
+        ...form,
+        photos: files,
+        outputDir: outputDir.trim(),
+        operator: session.actor_user_name || '当前账号',
+        orderedAt: isoNow(),
+      });
+      void batch.press({
+        older: (files) => sendWhitePhotos(apiClient, orderOf(files)),
+        newest: (files) =>
+          prepareWhitePhotos(apiClient, orderOf(files), {
+            draftKey: draftKey ?? '',
+            onUploaded: (count) =>
+              batch.tell({ text: `正在上传商品图 ${count}/${files.length}`, tone: 'working' }),
+          }),
+      });
+    },
+  };
+}

@@ -1,0 +1,114 @@
+import {
+  buildMultiImageRequest,
+  type MultiImageInput,
+  vessa35QuoteRequest,
+} from '../../../contracts/legacy/imageRequests';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import {
+  type ImageModelId,
+  imageModelAspectRatio,
+  imageModelDisplayName,
+} from '../../../contracts/values/imageModels';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
+import type { GenerationTask } from '../../tasks/GenerationTask';
+import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generationDraftKey';
+import { hasFixedSize } from './whiteBackgroundModels';
+import { whiteBackgroundPrompt } from './whiteBackgroundPrompt';
+
+/** What the user has chosen for all photos. */
+export interface WhiteForm {
+  readonly businessMode: BusinessMode;
+  readonly model: ImageModelId;
+  readonly resolution: string;
+  /** What the product is, and what matters about it. */
+  readonly wish: string;
+}
+
+/** One press of the button. */
+export interface WhiteOrder extends WhiteForm {
+  readonly photos: readonly File[];
+  readonly outputDir: string;
+  readonly operator: string;
+  /** Their cards stand together, in the order of the photos. */
+  readonly orderedAt: string;
+}
+
+/** The same for two requests that ask for the same picture of the same photo. */
+export const photoKey = ({ model, resolution, wish }: WhiteForm, photo: File): string =>
+  makeGenerationDraftKey([fileIdentity(photo), model, resolution, wish.trim()]);
+
+/** Names the whole form for the requests of Vessa 3.5. */
+export const whiteDraftKey = (
+  { businessMode, wish, resolution }: WhiteForm,
+  photos: readonly File[],
+): string =>
+  makeGenerationDraftKey(['white', businessMode, ...photos.map(fileIdentity), wish.trim(), resolution]);
+
+/** The request for one photo; without the photo it can be priced. */
+export function whiteRequest(
+  { businessMode, model, resolution, wish }: WhiteForm,
+  clientRequestId: string,
+  photoUrl?: string,
+): PlainRecord {
+  const prompt = whiteBackgroundPrompt(wish);
+  const urls = photoUrl ? [photoUrl] : [];
+  if (hasFixedSize(model)) {
+    return {
+      model,
+      business_mode: businessMode,
+      workspace: 'white_bg',
+      output_count: 1,
+      client_request_id: clientRequestId,
+      prompt,
+      urls,
+      size: '2K',
+      resolution: '2K',
+      aspectRatio: '1:1',
+    };
+  }
+  const input: MultiImageInput = {
+    businessMode,
+    sizeTier: resolution,
+    aspectRatio: '1:1',
+    outputCount: 1,
+    userRequirements: prompt,
+    urls,
+    clientRequestId,
+  };
+  if (model === 'image_gpt_2_5') return { ...vessa35QuoteRequest({ ...input, workspace: 'white_bg' }) };
+  return buildMultiImageRequest({ ...input, modelFamily: model === 'image_gpt' ? 'gpt' : 'nano' });
+}
+
+/** The record of one photo's request, as it stands on its card at the click. */
+export function whiteTask(order: WhiteOrder, photo: File, id: string): GenerationTask {
+  const { businessMode, model, resolution, outputDir, operator, orderedAt } = order;
+  const name = fileBaseName(photo.name);
+  const isNewest = model === 'image_gpt_2_5';
+  const size = isNewest ? ` · ${imageModelAspectRatio(model, '1:1', resolution)}` : '';
+  return {
+    id,
+    businessMode,
+    page: 'white',
+    workspace: '白底图',
+    title: `${name}_白底图`,
+    outputCount: '1',
+    status: '上传商品图',
+    progress: 15,
+    message: '正在上传商品图',
+    operator,
+    outputDir,
+    selectedClientModel: model,
+    targetOutputSize: resolution,
+    resultIndex: 0,
+    resultFiles: { baseName: `${safeFolderName(name, '白底图')}_白底图` },
+    details: {
+      模型: isNewest ? 'Vessa3.5' : imageModelDisplayName(model),
+      比例: '1:1',
+      分辨率: `${resolution}${size}`,
+      pictureKey: photoKey(order, photo),
+    },
+    createdAt: orderedAt,
+    updatedAt: orderedAt,
+  };
+}
