@@ -1,0 +1,110 @@
+import { imageModelOptions } from '../../../contracts/values/imageModels';
+import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
+import { PromptComposer } from '../../forms/PromptComposer';
+import { GenerationResultsPanel } from '../../tasks/GenerationResultsPanel';
+import { PendingRequestsLine } from '../../tasks/PendingRequestsLine';
+import { Button } from '../../ui/Button';
+import { ComposerPage } from '../../ui/ComposerPage';
+import { FolderPath } from '../../ui/FolderPath';
+import { StatusLine } from '../../ui/StatusLine';
+import { CloneOptions } from './CloneOptions';
+import type { CloneForm } from './cloneOrder';
+import { assignCloneRoles } from './cloneRoles';
+import styles from './HotClonePage.module.css';
+import { type HotCloneOptions, useHotClone } from './useHotClone';
+
+const only = (value: string, label = value) => [{ value, label }];
+const OLDER_RATIOS = ['1:1', '3:4', '9:16'].map((value) => ({ value, label: value }));
+
+/** The user's own product in the place of the one on a best-seller's picture. */
+export function HotClonePage(options: HotCloneOptions) {
+  const page = useHotClone(options);
+  const { form, change, capability, price } = page;
+  const isNewest = form.model === 'image_gpt_2_5';
+
+  const changeModel = (model: string) => {
+    const isOffered = OLDER_RATIOS.some(({ value }) => value === form.ratio);
+    const ratio = model === 'image_gpt' && !isOffered ? '1:1' : form.ratio;
+    change({ model: model as CloneForm['model'], ratio });
+  };
+  const modelOptions = imageModelOptions
+    .filter(({ id }) => id === 'image_gpt' || id === 'image_gpt_2_5')
+    .map(({ id, label }) => ({
+      value: id,
+      label,
+      disabled: id === 'image_gpt_2_5' && !capability.available,
+    }));
+
+  return (
+    <ComposerPage
+      label="爆款参考控制台"
+      composer={
+        <PromptComposer
+          title="爆款参考控制台"
+          uploadLabel="上传参考/商品图"
+          uploadNote="第1张参考图，第2张自有商品图"
+          defaultImageRole="reference"
+          assignImageRoles={assignCloneRoles}
+          onImagesChange={page.changeImages}
+          promptPlaceholder="描述希望保留的构图、氛围、姿势或商品展示重点。发布前请人工确认合规。"
+          promptValue={form.wish}
+          onPromptChange={(wish) => change({ wish })}
+          parameterLabels={{ format: '格式', count: '张数' }}
+          model={form.model}
+          modelOptions={modelOptions}
+          onModelChange={changeModel}
+          ratio={form.ratio}
+          ratioOptions={isNewest ? capabilityRatioOptions(capability, form) : OLDER_RATIOS}
+          onRatioChange={(ratio) => change({ ratio })}
+          resolution={isNewest ? form.resolution : '1K'}
+          resolutionOptions={
+            isNewest ? capabilityResolutionOptions(capability, form.resolution) : only('1K', '标准尺寸')
+          }
+          onResolutionChange={(resolution) => change({ resolution })}
+          format="JPEG"
+          formatOptions={only('JPEG')}
+          count={page.count}
+          countOptions={only(String(page.count), `${page.count} 张`)}
+          extraParameterSlot={<CloneOptions form={form} onChange={change} />}
+          toolbarActionSlot={
+            <div className={styles.folder}>
+              <FolderPath path={page.outputDir} placeholder="请选择保存目录" />
+              <Button onClick={page.chooseFolder}>选择</Button>
+            </div>
+          }
+          estimatedPointsLabel={price.label}
+          submitLabel={page.submitLabel}
+          submitDisabled={page.obstacle || Boolean(page.error)}
+          loading={page.isBusy}
+          error={page.error}
+          onSubmit={page.generate}
+          footerSlot={
+            <>
+              <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
+              {page.resave && (
+                <Button look="quiet" size="small" disabled={page.isBusy} onClick={page.resave}>
+                  保存原任务结果
+                </Button>
+              )}
+              {isNewest && capability.available && (
+                <p className={styles.note}>点击生成后自动核算费用并提交；最终扣点以服务端为准。</p>
+              )}
+              <StatusLine message={page.message.text ?? ''} tone={page.message.tone} />
+              <StatusLine message={price.refusal} tone="warning" />
+            </>
+          }
+        />
+      }
+    >
+      <h1 className={styles.title}>{options.title}</h1>
+      <GenerationResultsPanel
+        businessMode={options.businessMode}
+        page="hot_clone"
+        emptyTitle="暂无爆款复刻任务"
+        emptyDescription="添加参考图和商品图后开始生成。"
+        onRestore={page.restore}
+        onRegenerate={page.regenerate}
+      />
+    </ComposerPage>
+  );
+}

@@ -1,0 +1,103 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { currentAccountScope } from '../../api/accountScope';
+import { makeClientRequestId } from '../../api/requestIds';
+import { uploadFiles } from '../../api/uploads';
+import type { GenerationTask } from '../../tasks/GenerationTask';
+import { upsertGenerationTask } from '../../tasks/generationTaskStore';
+import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacyPageRequest';
+import type { PendingImageRequest } from '../../tasks/PendingImageRequest';
+import { refreshSplitTasks } from '../../tasks/refreshSplitTasks';
+import type { LegacyPageOutcome } from '../../tasks/settleLegacyTask';
+import { type CloneOrder, cloneTask, newestCloneRequest, olderCloneRequest } from './cloneOrder';
+
+type Uploads = Parameters<typeof uploadFiles>[0];
+
+async function upload(api: Uploads, file: File, kind: 'product' | 'reference'): Promise<string> {
+  const [url] = await uploadFiles(api, [file], kind);
+  if (!url) throw new UserRefusal('复刻素材上传未完整返回，请检查后重试');
+  return url;
+}
+
+/** The record of the whole press; its requests have records of their own, and it follows them. */
+function summaryTask(order: CloneOrder): GenerationTask {
+  const id = makeClientRequestId(`${order.businessMode}-hot_clone`);
+  return {
+    ...cloneTask(order, id, 1),
+    title: order.title,
+    outputCount: String(order.references.length),
+    details: { taskRole: 'split_summary', 计费展示: '见独立子任务' },
+  };
+}
+
+/**
+ * Sends one request a reference, to Vessa 3.0. Each goes its own way: what is wrong with one stops no other. Answers
+ * when the service has answered for all of them; their cards tell the rest.
+ */
+export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Promise<LegacyPageOutcome[]> {
+  const { businessMode, references } = order;
+  const count = references.length;
+  const summary = count > 1 ? summaryTask(order) : undefined;
+  if (summary) upsertGenerationTask(summary);
+  const product = upload(api, order.product, 'product');
+
+  const submissions = references.map((reference, index) => {
+    const place = index + 1;
+    const id = makeClientRequestId(`${businessMode}-hot_clone-${place}`);
+    const task = cloneTask(order, id, place);
+    const split = summary && {
+      parentRequestId: summary.id,
+      sourceIndex: String(index),
+      taskRole: 'split_child',
+    };
+    const submission = submitLegacyPageRequest({
+      api,
+      task: { ...task, details: { ...task.details, ...split } },
+      files: task.resultFiles,
+      async prepare(say) {
+        const urls = await Promise.all([upload(api, reference, 'reference'), product]);
+        say({ status: '提交中', progress: 30, message: '正在提交任务' });
+        return olderCloneRequest(order, id, { urls, place, count });
+      },
+    });
+    void submission.ended.then(() => refreshSplitTasks());
+    return submission.answered;
+  });
+  return Promise.all(submissions);
+}
+
+/** Uploads the pictures for Vessa 3.5, and makes one request a reference. `isWanted` is asked after each of them. */
+export async function prepareClones(
+  api: Uploads,
+  order: CloneOrder,
+  { draftKey, isWanted }: { draftKey: string; isWanted: () => boolean },
+): Promise<PendingImageRequest[]> {
+  const { accountScope: storageAccountScope } = currentAccountScope();
+  const uploadNext = async (file: File, kind: 'product' | 'reference') => {
+    const url = await upload(api, file, kind);
+    if (!isWanted()) throw new UserRefusal('账号或复刻参数已变化，请重新确认');
+    return url;
+  };
+  const product = await uploadNext(order.product, 'product');
+  const urls: string[] = [];
+  for (const reference of order.references) urls.push(await uploadNext(reference, 'reference'));
+
+  const generationBatchId = makeClientRequestId('hot-clone-gpt25-batch');
+  return order.references.map((_, index): PendingImageRequest => {
+    const id = makeClientRequestId('hot-clone-gpt25');
+    const task = cloneTask(order, id, index + 1);
+    const payload = newestCloneRequest(order, id, [urls[index] ?? '', product]);
+    return {
+      ...task,
+      storageAccountScope,
+      status: '准备中',
+      progress: 10,
+      message: undefined,
+      generationRoute: 'v2',
+      generationBatchId,
+      generationSubmissionState: 'unconfirmed',
+      outputDir: order.outputDir,
+      regenerateRequest: { submitMethod: 'generation-v2', payload },
+      details: { ...task.details, generationDraftKey: draftKey },
+    };
+  });
+}

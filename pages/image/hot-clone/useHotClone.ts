@@ -1,0 +1,111 @@
+import { useState } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { validateImageModelSelection } from '../../../contracts/values/imageModels';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { makeScopeGuard } from '../../api/makeScopeGuard';
+import { surroundings } from '../../api/surroundings';
+import { capabilityObstacle } from '../../forms/capabilityOptions';
+import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { useBatchPrice } from '../../forms/useBatchPrice';
+import { usePictureBatch } from '../../tasks/usePictureBatch';
+import { useHandler } from '../../ui/useHandler';
+import { type CloneForm, type CloneOrder, cloneDraftKey, cloneKey, clonePriceRequest } from './cloneOrder';
+import { cloneFiles } from './cloneRoles';
+import { prepareClones, sendClones } from './sendClones';
+
+export interface HotCloneOptions {
+  title: string;
+  businessMode: BusinessMode;
+  apiClient: ApiClient;
+  session: AccountSession;
+}
+
+const isoNow = () => new Date(surroundings.now()).toISOString();
+
+/** The form of the hot-clone page, and what becomes of its pictures. */
+export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
+  const [form, setForm] = useState<CloneForm>({
+    businessMode,
+    model: 'image_gpt',
+    mode: 'multi',
+    ratio: '1:1',
+    resolution: '1K',
+    keepsPose: true,
+    keepsMood: true,
+    wish: '',
+  });
+  const [images, setImages] = useState({ list: [] as readonly ComposerImageRef[], chosenAt: '' });
+  const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
+
+  const { product, references: all } = cloneFiles(images.list);
+  const references = form.mode === 'single' ? all.slice(0, 1) : all;
+  const isNewest = form.model === 'image_gpt_2_5';
+  const draftKey = isNewest ? cloneDraftKey(form, product, references) : undefined;
+  const batch = usePictureBatch({
+    workflow: { page: 'hot_clone', workspace: 'poster' },
+    businessMode,
+    apiClient,
+    session,
+    sources: references,
+    chosenAt: images.chosenAt,
+    keyOf: (reference) => cloneKey(form, product, reference),
+    draftKey,
+    underWay: '这份复刻任务正在处理，结果会自动更新',
+  });
+  const { capability } = batch;
+  const selection = validateImageModelSelection(form.model, form);
+  const price = useBatchPrice(
+    apiClient,
+    selection.ok ? clonePriceRequest(form) : {},
+    selection.ok && product ? batch.next.count : 0,
+  );
+
+  const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
+  return {
+    ...batch,
+    form,
+    outputDir,
+    price,
+    /** At least one, also before there is a reference. */
+    count: Math.max(1, batch.next.count),
+    error: selection.ok ? '' : selection.error,
+    obstacle: batch.obstacle || (isNewest ? capabilityObstacle(capability, form.resolution) : ''),
+    change(changes: Partial<CloneForm>) {
+      batch.formChanged();
+      setForm((current) => ({ ...current, ...changes }));
+    },
+    /** The composer hands over its pictures also when it is shown. */
+    changeImages: useHandler((list: readonly ComposerImageRef[]) => {
+      if (list === images.list || list.length + images.list.length === 0) return;
+      batch.formChanged();
+      setImages({ list, chosenAt: isoNow() });
+    }),
+    async chooseFolder() {
+      const isCurrent = makeScopeGuard(undefined, batch.isCurrentForm());
+      const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
+      if (!chosen || !isCurrent()) return;
+      batch.formChanged();
+      setOutputDir(chosen);
+    },
+    generate() {
+      if (references.length === 0) return refuse('请先上传想参考的爆款图片');
+      if (!product) return refuse('请先上传你自己的商品或服装图片');
+      const orderOf = (files: readonly File[]): CloneOrder => ({
+        ...form,
+        title,
+        product,
+        references: files,
+        outputDir: outputDir.trim(),
+        operator: session.actor_user_name || '当前账号',
+        orderedAt: isoNow(),
+      });
+      const isWanted = makeScopeGuard(undefined, batch.isCurrentForm());
+      void batch.press({
+        older: (files) => sendClones(apiClient, orderOf(files)),
+        newest: (files) => prepareClones(apiClient, orderOf(files), { draftKey: draftKey ?? '', isWanted }),
+      });
+    },
+  };
+}
