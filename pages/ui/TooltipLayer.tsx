@@ -13,7 +13,13 @@ export function TooltipLayer() {
     if (!element || !target) return;
     element.showPopover();
     placeTip(element, target);
-    return () => element.hidePopover();
+    // A reason that no longer holds isn't left standing.
+    const observer = new MutationObserver(() => setTarget(null));
+    observer.observe(target, { attributeFilter: ['data-tip'] });
+    return () => {
+      observer.disconnect();
+      element.hidePopover();
+    };
   }, [target]);
   return (
     <div
