@@ -6,5 +6,12 @@ export default defineConfig({
   root: 'pages',
   plugins: [react()],
   css: { postcss: { plugins: [kitLayer()] } },
-  build: { outDir: '../dist/pages', emptyOutDir: true, target: 'chrome140', chunkSizeWarningLimit: 2_000 },
+  build: {
+    outDir: '../dist/pages',
+    emptyOutDir: true,
+    target: 'chrome140',
+    chunkSizeWarningLimit: 2_000,
+    // The packages in the scripts want their licences to go along.
+    license: { fileName: 'licenses.md' },
+  },
 });

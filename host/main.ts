@@ -16,6 +16,8 @@ import { windowTitle } from './start/windowTitle';
 
 /** Set by the build: true in the program that users get. */
 declare const PACKAGED: boolean;
+/** The service that a release was built for; may be empty. */
+declare const RELEASE_SERVICE: string;
 
 /** The journals that guard paid work live in this origin's storage: it never changes. */
 const startDocument = 'http://orvanta.localhost/';
@@ -30,7 +32,7 @@ const userData = prepareUserDataFolder({ flags, isolated, environment, applicati
 if (!(await singleInstanceLock(userData))) process.exit(0);
 
 const developmentService = readDevelopmentService(environment, PACKAGED);
-const serviceAddress = cloudApiBaseUrl(environment, developmentService);
+const serviceAddress = cloudApiBaseUrl(environment, developmentService, RELEASE_SERVICE);
 const pageServer = PACKAGED ? '' : flags.devServerUrl;
 const pagesFolder = fileURLToPath(new URL('../pages', import.meta.url));
 

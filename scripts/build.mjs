@@ -7,7 +7,8 @@ import { fileURLToPath } from 'node:url';
 import { projectRoot } from './projectRoot.mjs';
 
 /**
- * `release` is the host as users get it: it trusts no page server and no practice service.
+ * `release` is the host as users get it: it trusts no page server and no practice service, and knows the service
+ * that it is built for.
  * @type {Record<string, { sources: string[], program?: string, packaged?: boolean }>}
  */
 const parts = {
@@ -18,6 +19,7 @@ const parts = {
 };
 
 const dist = join(projectRoot, 'dist');
+const releaseService = process.env.ORVX_API_BASE_URL?.trim() ?? '';
 
 /** @param {string[]} [names] all parts when absent */
 export async function build(names = Object.keys(parts)) {
@@ -25,13 +27,16 @@ export async function build(names = Object.keys(parts)) {
     names.map(async (name) => {
       const part = parts[name];
       if (!part) throw new Error(`There is no part "${name}", only ${Object.keys(parts).join(', ')}.`);
-      const sources = fingerprint([
-        ...part.sources,
-        'scripts/build.mjs',
-        'scripts/pageScriptPlugin.mjs',
-        'package.json',
-        'package-lock.json',
-      ]);
+      const sources = fingerprint(
+        [
+          ...part.sources,
+          'scripts/build.mjs',
+          'scripts/pageScriptPlugin.mjs',
+          'package.json',
+          'package-lock.json',
+        ],
+        part.packaged ? releaseService : '',
+      );
       if (readIfThere(join(dist, name, '.sources')) === sources) return;
       // Built beside the old one and put in its place whole, so that nobody ever starts half a program.
       const draft = join(dist, `.${name}-${randomBytes(4).toString('hex')}`);
@@ -63,7 +68,10 @@ async function buildProgram(entry, outDir, packaged = false) {
     configFile: false,
     logLevel: 'warn',
     plugins: [pageScriptPlugin()],
-    define: { PACKAGED: JSON.stringify(packaged) },
+    define: {
+      PACKAGED: JSON.stringify(packaged),
+      RELEASE_SERVICE: JSON.stringify(packaged ? releaseService : ''),
+    },
     build: {
       ssr: entry,
       outDir,
@@ -77,9 +85,10 @@ async function buildProgram(entry, outDir, packaged = false) {
 /**
  * Names and contents of all sources; tests don't count.
  * @param {string[]} paths
+ * @param {string} setting
  */
-function fingerprint(paths) {
-  const hash = createHash('sha256');
+function fingerprint(paths, setting) {
+  const hash = createHash('sha256').update(setting);
   for (const path of paths) {
     const isFolder = statSync(join(projectRoot, path), { throwIfNoEntry: false })?.isDirectory();
     const files = isFolder

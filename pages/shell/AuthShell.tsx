@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
+import { API_BASE_URL } from '../api/requestJson';
 import { Logo } from '../ui/Logo';
 import { Picture } from '../ui/Picture';
 import { StatusLine } from '../ui/StatusLine';
@@ -11,6 +12,9 @@ import { LoginForm } from './LoginForm';
 import { RegisterCard } from './RegisterCard';
 import type { AuthScreen, AuthView } from './Shell';
 import { drawsWindowButtons } from './WindowButtons';
+
+/** Said until somebody sets one: nothing on this screen can work before. */
+const noService: Message = { text: '未设置服务地址，无法登录。请联系软件提供方。', tone: 'error' };
 
 /** What each view of the sign-in screen gets. */
 export interface AuthFormProps {
@@ -27,6 +31,7 @@ interface AuthShellProps extends AuthScreen {
 /** The first screen: signs in, or leads to the account's web pages. */
 export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthShellProps) {
   const [notice, setNotice] = useState(firstNotice);
+  const shown = API_BASE_URL ? notice : noService;
   const form = { phone, onNotice: setNotice };
   return (
     <main className={styles.screen}>
@@ -45,7 +50,7 @@ export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter 
           </div>
         </header>
         <div className={styles.notice}>
-          <StatusLine message={notice.text} tone={notice.tone} />
+          <StatusLine message={shown.text} tone={shown.tone} />
         </div>
         {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
         {view === 'register' && <RegisterCard {...form} />}

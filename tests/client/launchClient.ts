@@ -10,8 +10,8 @@ import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { spawnBound } from '../../scripts/spawnBound.mjs';
 import { TestUser } from './TestUser';
 
-/** Tests run a copy, see `prepareClients.ts`. */
-const dist = process.env.ORVX_TEST_DIST ?? join(projectRoot, 'dist');
+/** The built programs. Tests run a copy, see `prepareClients.ts`. */
+export const dist = process.env.ORVX_TEST_DIST ?? join(projectRoot, 'dist');
 
 export interface LaunchOptions {
   /** Settings beside those that give the client its own folders and service. */
@@ -75,30 +75,30 @@ export class TestClient {
     return text ? JSON.parse(text) : undefined;
   }
 
-  /** Another start on the same folders; `release` is the program that users get. */
-  spawnHost(commandLine: string[] = [], program: 'host' | 'release' = 'host'): ChildProcess {
-    const host = spawnBound(
-      process.execPath,
-      [join(dist, program, 'main.js'), '--remote-debugging-port=0', ...commandLine],
-      {
-        // A group of its own, so that it can be killed with all that it started.
-        detached: true,
-        // A development start keeps its cache in the folder that it was started in.
-        cwd: this.root,
-        stdio: ['ignore', 'inherit', 'inherit'],
-        env: {
-          ...process.env,
-          PATH: `${this.user.programs}:${process.env.PATH}`,
-          HOME: this.home,
-          XDG_CONFIG_HOME: join(this.root, 'config'),
-          XDG_DATA_HOME: join(this.root, 'data'),
-          XDG_CACHE_HOME: join(this.root, 'cache'),
-          ...{ ORVX_API_BASE_URL: '', ORVX_DEV_SERVER_URL: '', ORVX_DEV_PROFILE: '', ORVX_QA_ISOLATED: '1' },
-          ...this.service.environment,
-          ...this.#options.environment,
-        },
+  /** Another start on the same folders, with the command that runs the program. */
+  spawnHost(
+    commandLine: string[] = [],
+    program = [process.execPath, join(dist, 'host/main.js')],
+  ): ChildProcess {
+    const [command = '', ...argv] = [...program, '--remote-debugging-port=0', ...commandLine];
+    const host = spawnBound(command, argv, {
+      // A group of its own, so that it can be killed with all that it started.
+      detached: true,
+      // A development start keeps its cache in the folder that it was started in.
+      cwd: this.root,
+      stdio: ['ignore', 'inherit', 'inherit'],
+      env: {
+        ...process.env,
+        PATH: `${this.user.programs}:${process.env.PATH}`,
+        HOME: this.home,
+        XDG_CONFIG_HOME: join(this.root, 'config'),
+        XDG_DATA_HOME: join(this.root, 'data'),
+        XDG_CACHE_HOME: join(this.root, 'cache'),
+        ...{ ORVX_API_BASE_URL: '', ORVX_DEV_SERVER_URL: '', ORVX_DEV_PROFILE: '', ORVX_QA_ISOLATED: '1' },
+        ...this.service.environment,
+        ...this.#options.environment,
       },
-    );
+    });
     this.#started.push(host);
     return host;
   }

@@ -3,7 +3,8 @@ import { once } from 'node:events';
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchClient, type TestClient } from './launchClient';
+import { packageClient } from '../../scripts/package.mjs';
+import { dist, launchClient, type TestClient } from './launchClient';
 
 let client: TestClient;
 beforeAll(async () => {
@@ -93,8 +94,15 @@ test('the page’s own buttons size the window, and closing it ends every proces
   await expect.poll(() => processesOf(client)).toEqual([]);
 });
 
-test('a release has its own title and folder, and neither test door nor practice service', async () => {
-  client.spawnHost([], 'release');
+test('without a service address the sign-in screen says that none is set', async () => {
+  const lost = await launchClient({ service: client.service, environment: { ORVX_DEV_SERVICE: '' } });
+  await lost.page.getByRole('alert').getByText('未设置服务地址').waitFor();
+  await lost.close();
+});
+
+test('a release has all that it needs, its own title and folder, and no test door', async () => {
+  // Far from the project, whose packages would be found otherwise.
+  client.spawnHost([], [packageClient(join(client.root, 'Orvanta'), dist)]);
   await expect.poll(() => windows().map(({ title }) => title)).toEqual(['Orvanta正式版 2.2.037']);
   const folder = join(client.home, '../config/Orvanta');
   const browser = processesOf(client)
