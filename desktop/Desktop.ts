@@ -110,9 +110,11 @@ export interface PageStorage {
   saved(): Promise<void>;
 }
 
+export type ResolveFile = (address: string) => string | null | Promise<string | null>;
+
 export interface FileAddresses {
   /** Lets pages show files under `scheme://…`; `resolve` gives the file, or null when there is none to show. */
-  serveScheme(scheme: string, resolve: (address: string) => string | null): void;
+  serveScheme(scheme: string, resolve: ResolveFile): void;
   /** Answers what pages ask for on their own origin under a path such as "/name/", which the request keeps. */
   servePath(path: string, answer: RequestListener): void;
 }

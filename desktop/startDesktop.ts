@@ -45,9 +45,6 @@ export interface DesktopOptions {
   debuggingPort?: number;
 }
 
-/** A document of the pages' origin with nothing in it. */
-const emptyPage = '/-/empty';
-
 /** What pages may use without a question: the clipboard, the microphone, and the places of all screens. */
 const pagePermissions: Protocol.Browser.PermissionType[] = [
   'audioCapture',
@@ -72,9 +69,6 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   server.mount('/', servePages(options.pages));
   server.mount(ByteExchange.path, bytes.handler);
   server.mount(FileSchemes.path, schemes.handler);
-  server.mount(emptyPage, {
-    request: (_, response) => response.writeHead(200, { 'content-type': 'text/html' }).end(),
-  });
   const [port, x11] = await Promise.all([server.listen(), X11Windows.open(name)]);
   const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile }));
 
@@ -101,11 +95,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       await preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
       await admitted;
       if (window.id > 1) return;
-      // The browser has asked for the first page already; to load it is to let it have the answer.
-      window.page.begun = { address: origin.href, admit: () => server.open() };
-      if (lost.length === 0) return;
-      server.open();
-      await restoreStorage(window.page, new URL(emptyPage, origin), lost);
+      if (lost.length === 0) {
+        // The browser has asked for the first page already; to load it is to let it have the answer.
+        window.page.begun = { address: origin.href, admit: () => server.open() };
+      } else {
+        await restoreStorage(window.page, new URL(PageServer.emptyPage, origin), lost);
+        server.open();
+      }
     },
   });
 

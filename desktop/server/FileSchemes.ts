@@ -1,7 +1,6 @@
+import type { ResolveFile } from '../Desktop';
 import type { RequestHandler } from './PageServer';
 import { sendFile } from './sendFile';
-
-type Resolve = (address: string) => string | null;
 
 /**
  * Files that pages show under a scheme of their own, such as `name://…`. The browser is sent on from there to
@@ -9,12 +8,12 @@ type Resolve = (address: string) => string | null;
  */
 export class FileSchemes {
   static readonly path = '/-/files/';
-  private readonly schemes = new Map<string, Resolve>();
+  private readonly schemes = new Map<string, ResolveFile>();
 
   readonly handler: RequestHandler = {
-    request: (request, response) => {
+    request: async (request, response) => {
       const address = decodeURIComponent(request.url?.slice(FileSchemes.path.length) ?? '');
-      const path = this.schemes.get(address.slice(0, address.indexOf(':')))?.(address);
+      const path = await this.schemes.get(address.slice(0, address.indexOf(':')))?.(address);
       // Nothing in such a file may act with the rights of the pages that show it.
       const headers = { 'content-security-policy': 'sandbox', 'cache-control': 'no-cache' };
       if (path) sendFile(request, response, path, headers);
@@ -22,7 +21,7 @@ export class FileSchemes {
     },
   };
 
-  serve(scheme: string, resolve: Resolve): void {
+  serve(scheme: string, resolve: ResolveFile): void {
     this.schemes.set(scheme, resolve);
   }
 

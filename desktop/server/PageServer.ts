@@ -14,30 +14,37 @@ export interface RequestHandler {
  * requests that name the origin and carry a cookie which this browser profile alone was given.
  */
 export class PageServer {
+  /** A document of the pages' origin with nothing in it, there before all others. */
+  static readonly emptyPage = '/-/empty';
   readonly cookie = { name: 'shell', value: randomBytes(32).toString('base64url') };
   private readonly server: Server;
   private readonly host: string;
   private readonly handlers: { path: string; handler: RequestHandler }[] = [];
-  private readonly cookieSet: Promise<void>;
-  private announceCookie = () => {};
+  private readonly opened: Promise<void>;
+  private announceOpen = () => {};
   /** The browser has come with its cookie. */
   private known = false;
 
   /** `host` is the name under which the browser reaches the pages; the port it sees is always 80. */
   constructor(host: string) {
     this.host = host;
-    this.cookieSet = new Promise((resolve) => {
-      this.announceCookie = resolve;
+    this.opened = new Promise((resolve) => {
+      this.announceOpen = resolve;
     });
-    this.server = createServer((request, response) => {
+    this.server = createServer(async (request, response) => {
+      if (request.url === PageServer.emptyPage && this.admits(request)) {
+        response.writeHead(200, { 'content-type': 'text/html' }).end();
+        return;
+      }
+      await this.opened;
       if (this.admits(request)) {
         this.known = true;
         this.handlerFor(request)?.request(request, response);
       } else if (this.known || request.headers.host !== host) {
         response.writeHead(403).end();
       } else {
-        // The browser asks for the first page before it could be given the cookie: it is told to ask again.
-        this.cookieSet.then(() => response.writeHead(307, { location: request.url }).end());
+        // The browser asked for the first page before it could be given the cookie: it is told to ask again.
+        response.writeHead(307, { location: request.url }).end();
       }
     });
     this.server.on('upgrade', (request: IncomingMessage, socket: Socket, head: Buffer) => {
@@ -62,9 +69,9 @@ export class PageServer {
     this.handlers.sort((left, right) => right.path.length - left.path.length);
   }
 
-  /** The browser has the cookie, and its pages may come. */
+  /** Everything is ready for the pages, which the browser may have asked for long ago. */
   open(): void {
-    this.announceCookie();
+    this.announceOpen();
   }
 
   close(): void {

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 
 const xdotool = (...command: (string | number)[]) =>
-  execFileSync('xdotool', command.map(String), { encoding: 'utf8' });
+  execFileSync('xdotool', command.map(String), { encoding: 'utf8', timeout: 30_000 });
 
 /** The user's real mouse and keyboard, as the window manager and the browser meet them. */
 export const hands = {

@@ -1,0 +1,59 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { launchShell } from './launchShell';
+
+let home: string;
+let environment: Record<string, string>;
+const services: ChildProcess[] = [];
+
+/** A session of its own, with a keyring that the user has unlocked by signing in. */
+beforeAll(async () => {
+  home = mkdtempSync(join(tmpdir(), 'keyring-'));
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address']);
+  services.push(bus);
+  const [address] = await once(bus.stdout, 'data');
+  environment = { HOME: home, XDG_DATA_HOME: home, DBUS_SESSION_BUS_ADDRESS: String(address).trim() };
+  const keyring = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
+    env: { ...process.env, ...environment },
+  });
+  services.push(keyring);
+  keyring.stdin.end('password of the user');
+  await once(keyring.stdout, 'data');
+});
+afterAll(() => {
+  for (const service of services) service.kill();
+  rmSync(home, { recursive: true, force: true });
+});
+
+test('what one start protects, the next can read, and nobody without the keyring', async () => {
+  const first = await launchShell({ environment });
+  const hidden = await first.run(async ({ desktop: { secrets } }) => {
+    const bytes = await secrets.encrypt('密码 123');
+    return { available: await secrets.available(), bytes: Buffer.from(bytes).toString('base64') };
+  });
+  await first.close();
+  expect(hidden.available).toBe(true);
+  expect(Buffer.from(hidden.bytes, 'base64').toString()).not.toContain('密码');
+
+  const next = await launchShell({ environment });
+  const read = await next.run(async ({ desktop: { secrets } }, text) => {
+    const bytes = Buffer.from(text, 'base64');
+    const whole = await secrets.decrypt(bytes);
+    bytes.writeUInt8(bytes.readUInt8(20) ^ 1, 20);
+    return [whole, await secrets.decrypt(bytes).catch(() => 'refused')];
+  }, hidden.bytes);
+  await next.close();
+  expect(read).toEqual(['密码 123', 'refused']);
+
+  const without = await launchShell({ environment: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
+  const answers = await without.run(async ({ desktop: { secrets } }) => [
+    await secrets.available(),
+    await secrets.encrypt('密码').catch(() => 'refused'),
+  ]);
+  await without.close();
+  expect(answers).toEqual([false, 'refused']);
+});
