@@ -1,0 +1,124 @@
+import './ownDisplay';
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { CDPSession, Locator } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn } from './signIn';
+
+const pictures = join(projectRoot, 'pages/public/showcase/v6');
+
+let client: TestClient;
+let inputMethod: CDPSession;
+beforeAll(async () => {
+  client = await launchClient();
+  client.page.setDefaultTimeout(20_000);
+  inputMethod = await client.page.context().newCDPSession(client.page);
+  await signIn(client);
+  await button('图片生成').first().click();
+  await prompt().waitFor();
+});
+afterAll(() => client?.close());
+
+const button = (name: string) => client.page.getByRole('button', { name, exact: true });
+const prompt = () => client.page.getByRole('textbox', { name: '生成提示词' });
+const cards = () => client.page.getByRole('article', { name: '图片生成' });
+const press = async (...keys: string[]) => {
+  for (const key of keys) await client.page.keyboard.press(key);
+};
+
+/** Types like an input method: sounds first, then the characters that the user picks. */
+async function writeChinese(sounds: string, text: string): Promise<void> {
+  const end = { selectionStart: sounds.length, selectionEnd: sounds.length };
+  await inputMethod.send('Input.imeSetComposition', { text: sounds, ...end });
+  await inputMethod.send('Input.insertText', { text });
+}
+
+const savedFiles = () => readdirSync(join(client.home, 'Pictures/domestic/multi_image'));
+
+/** Goes on with the Tab key until it has come to a control. */
+async function tabTo(control: Locator): Promise<void> {
+  const isThere = () => control.evaluate((element) => element === document.activeElement);
+  for (let presses = 0; !(await isThere()); presses += 1) {
+    if (presses > 100) throw new Error('The Tab key never comes there.');
+    await press('Tab');
+  }
+}
+
+const addPictures = (...names: string[]) =>
+  client.page
+    .locator('main > :not([hidden]) input[type=file]')
+    .first()
+    .setInputFiles(names.map((name) => join(pictures, `${name}.jpg`)));
+
+test('two pictures from a Chinese sentence that names a picture, with the pointer', async () => {
+  await addPictures('mug');
+  await prompt().click();
+  await writeChinese('ba', '把');
+  await client.page.keyboard.type('@');
+  await client.page.getByRole('option', { name: '商品图1' }).click();
+  await writeChinese('fangzaichuangbian', '放在窗边');
+  await button('增加生成张数').click();
+  await client.page.getByText('1.6 点', { exact: true }).waitFor();
+  await button('立即生成图片').click();
+
+  await expect.poll(() => cards().getByRole('img').count()).toBe(2);
+  expect(savedFiles()).toHaveLength(2);
+  await button('图片 498.4 点').waitFor();
+  const { entries } = (await client.control('GET', '/log')) as { entries: Record<string, unknown>[] };
+  expect(entries.filter(({ kind }) => kind === 'submit')).toMatchObject([
+    { body: { prompt: '把 [参考图:商品图1]放在窗边', reference_image_urls: [expect.any(String)] } },
+  ]);
+});
+
+test('two of the newest model with the keyboard, through a new price, a lost reply and a dead address', async () => {
+  const order = (name: string) => client.control('POST', '/scenarios', { name });
+  await tabTo(client.page.getByLabel('模型', { exact: true }));
+  await press('ArrowDown', 'End', 'Enter');
+  await client.page.getByText('2 点', { exact: true }).waitFor();
+  await order('priceChanged');
+  await tabTo(button('立即生成图片'));
+  await press('Enter');
+  await client.page.getByText('2.4 点', { exact: true }).waitFor();
+  expect(savedFiles()).toHaveLength(2);
+
+  await order('replyLost');
+  await order('deadResult');
+  await tabTo(button('继续生成'));
+  await press('Enter');
+  await cards().getByRole('button', { name: '预览第 2 张' }).waitFor();
+  await expect.poll(savedFiles).toHaveLength(4);
+  await button('图片 496 点').waitFor();
+  expect(await cards().count()).toBe(3);
+});
+
+test('a key in a full prompt with nine pictures costs less than a frame', async () => {
+  await addPictures('lamp', 'leaf', 'hero', 'product-a', 'product-b', 'product-c', 'w-mug', 'w-bottle');
+  await prompt().click();
+  await press('Control+a', 'Delete');
+  for (let place = 0; place < 9; place += 1) {
+    await client.page.keyboard.type('@');
+    await press(...Array.from({ length: place }, () => 'ArrowDown'), 'Enter');
+  }
+  await client.page.evaluate(() => navigator.clipboard.writeText('长'.repeat(6000)));
+  await press('Control+v');
+  await client.page.getByText('5000/5000', { exact: true }).waitFor();
+  for (let key = 0; key < 30; key += 1) await press('Backspace');
+
+  const costs = await prompt().evaluate(async (editor) => {
+    const times: number[] = [];
+    for (let key = 0; key < 30; key += 1) {
+      const start = performance.now();
+      document.execCommand('insertText', false, '字');
+      await Promise.resolve();
+      editor.getBoundingClientRect();
+      times.push(performance.now() - start);
+      await new Promise(requestAnimationFrame);
+    }
+    return times.sort((a, b) => a - b);
+  });
+  // Whatever else the machine does makes some of them slower.
+  expect(costs[10]).toBeLessThan(16);
+  expect(await client.page.getByText('5000/5000', { exact: true }).count()).toBe(1);
+});
