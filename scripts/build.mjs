@@ -1,6 +1,8 @@
 // Builds the pages and the Node.js programs into `dist`, each only when its sources have changed.
-// Usage: node scripts/build.mjs [pages|host|release|service …]
+// Usage: NODE_ENV=production node scripts/build.mjs [pages|host|release|service …]
+import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
+import { once } from 'node:events';
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -18,33 +20,42 @@ const parts = {
   service: { sources: ['service'], program: 'service/main.ts' },
 };
 
+const program = fileURLToPath(import.meta.url);
 const dist = join(projectRoot, 'dist');
 const releaseService = process.env.ORVX_API_BASE_URL?.trim() ?? '';
 
 /** @param {string[]} [names] all parts when absent */
 export async function build(names = Object.keys(parts)) {
-  await Promise.all(
-    names.map(async (name) => {
-      const part = parts[name];
-      if (!part) throw new Error(`There is no part "${name}", only ${Object.keys(parts).join(', ')}.`);
-      const sources = fingerprint(
-        [
-          ...part.sources,
-          'scripts/build.mjs',
-          'scripts/pageScriptPlugin.mjs',
-          'package.json',
-          'package-lock.json',
-        ],
-        part.packaged ? releaseService : '',
-      );
-      if (readIfThere(join(dist, name, '.sources')) === sources) return;
-      // Built beside the old one and put in its place whole, so that nobody ever starts half a program.
-      const draft = join(dist, `.${name}-${randomBytes(4).toString('hex')}`);
-      await (part.program ? buildProgram(part.program, draft, part.packaged) : buildPages(draft));
-      writeFileSync(join(draft, '.sources'), sources);
-      replaceFolder(draft, join(dist, name));
-    }),
-  );
+  if (names.every(isUpToDate)) return;
+  // In a process of its own, since Vite builds for the NODE_ENV that it finds: from tests, for example, the pages
+  // would come with React's slow development form.
+  const env = { ...process.env, NODE_ENV: 'production' };
+  const builder = spawn(process.execPath, [program, ...names], { stdio: 'inherit', env });
+  const [code] = await once(builder, 'exit');
+  if (code !== 0) throw new Error('The build failed, see above.');
+}
+
+/** @param {string} name */
+const isUpToDate = (name) => readIfThere(join(dist, name, '.sources')) === sourcesOf(name);
+
+/** @param {string} name */
+function sourcesOf(name) {
+  const part = parts[name];
+  if (!part) throw new Error(`There is no part "${name}", only ${Object.keys(parts).join(', ')}.`);
+  const common = ['build.mjs', 'kitLayer.mjs', 'pageScriptPlugin.mjs'].map((file) => `scripts/${file}`);
+  const paths = [...part.sources, ...common, 'package.json', 'package-lock.json'];
+  return fingerprint(paths, part.packaged ? releaseService : '');
+}
+
+/** @param {string} name */
+async function buildPart(name) {
+  const sources = sourcesOf(name);
+  // Built beside the old one and put in its place whole, so that nobody ever starts half a program.
+  const draft = join(dist, `.${name}-${randomBytes(4).toString('hex')}`);
+  const entry = parts[name]?.program;
+  await (entry ? buildProgram(entry, draft, parts[name]?.packaged) : buildPages(draft));
+  writeFileSync(join(draft, '.sources'), sources);
+  replaceFolder(draft, join(dist, name));
 }
 
 /** @param {string} outDir */
@@ -133,6 +144,7 @@ function readIfThere(path) {
   }
 }
 
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  await build(process.argv.length > 2 ? process.argv.slice(2) : undefined);
+if (process.argv[1] === program) {
+  const names = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(parts);
+  await Promise.all(names.filter((name) => !isUpToDate(name)).map(buildPart));
 }
