@@ -58,6 +58,9 @@ test.each<[ImageForm['model'], string, unknown, object, number, number[]]>([
   [OLDER, 'finishAfter', 3, {}, 1.6, [1, 1]],
   [OLDER, 'replyLost', undefined, {}, 1.6, [1, 1]],
   [OLDER, 'deadResult', undefined, {}, 1.6, [1, 1]],
+  ['image_nanoBanana2_1', 'finishAfter', 1, {}, 1.8, [1, 1]],
+  ['image_vessa2_5', 'finishAfter', 1, {}, 2, [2]],
+  ['image_gpt', 'finishAfter', 1, {}, 1.6, [2]],
   [NEWEST, 'finishAfter', 3, {}, 2, [2]],
   [NEWEST, 'replyLost', undefined, {}, 2, [2]],
   [NEWEST, 'priceChanged', undefined, {}, 2.4, [2]],
@@ -73,6 +76,22 @@ test.each<[ImageForm['model'], string, unknown, object, number, number[]]>([
     cost: price,
     isEachSentOnce: name !== 'priceChanged',
   });
+  page.close();
+});
+
+test('a double click orders once, and a form that changes before its request has left orders nothing', async () => {
+  const page = openPage(memoryStorage(), NEWEST);
+  const order = page.press();
+  page.generation.formChanged();
+  await order;
+  expect(cards()).toMatchObject([{ status: '已取消生成', message: '参数已变化，本次未提交生成，没有扣点' }]);
+  expect(await practice.submissions()).toMatchObject({ requests: 0 });
+
+  void page.press();
+  await wait(8);
+  void page.press();
+  await vi.waitUntil(() => page.host.files.length === 2);
+  expect(await practice.submissions()).toMatchObject({ requests: 1 });
   page.close();
 });
 

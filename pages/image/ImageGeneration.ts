@@ -1,4 +1,4 @@
-import { customerMessage } from '../../contracts/errors/customerMessage';
+import { customerMessage, UserRefusal } from '../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { ApiClient } from '../api/ApiClient';
 import { makeClientRequestId } from '../api/requestIds';
@@ -11,9 +11,10 @@ import { submitLegacyPageRequest } from '../tasks/legacyPageRequest';
 import { isUnsent, type PendingImageRequest } from '../tasks/PendingImageRequest';
 import { noCapability, type RunnerCapability } from '../tasks/RunnerCapability';
 import { saveCardResults } from '../tasks/saveCardResults';
-import { type Message, noMessage, type Tone } from '../ui/Tone';
+import type { Tone } from '../ui/Tone';
 import { type ImageOrder, orderedTask, orderKey } from './imageOrder';
 import { olderImageRequest } from './olderImageRequest';
+import { type Answer, noAnswer } from './pressAnswer';
 import { splitFinishedTasks } from './splitImageTask';
 import { Vessa35Requests } from './Vessa35Requests';
 
@@ -29,7 +30,7 @@ interface ImageGenerationState {
   /** The task of the last press. */
   readonly ordered: string;
   /** What no card says. */
-  readonly message: Message;
+  readonly message: Answer;
 }
 
 /** However fast the service answers, the second press of a double click finds the button busy. */
@@ -47,7 +48,7 @@ export class ImageGeneration {
     isSending: false,
     isSaving: false,
     ordered: '',
-    message: noMessage,
+    message: noAnswer,
   };
   private readonly listeners = new Set<() => void>();
   private readonly api: ApiClient;
@@ -88,7 +89,7 @@ export class ImageGeneration {
   /** What was said about the last press is over, and what is still being prepared for Vessa 3.5 is not sent. */
   formChanged = (): void => {
     this.vessa35.formChanged();
-    if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noMessage });
+    if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noAnswer });
   };
 
   select = (selected: GenerationTask): void => this.change({ selected });
@@ -98,7 +99,7 @@ export class ImageGeneration {
     if (!order.form.prompt.trim() && order.images.length === 0) {
       return this.tell('请先输入提示词或上传参考图', 'error');
     }
-    this.change({ isSending: true, message: noMessage });
+    this.change({ isSending: true, message: noAnswer });
     const sent = this.send(order).catch((error) => this.tell(customerMessage(error), 'error'));
     await Promise.all([sent, wait(SHORTEST_PRESS_MS)]);
     this.change({ isSending: false });
@@ -110,13 +111,13 @@ export class ImageGeneration {
   saveSelected = async (folder: string): Promise<void> => {
     const { selected, isSaving } = this.state;
     if (!selected || isSaving) return;
-    this.change({ isSaving: true, message: noMessage });
+    this.change({ isSaving: true, message: noAnswer });
     const { resultImages: images = [], status } = selected;
     const task = { ...selected, outputDir: folder || selected.outputDir };
     const save = saveCardResults({ task, images, target: 'own folder', isPartial: status === '部分完成' });
     const message = await save.catch(customerMessage);
     this.change({ isSaving: false });
-    this.tell(message, message.includes('失败') ? 'error' : 'success');
+    this.tell(message);
   };
 
   private change(changes: Partial<ImageGenerationState>): void {
@@ -124,7 +125,7 @@ export class ImageGeneration {
     for (const listener of this.listeners) listener();
   }
 
-  private tell(text: string, tone: Tone): void {
+  private tell(text: string, tone?: Tone): void {
     this.change({ message: { text, tone } });
   }
 
@@ -136,6 +137,7 @@ export class ImageGeneration {
       return this.tell('这份图片任务正在处理，结果会自动更新', 'working');
     }
     const isVessa35 = order.form.model === 'image_gpt_2_5';
+    if (isVessa35 && !order.outputDir) throw new UserRefusal('请先选择保存目录，再生成图片');
     const id = makeClientRequestId(`${this.businessMode}-multi-image${isVessa35 ? '-gpt25' : ''}`);
     const [refused] = isSame(this.state.pending.filter(isUnsent));
     const task = refused ?? orderedTask(order, id, this.businessMode);

@@ -16,6 +16,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
   const page = useImageGeneration(options);
   const { form, changeForm, choices, price, selected, isSending, answer } = page;
   const pending = isSending ? page.pending.filter((request) => !isUnsent(request)) : page.pending;
+  const isContinued = form.model === 'image_gpt_2_5' && pending.some(isUnsent);
   return (
     <ComposerPage
       label="图片生成设置"
@@ -39,7 +40,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           onCountChange={(count) => changeForm({ ...form, count })}
           onImagesChange={page.imagesChanged}
           estimatedPointsLabel={price.label}
-          submitLabel={pending.some(isUnsent) ? '继续生成' : '立即生成图片'}
+          submitLabel={isContinued ? '继续生成' : '立即生成图片'}
           loading={isSending}
           submitDisabled={Boolean(choices.error || choices.obstacle)}
           onSubmit={({ prompt }, images) => page.generate(prompt, images)}

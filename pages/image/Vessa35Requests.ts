@@ -144,12 +144,12 @@ export class Vessa35Requests {
     this.list.drop(this.list.read().filter(isUnsent), status, message);
     const wasPrepared = (task: GenerationTask) =>
       task.generationRoute === 'v2' &&
-      task.generationSubmissionState === 'unconfirmed' &&
-      !task.details?.replaySourceTaskId &&
+      isUnsent(task) &&
       !isTaskDone(task.status) &&
-      !isTaskFailed(task.status);
+      !isTaskFailed(task.status) &&
+      !task.details?.replaySourceTaskId;
     for (const { id } of pageTasks('multi_image', this.list.businessMode).filter(wasPrepared)) {
-      patchGenerationTask(id, { ...neverSentWords, progress: 100 });
+      patchGenerationTask(id, neverSentWords);
     }
   }
 
