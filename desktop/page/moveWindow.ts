@@ -9,7 +9,8 @@ function isTitleBar(target: EventTarget | null): boolean {
   return false;
 }
 
-const fillsScreen = () => outerWidth >= screen.availWidth && outerHeight >= screen.availHeight;
+/** By its inside, which has no frame around it; the browser learns the outer size only later. */
+const fillsScreen = () => innerWidth >= screen.availWidth && innerHeight >= screen.availHeight;
 
 /** Moves the window while the mouse holds its title bar, which the browser does for its own frames only. */
 export function moveWindow(line: Line): void {
@@ -18,22 +19,27 @@ export function moveWindow(line: Line): void {
     // No text is marked on the way.
     press.preventDefault();
     const grip = { x: press.clientX, y: press.clientY };
-    const share = grip.x / outerWidth;
+    const share = grip.x / innerWidth;
+    let hand = press;
     let restoring = false;
 
+    const follow = () => moveTo(hand.screenX - grip.x, hand.screenY - grip.y);
     const move = (event: MouseEvent) => {
+      hand = event;
       if (!fillsScreen()) {
-        moveTo(event.screenX - grip.x, event.screenY - grip.y);
+        follow();
         return;
       }
       // A hand that only clicks trembles; a maximised window comes along when it really pulls.
-      if (restoring || Math.hypot(event.clientX - press.clientX, event.clientY - press.clientY) < 8) return;
+      if (restoring || Math.hypot(hand.screenX - press.screenX, hand.screenY - press.screenY) < 8) return;
       restoring = true;
-      addEventListener('resize', keepGrip, { once: true });
+      addEventListener('resize', takeHoldAgain, { once: true });
       line.tell({ kind: 'restore' });
     };
-    const keepGrip = () => {
-      grip.x = share * outerWidth;
+    /** Smaller by now, the window hangs at the same part of its title bar. */
+    const takeHoldAgain = () => {
+      grip.x = share * innerWidth;
+      follow();
     };
     addEventListener('mousemove', move);
     addEventListener('mouseup', () => removeEventListener('mousemove', move), { once: true });
