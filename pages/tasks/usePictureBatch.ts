@@ -1,4 +1,4 @@
-import { useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { sanitizeTaskMessage } from '../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { AccountSession } from '../api/AccountSession';
@@ -10,6 +10,8 @@ import type { GenerationTask } from './GenerationTask';
 import { pendingTasksForDraft } from './generationDraftKey';
 import { pageTasks } from './generationTaskStore';
 import type { ImageWorkflow } from './imageWorkflows';
+import { followLegacyPageTask } from './legacyPageRequest';
+import { needsLegacyRecovery } from './needsLegacyRecovery';
 import { askedPictures, type NextPress, nextPress } from './nextPress';
 import type { PendingImageRequest } from './PendingImageRequest';
 import { replayTask } from './replayTask';
@@ -65,6 +67,12 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     draftRevisionRef,
     onPreview: showResult,
   });
+
+  useEffect(() => {
+    // What was left behind by a restart comes sooner when its page waits for it.
+    const open = pageTasks(workflow.page, businessMode).filter((task) => needsLegacyRecovery(task, Infinity));
+    for (const task of open) if (task.taskId) void followLegacyPageTask({ api: apiClient }, task);
+  }, [workflow.page, businessMode, apiClient]);
 
   const [storeChanges] = useTaskStoreChanges();
   const isEmpty = sources.length === 0;

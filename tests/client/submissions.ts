@@ -1,0 +1,34 @@
+import type { TestClient } from './launchClient';
+
+interface LogEntry {
+  kind: string | null;
+  clientRequestId: string;
+  outcome: string;
+}
+
+const log = async (client: TestClient) =>
+  ((await client.control('GET', '/log')) as { entries: LogEntry[] }).entries;
+
+/** What became of every request for pictures: how often it came, was accepted and was paid for, with its refunds. */
+export async function submissions(client: TestClient) {
+  const ids = (await log(client))
+    .filter(({ kind }) => kind === 'submit')
+    .map((entry) => entry.clientRequestId);
+  const records = [...new Set(ids)].map(async (id) => {
+    const record = await client.control('GET', `/submissions/${id}`);
+    const { received, accepted, charges, refunds, leaks } = record as Record<string, number> & {
+      charges: number[];
+      refunds: number[];
+      leaks: unknown[];
+    };
+    return { received, accepted, paid: charges.length - refunds.length, leaks };
+  });
+  return Promise.all(records);
+}
+
+/** Sent once, accepted, and paid for once. */
+export const PAID_ONCE = { received: 1, accepted: 1, paid: 1, leaks: [] };
+
+/** How many requests for pictures the service is answering just now. */
+export const submissionsUnderWay = async (client: TestClient): Promise<number> =>
+  (await log(client)).filter(({ kind, outcome }) => kind === 'submit' && outcome === 'held').length;

@@ -1,0 +1,101 @@
+import './ownDisplay';
+import { readdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn, signInAgain } from './signIn';
+import { PAID_ONCE, submissions, submissionsUnderWay } from './submissions';
+
+const five = ['mug', 'lamp', 'leaf', 'hero', 'product-a'].map((name) =>
+  join(projectRoot, `pages/public/showcase/v6/${name}.jpg`),
+);
+
+let client: TestClient;
+beforeAll(async () => {
+  client = await launchClient();
+  client.page.setDefaultTimeout(20_000);
+  await signIn(client);
+  await openPage();
+});
+afterAll(() => client?.close());
+
+/** Files of earlier tests, which shared the folder. */
+let before: string[];
+beforeEach(() => {
+  before = [];
+  before = files();
+});
+function files(): string[] {
+  const folder = join(client.home, 'Pictures');
+  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+  return names.filter((name) => name.endsWith('.jpg') && !before.includes(name));
+}
+
+const button = (name: string) => client.page.getByRole('button', { name, exact: true });
+const order = (name: string, more: object = {}) => client.control('POST', '/scenarios', { name, ...more });
+async function openPage(): Promise<void> {
+  await client.page.locator('summary', { hasText: '图片创作' }).click();
+  await button('白底图').click();
+}
+const choose = (photos: string[]) =>
+  client.page.locator('main > :not([hidden]) input[type=file]').setInputFiles(photos);
+
+test('of five photos one is refused: four files, three requests at a time, and another press pays for one', async () => {
+  await order('replyLate', { value: 2, times: 0 });
+  await order('pointsRefused', { skip: 1 });
+  await choose(five);
+  await client.page.getByText('5 点', { exact: true }).waitFor();
+  await button('开始生成').click();
+  let most = 0;
+  while (files().length < 4) most = Math.max(most, await submissionsUnderWay(client));
+  expect(most).toBe(3);
+  await client.page.getByText('本次只生成 1 张，其余 4 张不重复生成').waitFor();
+  expect(files()).toHaveLength(4);
+
+  await client.control('DELETE', '/scenarios', {});
+  await button('开始生成').click();
+  await expect.poll(files).toHaveLength(5);
+  const paid = (await submissions(client)).filter(({ accepted }) => accepted > 0);
+  expect(paid).toEqual(five.map(() => PAID_ONCE));
+  await button('图片 495 点').waitFor();
+});
+
+test('Vessa 3.5 sends nothing when a photo can not be uploaded, and all five when they can', async () => {
+  const sent = (await submissions(client)).length;
+  const wrong = join(client.root, '扫描.tif');
+  writeFileSync(wrong, 'II*');
+  await client.page.getByLabel('图片模型').selectOption('image_gpt_2_5');
+  await choose([...five.slice(0, 4), wrong]);
+  await button('开始生成').click();
+  await client.page.getByText(/^第 5 张商品图上传失败，尚未提交生成：/).waitFor();
+  expect(await submissions(client)).toHaveLength(sent);
+
+  await choose(five);
+  await client.page.getByText('7.5 点', { exact: true }).waitFor();
+  await button('开始生成').click();
+  await expect.poll(files).toHaveLength(5);
+  expect((await submissions(client)).slice(sent)).toEqual(five.map(() => PAID_ONCE));
+});
+
+test.each(['image_nanoBanana2', 'image_gpt_2_5'])(
+  'cut off in the midst of %s, after a lost reply, every paid picture comes, and none is paid twice',
+  async (model) => {
+    const sent = (await submissions(client)).length;
+    await order('replyLost');
+    await client.page.getByLabel('图片模型').selectOption(model);
+    await choose(five);
+    await button('开始生成').click();
+    await expect.poll(async () => (await submissions(client)).length - sent).toBeGreaterThan(2);
+    await client.kill();
+    expect(files()).toEqual([]);
+    await client.start();
+    await signInAgain(client);
+    await openPage();
+
+    const ours = (await submissions(client)).slice(sent);
+    await expect.poll(files, { timeout: 60_000 }).toHaveLength(ours.length);
+    expect(ours).toEqual(ours.map(() => PAID_ONCE));
+    expect((await submissions(client)).slice(sent)).toEqual(ours);
+  },
+);
