@@ -12,12 +12,17 @@ interface StepperFieldProps extends FieldFrameProps {
   name?: string;
 }
 
+const isOffered = ({ disabled }: SelectOption): boolean => !disabled;
+
 /** A small amount: one step down or up, or any step from the list. */
 export function StepperField({ options, value, onChange, name, ...frame }: StepperFieldProps) {
   const position = options.findIndex((option) => option.value === value);
-  const step = (icon: typeof Minus, words: string, to: number) => {
+  const [before, after] =
+    position < 0
+      ? []
+      : [options.slice(0, position).findLast(isOffered), options.slice(position + 1).find(isOffered)];
+  const step = (icon: typeof Minus, words: string, target: SelectOption | undefined) => {
     const Icon = icon;
-    const target = options[to];
     return (
       <button
         type="button"
@@ -35,7 +40,7 @@ export function StepperField({ options, value, onChange, name, ...frame }: Stepp
     <FieldFrame {...frame}>
       {(links) => (
         <span className={styles.steps}>
-          {step(Minus, '减少', position - 1)}
+          {step(Minus, '减少', before)}
           <select
             {...links}
             name={name}
@@ -44,12 +49,12 @@ export function StepperField({ options, value, onChange, name, ...frame }: Stepp
             onChange={(event) => onChange(event.currentTarget.value)}
           >
             {options.map((option) => (
-              <option key={option.value} value={option.value}>
+              <option key={option.value} value={option.value} disabled={option.disabled}>
                 {option.label}
               </option>
             ))}
           </select>
-          {step(Plus, '增加', position + 1)}
+          {step(Plus, '增加', after)}
         </span>
       )}
     </FieldFrame>

@@ -1,6 +1,6 @@
 import type { ComposerImageRef } from './ComposerImageRef';
 import { crossAt } from './createReferenceChip';
-import { drawPrompt, refreshChips } from './drawPrompt';
+import { drawPrompt, passLanding, refreshChips } from './drawPrompt';
 import {
   caretAfterChange,
   caretTextOffset,
@@ -176,12 +176,22 @@ export class EditorSurface {
   };
 
   readonly #keyDown = (event: KeyboardEvent) => {
-    if (event.isComposing || event.altKey || !(event.ctrlKey || event.metaKey)) return;
+    if (event.isComposing || event.altKey) return;
+    this.#passLanding(event);
+    if (!event.ctrlKey && !event.metaKey) return;
     const key = event.key.toLowerCase();
     if (key !== 'z' && key !== 'y') return;
     event.preventDefault();
     this.#step(key === 'y' || event.shiftKey ? 1 : -1);
   };
+
+  /** So that no key seems dead. */
+  #passLanding({ key, shiftKey }: KeyboardEvent): void {
+    const step = { ArrowLeft: -1, Backspace: -1, ArrowRight: 1, Delete: 1 }[key] as -1 | 1 | undefined;
+    const selection = getSelection();
+    const extend = shiftKey && key.startsWith('Arrow');
+    if (step && selection && (extend || selection.isCollapsed)) passLanding(selection, step, extend);
+  }
 
   readonly #beforeInput = (event: InputEvent) => {
     if (this.#composing) return;
@@ -243,7 +253,11 @@ export class EditorSurface {
   };
 
   readonly #selectionChanged = () => {
+    const selection = getSelection();
     const range = rangeWithin(this.#editor);
+    for (const chip of this.#editor.querySelectorAll('[data-token]')) {
+      chip.toggleAttribute('data-selected', range?.collapsed === false && selection?.containsNode(chip));
+    }
     if (range && this.#trigger && range.compareBoundaryPoints(Range.END_TO_END, this.#trigger) !== 0)
       this.forgetMention();
   };

@@ -17,7 +17,9 @@ interface ReferenceCardProps {
 export function ReferenceCard({ title, count, note, onFiles, disabled, children }: ReferenceCardProps) {
   const drop = useFileDrop(onFiles, disabled);
   return (
-    <section
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is laid out by rules of its own
+    <div
+      role="group"
       aria-label={title}
       className={classNames(styles.card, drop.over && styles.over)}
       {...drop.target}
@@ -27,6 +29,6 @@ export function ReferenceCard({ title, count, note, onFiles, disabled, children 
       </h3>
       {children}
       {note && <p className={styles.note}>{note}</p>}
-    </section>
+    </div>
   );
 }

@@ -1,13 +1,15 @@
 import { Plus } from 'lucide-react';
-import { memo, useLayoutEffect, useRef, useState } from 'react';
+import { memo, useRef, useState } from 'react';
 import { Button } from '../../ui/Button';
 import { HoverCard } from '../../ui/HoverCard';
 import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
+import { Toolbar, ToolbarItem } from '../../ui/Toolbar';
 import { CloserLook } from './CloserLook';
 import type { ComposerImageRef } from './ComposerImageRef';
 import styles from './ReferenceStrip.module.css';
 import { DRAG_HINT, ReferenceTile } from './ReferenceTile';
 import { useTileDrag } from './useTileDrag';
+import { useTileFocus } from './useTileFocus';
 
 interface ReferenceStripProps {
   images: readonly ComposerImageRef[];
@@ -37,25 +39,13 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
   /** The picture under the pointer. */
   const [closer, setCloser] = useState<ComposerImageRef>();
   const dragOf = useTileDrag(onMove);
-
-  // The keyboard goes along with a button whose tile moved, and on to the next tile when its own has gone.
-  const list = useRef<HTMLUListElement>(null);
-  const pressed = useRef<{ button: Element | null; index: number }>(null);
-  const remember = (index: number) => {
-    pressed.current = { button: document.activeElement, index };
-  };
-  useLayoutEffect(() => {
-    const { button, index = 0 } = pressed.current ?? {};
-    pressed.current = null;
-    if (!(button instanceof HTMLElement) || button === document.activeElement) return;
-    const next = list.current?.children[Math.min(index + 1, images.length)]?.querySelector('button');
-    (button.isConnected ? button : next)?.focus();
-  }, [images]);
+  const strip = useRef<HTMLDivElement>(null);
+  const keepFocus = useTileFocus(strip, images);
 
   const shift = (index: number, step: -1 | 1) => {
     const [image, neighbour] = [images[index], images[index + step]];
     if (!image || !neighbour) return;
-    remember(index);
+    keepFocus(index);
     onMove(image.id, neighbour.id);
   };
 
@@ -65,13 +55,14 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
         side="left"
         content={closer && <CloserLook image={closer} hint={reorderable ? DRAG_HINT : ''} />}
       >
-        <ul
-          ref={list}
+        <Toolbar
+          ref={strip}
+          label="参考图"
           className={styles.strip}
           onClickCapture={() => setCloser(undefined)}
           onDragStart={() => setCloser(undefined)}
         >
-          <li>
+          <ToolbarItem>
             <Button
               className={styles.add}
               aria-label={props.addName}
@@ -80,14 +71,14 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
               onClick={props.onAdd}
             >
               <Plus aria-hidden />
-              {props.addText}
+              <span className={styles.word} data-word={props.addText} />
             </Button>
-          </li>
+          </ToolbarItem>
           {images.length === 0 && (
-            <li className={styles.empty}>
+            <p className={styles.empty}>
               {props.emptyText}
               {props.emptyNote && <small>{props.emptyNote}</small>}
-            </li>
+            </p>
           )}
           {images.map((image, index) => (
             <ReferenceTile
@@ -102,13 +93,13 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
               onDelete={
                 onDelete &&
                 (() => {
-                  remember(index);
+                  keepFocus(index);
                   onDelete(image);
                 })
               }
             />
           ))}
-        </ul>
+        </Toolbar>
       </HoverCard>
       {previewed && (
         <ImagePreviewDialog

@@ -3,6 +3,7 @@ import type { DragEventHandler, KeyboardEvent } from 'react';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { Picture } from '../../ui/Picture';
+import { ToolbarItem } from '../../ui/Toolbar';
 import type { ComposerImageRef } from './ComposerImageRef';
 import styles from './ReferenceTile.module.css';
 
@@ -43,7 +44,10 @@ export function ReferenceTile(props: ReferenceTileProps) {
   };
   const { state, ...dragging } = drag ?? { state: 'resting' };
   return (
-    <li
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset can't be dragged whole
+    <div
+      role="group"
+      aria-label={image.label}
       className={classNames(styles.tile, styles[state])}
       draggable={Boolean(drag)}
       onKeyDown={shift}
@@ -52,46 +56,52 @@ export function ReferenceTile(props: ReferenceTileProps) {
       {...dragging}
     >
       <div className={styles.face}>
-        <Picture src={image.url} alt={image.label} ratio="1" className={styles.picture} />
+        <Picture src={image.url} alt="" ratio="1" className={styles.picture} />
         {drag && (
           <span className={styles.grip} title={DRAG_HINT}>
             <GripVertical aria-hidden />
           </span>
         )}
         <span className={styles.actions}>
-          <Button
-            icon={AtSign}
-            look="quiet"
-            tooltip="插入提示词"
-            tooltipSide="bottom"
-            aria-label={`引用${image.label}`}
-            aria-keyshortcuts={onShift && 'Alt+ArrowLeft Alt+ArrowRight'}
-            disabled={!onInsert}
-            onClick={onInsert}
-            className={styles.action}
-          />
-          <Button
-            icon={Eye}
-            look="quiet"
-            tooltip="预览"
-            tooltipSide="bottom"
-            aria-label={`预览${image.label}`}
-            onClick={onPreview}
-            className={styles.action}
-          />
+          <ToolbarItem>
+            <Button
+              icon={AtSign}
+              look="quiet"
+              tooltip="插入提示词"
+              tooltipSide="bottom"
+              aria-label={`引用${image.label}`}
+              aria-keyshortcuts={onShift && 'Alt+ArrowLeft Alt+ArrowRight'}
+              disabled={!onInsert}
+              onClick={onInsert}
+              className={styles.action}
+            />
+          </ToolbarItem>
+          <ToolbarItem>
+            <Button
+              icon={Eye}
+              look="quiet"
+              tooltip="预览"
+              tooltipSide="bottom"
+              aria-label={`预览${image.label}`}
+              onClick={onPreview}
+              className={styles.action}
+            />
+          </ToolbarItem>
         </span>
-        <Button
-          icon={X}
-          look="quiet"
-          tooltip="删除"
-          tooltipSide="bottom"
-          aria-label={`删除${image.label}`}
-          disabled={!onDelete}
-          onClick={onDelete}
-          className={classNames(styles.action, styles.delete)}
-        />
+        <ToolbarItem>
+          <Button
+            icon={X}
+            look="quiet"
+            tooltip="删除"
+            tooltipSide="bottom"
+            aria-label={`删除${image.label}`}
+            disabled={!onDelete}
+            onClick={onDelete}
+            className={classNames(styles.action, styles.delete)}
+          />
+        </ToolbarItem>
       </div>
       {captioned && <span className={styles.caption}>@{image.label}</span>}
-    </li>
+    </div>
   );
 }

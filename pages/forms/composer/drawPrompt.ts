@@ -1,7 +1,7 @@
 import type { ComposerImageRef } from './ComposerImageRef';
 import { createReferenceChip, showReferencePicture } from './createReferenceChip';
 import { changedSpan, editorNodeText } from './editorText';
-import { referenceTokensOf, splitPromptSegments } from './referenceTokens';
+import { type PromptSegment, referenceTokensOf, splitPromptSegments } from './referenceTokens';
 
 /** Makes an editor show a prompt. What is right already is kept, so pictures don't flicker and long texts are fast. */
 export function drawPrompt(
@@ -10,17 +10,17 @@ export function drawPrompt(
   references: readonly ComposerImageRef[],
 ): void {
   let next = editor.firstChild;
+  const put = (kept: boolean, make: () => Node) => {
+    if (kept && next) next = next.nextSibling;
+    else editor.insertBefore(make(), next);
+  };
   for (const segment of splitPromptSegments(prompt, references)) {
-    if ('text' in segment) {
-      if (segment.text === '') continue;
-      if (next instanceof Text) {
-        changeText(next, segment.text);
-        next = next.nextSibling;
-      } else editor.insertBefore(document.createTextNode(segment.text), next);
-    } else if (next instanceof HTMLElement && next.dataset.token === segment.token) {
-      showReferencePicture(next, segment.image);
-      next = next.nextSibling;
-    } else editor.insertBefore(createReferenceChip(segment.image, segment.token), next);
+    if ('image' in segment) {
+      put(isLanding(next), createLanding);
+      put(keepsChip(next, segment), () => createReferenceChip(segment.image, segment.token));
+    } else if (segment.text !== '') {
+      put(keepsText(next, segment.text), () => document.createTextNode(segment.text));
+    }
   }
   // A break at the end gives an empty last line its height.
   const end = editor.lastChild instanceof HTMLBRElement ? editor.lastChild : document.createElement('br');
@@ -32,10 +32,46 @@ export function drawPrompt(
   if (!end.isConnected) editor.append(end);
 }
 
-function changeText(node: Text, text: string): void {
-  if (node.data === text) return;
-  const { start, endBefore, endAfter } = changedSpan(node.data, text);
-  node.replaceData(start, endBefore - start, text.slice(start, endAfter));
+function keepsText(node: Node | null, text: string): boolean {
+  if (!(node instanceof Text)) return false;
+  if (node.data !== text) {
+    const { start, endBefore, endAfter } = changedSpan(node.data, text);
+    node.replaceData(start, endBefore - start, text.slice(start, endAfter));
+  }
+  return true;
+}
+
+function keepsChip(node: Node | null, { image, token }: Extract<PromptSegment, { token: string }>): boolean {
+  if (!(node instanceof HTMLElement) || node.dataset.token !== token) return false;
+  showReferencePicture(node, image);
+  return true;
+}
+
+/**
+ * Stands before each chip. The browser knows no place for a caret between a line's beginning and a chip, but it does
+ * beside a picture, and this is one that takes no room.
+ */
+function createLanding(): HTMLElement {
+  const landing = document.createElement('img');
+  landing.alt = '';
+  landing.style.cssText = 'display: inline; width: 0; height: 0';
+  return landing;
+}
+
+const isLanding = (node: Node | null | undefined): node is HTMLImageElement =>
+  node instanceof HTMLImageElement;
+
+/** The two places beside a landing look alike. Takes the caret, or the selection's end, to the far one. */
+export function passLanding(selection: Selection, step: -1 | 1, extend: boolean): void {
+  const { focusNode: node, focusOffset: offset } = selection;
+  if (!node || (node instanceof Text && offset !== (step < 0 ? 0 : node.length))) return;
+  const beside =
+    node instanceof Text
+      ? node[step < 0 ? 'previousSibling' : 'nextSibling']
+      : node.childNodes[step < 0 ? offset - 1 : offset];
+  if (!isLanding(beside) || !beside.parentNode) return;
+  const index = [...beside.parentNode.childNodes].indexOf(beside) + (step < 0 ? 0 : 1);
+  selection[extend ? 'extend' : 'collapse'](beside.parentNode, index);
 }
 
 /** Pictures can change under a text that stays; what has lost its picture is text again. */

@@ -18,13 +18,13 @@ if (root)
     <StrictMode>
       <TooltipGroup>
         <main className={styles.window}>
-          <aside>
+          <aside aria-label="画布">
             <CanvasExample />
           </aside>
-          <aside>
+          <aside aria-label="普通">
             <PlainExample />
           </aside>
-          <aside>
+          <aside aria-label="图片生成">
             <WorkspaceExample />
           </aside>
         </main>
