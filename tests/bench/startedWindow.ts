@@ -1,0 +1,133 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
+import { type Browser, chromium, type Page } from 'playwright-core';
+import { findChromium } from '../../desktop/chromium/findChromium';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+
+interface Start {
+  program: string;
+  args: string[];
+  environment: Record<string, string>;
+  /** Where the browser writes its debugging port. */
+  profile: string;
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'orvanta-bench-'));
+process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
+
+/** The browser alone with an empty page. */
+export const bareBrowser = (): Start => {
+  const profile = join(folder, 'bare');
+  const flags = [`--user-data-dir=${profile}`, '--window-size=600,740', '--no-first-run', '--test-type'];
+  const args = ['--app=data:text/html,.', '--remote-debugging-port=0', ...flags, ...rootFlags()];
+  return { program: findChromium(), args, profile, environment: {} };
+};
+
+const rootFlags = () => (process.getuid?.() === 0 ? ['--no-sandbox'] : []);
+
+/** The client as it was built, on the sign-in screen. */
+export const client = (): Start => ({
+  program: process.execPath,
+  args: [join(projectRoot, 'dist/host/main.js'), '--remote-debugging-port=0'],
+  profile: join(folder, 'Orvanta-qa/browser'),
+  environment: { ORVX_QA_ISOLATED: '1', HOME: folder, XDG_CONFIG_HOME: folder },
+});
+
+/** A program that was started, with the one page that it shows. */
+export class StartedWindow {
+  readonly page: Page;
+  private readonly process: ChildProcess;
+  private readonly browser: Browser;
+  private readonly started: number;
+
+  private constructor(process: ChildProcess, started: number, browser: Browser, page: Page) {
+    this.process = process;
+    this.started = started;
+    this.browser = browser;
+    this.page = page;
+  }
+
+  static async open({ program, args, environment, profile }: Start): Promise<StartedWindow> {
+    const portFile = join(profile, 'DevToolsActivePort');
+    rmSync(portFile, { force: true });
+    const started = performance.timeOrigin + performance.now();
+    const process_ = spawn(program, args, { stdio: 'ignore', env: { ...process.env, ...environment } });
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portIn(portFile)}`);
+    const page = browser.contexts()[0]?.pages()[0];
+    if (!page) throw new Error('The program shows no page');
+    return new StartedWindow(process_, started, browser, page);
+  }
+
+  /** From the start of the program to the first content on the screen, in milliseconds. */
+  async timeToPaint(): Promise<number> {
+    const painted = await this.page.evaluate(
+      () =>
+        new Promise<number>((resolve) => {
+          new PerformanceObserver((list) => {
+            const [paint] = list.getEntriesByName('first-contentful-paint');
+            if (paint) resolve(performance.timeOrigin + paint.startTime);
+          }).observe({ type: 'paint', buffered: true });
+        }),
+    );
+    return painted - this.started;
+  }
+
+  /** What all its processes hold, shared memory counted once, in megabytes. */
+  async memory(): Promise<number> {
+    // Whatever runs only at the start has ended by then.
+    await wait(3000);
+    return processTree(this.process.pid ?? 0)
+      .map((pid) => {
+        try {
+          const [, kilobytes] =
+            /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8')) ?? [];
+          return Number(kilobytes) / 1024;
+        } catch {
+          return 0;
+        }
+      })
+      .reduce((sum, size) => sum + size, 0);
+  }
+
+  async close(): Promise<void> {
+    const ended = once(this.process, 'exit');
+    const session = await this.browser.newBrowserCDPSession();
+    session.send('Browser.close').catch(() => {});
+    await ended;
+    await this.browser.close().catch(() => {});
+  }
+}
+
+async function portIn(file: string): Promise<string> {
+  for (;;) {
+    try {
+      const [port] = readFileSync(file, 'utf8').split('\n');
+      if (port) return port;
+    } catch {
+      // Not written yet.
+    }
+    await wait(5);
+  }
+}
+
+function processTree(root: number): number[] {
+  const parents = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map((pid) => {
+      try {
+        const text = readFileSync(`/proc/${pid}/stat`, 'utf8');
+        return [Number(pid), Number(text.slice(text.lastIndexOf(')') + 2).split(' ')[1])] as const;
+      } catch {
+        return [Number(pid), 0] as const;
+      }
+    });
+  const below = (pid: number): number[] => [
+    pid,
+    ...parents.filter(([, parent]) => parent === pid).flatMap(([child]) => below(child)),
+  ];
+  return below(root);
+}
