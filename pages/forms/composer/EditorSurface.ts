@@ -7,6 +7,7 @@ import {
   mentionTriggerRange,
   placeCaretAtTextOffset,
   rangeWithin,
+  revealCaret,
   serializeEditorText,
 } from './editorText';
 import type { PromptHistory } from './PromptHistory';
@@ -80,8 +81,7 @@ export class EditorSurface {
 
   focus(caret: number): void {
     this.#editor.focus({ preventScroll: true });
-    placeCaretAtTextOffset(this.#editor, caret);
-    this.#revealCaret(caret);
+    revealCaret(this.#editor, caret);
   }
 
   /** In place of the "@" that was just typed, else of the selection, else at the end. */
@@ -125,6 +125,7 @@ export class EditorSurface {
   }
 
   #replaceSelection(insert: string, typedAt = 0): void {
+    if (!this.#editor.isContentEditable) return;
     const [start, end] = this.#selection();
     const raw = this.#text.slice(0, start) + insert + this.#text.slice(end);
     const text = normalizePromptText(raw);
@@ -134,12 +135,14 @@ export class EditorSurface {
 
   /** After an edit of the browser. */
   #read(typedAt: number): void {
+    const before = this.#text;
     const raw = serializeEditorText(this.#editor);
     this.#text = raw;
     const text = normalizePromptText(raw);
     if (text !== raw) this.#draw(text);
     this.#markEmpty();
-    this.#report(this.caret(), typedAt);
+    // Characters that were composed and given up are no change.
+    if (text !== before) this.#report(this.caret(), typedAt);
     this.#trigger = mentionTriggerRange(this.#editor);
     this.#on.mentioned(this.#trigger);
   }
@@ -154,18 +157,8 @@ export class EditorSurface {
     this.#editor.toggleAttribute('data-empty', serializeEditorText(this.#editor) === '');
   }
 
-  #revealCaret(caret: number): void {
-    // A caret between two lines or beside a chip has no place of its own that could be asked for.
-    const mark = document.createElement('span');
-    rangeWithin(this.#editor)?.insertNode(mark);
-    mark.scrollIntoView({ block: 'nearest' });
-    mark.remove();
-    this.#editor.normalize();
-    placeCaretAtTextOffset(this.#editor, caret);
-  }
-
   #step(step: -1 | 1): void {
-    const next = this.#history.move(step);
+    const next = this.#editor.isContentEditable && this.#history.move(step);
     if (next) this.#edit(next.text, next.caret);
   }
 
@@ -243,7 +236,7 @@ export class EditorSurface {
 
   readonly #click = (event: MouseEvent) => {
     const chip = crossAt(event)?.closest<HTMLElement>('[data-token]');
-    if (!chip) return;
+    if (!chip || !this.#editor.isContentEditable) return;
     const range = document.createRange();
     range.selectNode(chip);
     const [start, end] = this.#offsetsOf(range);

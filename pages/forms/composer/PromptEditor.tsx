@@ -59,18 +59,19 @@ export function PromptEditor({
   const [mention, setMention] = useState<Range>();
   const [marked, setMarked] = useState(0);
   const changed = useEffectEvent(onPromptChange);
+  const mentioned = useEffectEvent((at: Range | undefined) => {
+    setMention(references.length > 0 ? at : undefined);
+    setMarked(0);
+  });
 
   useLayoutEffect(() => {
     if (!editor.current) return;
     surface.current = new EditorSurface(editor.current, history, {
       changed: (text) => changed(text),
-      mentioned: (at) => {
-        setMention(at);
-        setMarked(0);
-      },
+      mentioned: (at) => mentioned(at),
     });
+    return surface.current.attach();
   }, [history]);
-  useLayoutEffect(() => (readOnly ? undefined : surface.current?.attach()), [readOnly]);
   useLayoutEffect(() => surface.current?.show(prompt, references), [prompt, references]);
 
   const insertReference = (image: ComposerImageRef) => surface.current?.insertToken(tokenOf(image));
@@ -80,7 +81,7 @@ export function PromptEditor({
     focus: (caret) => surface.current?.focus(caret),
   }));
 
-  const menu = !readOnly && references.length > 0 ? mention : undefined;
+  const menu = readOnly || references.length === 0 ? undefined : mention;
   const choose = (index: number) => {
     const image = references[index];
     if (image) insertReference(image);

@@ -1,6 +1,6 @@
 import { AtSign, Eye, GripVertical, X } from 'lucide-react';
 import type { DragEventHandler, KeyboardEvent } from 'react';
-import { Button } from '../../ui/Button';
+import { Button, type ButtonProps } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { Picture } from '../../ui/Picture';
 import { ToolbarItem } from '../../ui/Toolbar';
@@ -63,45 +63,39 @@ export function ReferenceTile(props: ReferenceTileProps) {
           </span>
         )}
         <span className={styles.actions}>
-          <ToolbarItem>
-            <Button
-              icon={AtSign}
-              look="quiet"
-              tooltip="插入提示词"
-              tooltipSide="bottom"
-              aria-label={`引用${image.label}`}
-              aria-keyshortcuts={onShift && 'Alt+ArrowLeft Alt+ArrowRight'}
-              disabled={!onInsert}
-              onClick={onInsert}
-              className={styles.action}
-            />
-          </ToolbarItem>
-          <ToolbarItem>
-            <Button
-              icon={Eye}
-              look="quiet"
-              tooltip="预览"
-              tooltipSide="bottom"
-              aria-label={`预览${image.label}`}
-              onClick={onPreview}
-              className={styles.action}
-            />
-          </ToolbarItem>
-        </span>
-        <ToolbarItem>
-          <Button
-            icon={X}
-            look="quiet"
-            tooltip="删除"
-            tooltipSide="bottom"
-            aria-label={`删除${image.label}`}
-            disabled={!onDelete}
-            onClick={onDelete}
-            className={classNames(styles.action, styles.delete)}
+          <TileButton
+            icon={AtSign}
+            tooltip="插入提示词"
+            aria-label={`引用${image.label}`}
+            aria-keyshortcuts={onShift && 'Alt+ArrowLeft Alt+ArrowRight'}
+            disabled={!onInsert}
+            onClick={onInsert}
           />
-        </ToolbarItem>
+          <TileButton icon={Eye} tooltip="预览" aria-label={`预览${image.label}`} onClick={onPreview} />
+        </span>
+        <TileButton
+          icon={X}
+          tooltip="删除"
+          aria-label={`删除${image.label}`}
+          disabled={!onDelete}
+          onClick={onDelete}
+          className={styles.delete}
+        />
       </div>
       {captioned && <span className={styles.caption}>@{image.label}</span>}
     </div>
+  );
+}
+
+function TileButton(button: ButtonProps) {
+  return (
+    <ToolbarItem>
+      <Button
+        {...button}
+        look="quiet"
+        tooltipSide="bottom"
+        className={classNames(styles.action, button.className)}
+      />
+    </ToolbarItem>
   );
 }

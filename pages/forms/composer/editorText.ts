@@ -68,6 +68,18 @@ export function placeCaretAtTextOffset(editor: HTMLElement, offset: number): voi
   selection?.collapse(editor, contentOf(editor).length);
 }
 
+/** Places the caret and scrolls to it. */
+export function revealCaret(editor: HTMLElement, offset: number): void {
+  placeCaretAtTextOffset(editor, offset);
+  // A caret between two lines or beside a chip has no place of its own that could be asked for.
+  const mark = document.createElement('span');
+  rangeWithin(editor)?.insertNode(mark);
+  mark.scrollIntoView({ block: 'nearest' });
+  mark.remove();
+  editor.normalize();
+  placeCaretAtTextOffset(editor, offset);
+}
+
 /** The part in which two texts differ. */
 export function changedSpan(before: string, after: string) {
   const shorter = Math.min(before.length, after.length);
