@@ -14,7 +14,7 @@ interface SaveLocationProps {
 /** Where new pictures go, and the selected ones once more. */
 export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave }: SaveLocationProps) {
   return (
-    <section className={styles.location} aria-label="保存位置">
+    <div className={styles.location}>
       <p>保存位置</p>
       <FolderPath path={folder} placeholder="请选择保存目录" />
       <Button aria-label="选择图片保存位置" onClick={onChoose}>
@@ -23,6 +23,6 @@ export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave }: Sa
       <Button disabled={!canSave && '暂无可保存图片'} busy={isSaving} busyText="保存中" onClick={onSave}>
         保存结果
       </Button>
-    </section>
+    </div>
   );
 }

@@ -109,7 +109,9 @@ test('every page opens in both markets', async () => {
   const unveiled = await client.page.addStyleTag({
     content: 'main > [hidden] { display: block !important }',
   });
-  expect(await obstacles()).toEqual([]);
+  // Only here do the copies of both markets, with the same names, stand on one page.
+  const found = await obstacles();
+  expect(found.filter((obstacle) => !obstacle.startsWith('landmark-unique'))).toEqual([]);
   await unveiled.evaluate((style) => (style as HTMLStyleElement).remove());
 });
 
