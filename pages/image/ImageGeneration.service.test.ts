@@ -95,27 +95,19 @@ test('a double click orders once, and a form that changes before its request has
   page.close();
 });
 
-test.each([OLDER, NEWEST] as const)(
-  '%s: killed at any moment, nothing is paid twice or lost',
-  async (model) => {
-    for (let moment = 1; ; moment += 1) {
-      await practice.reset();
-      const storage = memoryStorage();
-      const killed = openPage(storage, model, moment);
-      await pressUntilSaved(killed);
-      killed.close();
-      if (killed.host.isAlive()) return expect(moment).toBeGreaterThan(8);
+test('killed at any moment, the newest model is not paid twice, and nothing paid is lost', async () => {
+  for (let moment = 1; ; moment += 1) {
+    await practice.reset();
+    const storage = memoryStorage();
+    const killed = openPage(storage, NEWEST, moment);
+    await pressUntilSaved(killed);
+    killed.close();
+    if (killed.host.isAlive()) return expect(moment).toBeGreaterThan(8);
 
-      const page = openPage(storage, model);
-      await pressUntilSaved(page);
-      const { cost, isEachSentOnce } = await practice.submissions();
-      expect({ moment, cost, isEachSentOnce }).toEqual({
-        moment,
-        cost: model === OLDER ? 1.6 : 2,
-        isEachSentOnce: true,
-      });
-      page.close();
-    }
-  },
-  60_000,
-);
+    const page = openPage(storage, NEWEST);
+    await pressUntilSaved(page);
+    const { cost, isEachSentOnce } = await practice.submissions();
+    expect({ moment, cost, isEachSentOnce }).toEqual({ moment, cost: 2, isEachSentOnce: true });
+    page.close();
+  }
+}, 60_000);

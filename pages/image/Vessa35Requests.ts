@@ -38,6 +38,7 @@ interface Listener {
 }
 
 const ASKED_EVERY_MS = 3_000;
+const TRY_AGAIN_MS = 5_000;
 
 /**
  * The image page's requests to Vessa 3.5. One press is one request for all its pictures, priced and sent at once.
@@ -94,6 +95,7 @@ export class Vessa35Requests {
     const refused = this.list.find(task.id);
     if (!refused) upsertGenerationTask({ ...task, ...vessa35Marks(task) });
     try {
+      if (!(await this.capabilities.check())) throw new UserRefusal('服务端能力暂不可用，本次未提交');
       const request = refused ?? (await vessa35Request(this.api, order, task));
       const { reviewKey } = await this.coordinator.quote([request], revision);
       const confirm = () => this.coordinator.confirm(reviewKey);
@@ -102,7 +104,7 @@ export class Vessa35Requests {
     } catch (error) {
       const isWanted = revision === this.formRevision;
       const reason = isWanted ? customerMessage(error) : '参数已变化，本次未提交生成，没有扣点';
-      this.attempt(() => this.giveUp(task, isWanted ? '生成准备失败' : '已取消生成', reason));
+      this.giveUp(task, isWanted ? '生成准备失败' : '已取消生成', reason);
     }
     this.takeUp();
   }
@@ -121,36 +123,39 @@ export class Vessa35Requests {
     this.takeUp();
   }
 
-  private attempt(step: () => void): void {
-    if (!this.list.isCurrent) return;
+  /** False when it failed, and may help later. */
+  private attempt(step: () => void): boolean {
+    if (!this.list.isCurrent) return true;
     try {
       step();
+      return true;
     } catch (error) {
       this.listener.onProblem(errorText(error));
+      return false;
     }
   }
 
+  /** While storage is full, the card can't be told, and would say for ever that work goes on. */
   private giveUp(task: GenerationTask, status: string, message: string): void {
-    const entry = this.list.find(task.id);
-    // Whatever went wrong after it had left, it is followed.
-    if (entry && !isUnsent(entry)) return;
-    if (entry) this.list.drop([entry], status, message);
-    else patchGenerationTask(task.id, { status, message, progress: 100 });
+    const isDone = this.attempt(() => {
+      const entry = this.list.find(task.id) ?? task;
+      // Whatever went wrong after it had left, it is followed.
+      if (isUnsent(entry)) this.list.drop([{ ...entry, progress: 100 }], status, message);
+    });
+    if (!isDone) surroundings.after(TRY_AGAIN_MS, () => this.giveUp(task, status, message));
   }
 
   /** An earlier run of the client ended before these were sent, and the form that they were made for has gone. */
   private endLeftBehind(): void {
-    const { status = '', message = '' } = neverSentWords;
-    this.list.drop(this.list.read().filter(isUnsent), status, message);
     const wasPrepared = (task: GenerationTask) =>
       task.generationRoute === 'v2' &&
       isUnsent(task) &&
+      !task.details?.replaySourceTaskId &&
       !isTaskDone(task.status) &&
-      !isTaskFailed(task.status) &&
-      !task.details?.replaySourceTaskId;
-    for (const { id } of pageTasks('multi_image', this.list.businessMode).filter(wasPrepared)) {
-      patchGenerationTask(id, neverSentWords);
-    }
+      !isTaskFailed(task.status);
+    const cards = pageTasks('multi_image', this.list.businessMode).filter(wasPrepared);
+    const { status = '', message = '' } = neverSentWords;
+    for (const task of [...this.list.read().filter(isUnsent), ...cards]) this.giveUp(task, status, message);
   }
 
   /** Follows every request that has left. */

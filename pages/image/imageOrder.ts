@@ -99,14 +99,10 @@ export async function orderInput(
     prompt,
     userRequirements: prompt,
     urls,
-    imageRefs: images.map(({ id: imageId, url, fileName, role, label, insertedToken }, index) => ({
-      id: imageId,
-      placeholder: label,
-      url: urls[index] ?? url,
-      fileName,
-      role,
-      label,
-      insertedToken,
+    imageRefs: images.map(({ file: _, ...image }, index) => ({
+      ...image,
+      placeholder: image.label,
+      url: urls[index] ?? image.url,
     })),
     outputFormat: format,
     clientRequestId: id,

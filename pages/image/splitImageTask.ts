@@ -27,6 +27,8 @@ export function splitImageTask(task: GenerationTask): GenerationTask[] {
   const count = resultImages.length;
   const points = Number(chargedPoints);
   const paths = details?.已保存路径?.split('\n') ?? [];
+  // The same for all, so that they keep their order.
+  const updatedAt = new Date(surroundings.now()).toISOString();
   return resultImages.map((image, index) => ({
     ...task,
     id: `${id}-${index + 1}`,
@@ -36,7 +38,7 @@ export function splitImageTask(task: GenerationTask): GenerationTask[] {
     resultImages: [image],
     generationOriginalResultImages: originals?.slice(index, index + 1),
     details: { ...details, 结果序号: `${index + 1}/${count}`, 已保存路径: paths[index] ?? '' },
-    updatedAt: new Date(surroundings.now()).toISOString(),
+    updatedAt,
   }));
 }
 
