@@ -72,6 +72,8 @@ export function chromiumFlags(start: BrowserStart): string[] {
     '--disable-sync',
     '--disable-pinch',
     '--overscroll-history-navigation=0',
+    // Scrolling moves what is drawn. For coloured edges of letters everything in sight would be drawn anew each time.
+    '--enable-prefer-compositing-to-lcd-text',
     '--autoplay-policy=no-user-gesture-required',
     // Polling of paid tasks goes on while the window is hidden.
     '--disable-background-timer-throttling',
