@@ -53,7 +53,8 @@ export interface DesktopWindow {
   bounds(): Promise<Rectangle>;
   setBounds(bounds: Partial<Rectangle>): Promise<void>;
   setMinimumSize(width: number, height: number): Promise<void>;
-  centre(): Promise<void>;
+  /** In the middle of its screen, at once in a new size if one is given. */
+  centre(size?: { width: number; height: number }): Promise<void>;
   isMaximized(): Promise<boolean>;
   maximize(): Promise<void>;
   restore(): Promise<void>;

@@ -11,6 +11,7 @@ import type {
   Page,
   PageFrame,
   Rectangle,
+  ResolveFile,
   SaveDialogOptions,
 } from '../../desktop/Desktop';
 
@@ -29,7 +30,7 @@ export interface TestDesktop extends Desktop {
   /** What the system answers when a path is opened; "" stands for success. */
   openPathError: string;
   /** Files that pages see under a scheme. */
-  readonly schemes: Map<string, (address: string) => string | null>;
+  readonly schemes: Map<string, ResolveFile>;
   /** What answers under a path of the page's own origin. */
   readonly paths: Map<string, RequestListener>;
   secretsAvailable: boolean;
@@ -172,7 +173,10 @@ export function testWindow(): TestWindow {
       steps.push('setMinimumSize');
       state.minimum = [width, height];
     },
-    centre: async () => void steps.push('centre'),
+    async centre(size) {
+      steps.push('centre');
+      Object.assign(state.bounds, size);
+    },
     isMaximized: async () => state.maximized,
     async maximize() {
       steps.push('maximize');

@@ -12,7 +12,7 @@ sharp.cache(false);
 /** Four times the largest collage. A small file can claim to be a picture that fills the memory. */
 const mostPixels = 100_000_000;
 
-/** Opens a picture, or pixels with their `raw` description, for one pass. */
-export function openPicture(content: Uint8Array, options: SharpOptions = {}): Sharp {
+/** Opens a picture, its file, or pixels with their `raw` description, for one pass. */
+export function openPicture(content: Uint8Array | string, options: SharpOptions = {}): Sharp {
   return sharp(content, { limitInputPixels: mostPixels, ...options });
 }

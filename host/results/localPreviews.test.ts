@@ -1,13 +1,16 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { expect, it } from 'vitest';
+import sharp from 'sharp';
+import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
+import { scaledPreviews } from '../../contracts/values/scaledPreviews';
 import { testHost } from '../bridge/testHost';
-import { localPreviewUrl } from './assetSource';
+import { localPreviewPath, localPreviewUrl } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 
 const host = testHost();
+vi.spyOn(process, 'cwd').mockReturnValue(host.userData);
 registerResultChannels(host);
 const folder = join(host.userData, '图 片');
 const picture = join(folder, '一 #1%.png');
@@ -15,13 +18,36 @@ mkdirSync(folder);
 writeFileSync(picture, 'x');
 writeFileSync(join(folder, 'empty.png'), '');
 
+/** The file that the shell shows under an address. */
+const shown = async (address: string) => (await host.desktop.schemes.get('orvx-local')?.(address)) ?? '';
+
 it('pages see a file under an address that leads back to its path', async () => {
   const [address = ''] = await host.call(channels.fileUrls, [picture, '', ' ', 7 as never]);
-  const resolve = host.desktop.schemes.get('orvx-local');
-  expect(resolve?.(address)).toBe(picture);
+  expect(await shown(address)).toBe(picture);
   expect(localPreviewUrl('/a/b.png')).toBe('orvx-local://preview/L2EvYi5wbmc');
   for (const other of ['orvx-local://preview/', 'orvx-local://preview/YQ', 'x'])
-    expect(resolve?.(other)).toBeNull();
+    expect(await shown(other)).toBe('');
+});
+
+it('tiles see a picture no larger than they need, made once and anew when the picture changes', async () => {
+  const large = join(folder, '大.jpg');
+  const ground = { create: { width: 900, height: 600, channels: 3 as const, background: '#a34' } };
+  // Taken with the camera held upright.
+  await sharp(ground).withMetadata({ orientation: 6 }).toFile(large);
+  const [first = ''] = scaledPreviews(localPreviewUrl(large))?.split(' ') ?? [];
+  const [copy, same] = await Promise.all([shown(first), shown(first)]);
+  expect(copy).toBe(same);
+  expect(await sharp(copy).metadata()).toMatchObject({ width: 320, height: 480, format: 'webp' });
+  const made = statSync(copy).mtimeMs;
+  expect(statSync(await shown(first)).mtimeMs).toBe(made);
+  utimesSync(large, 1, 1);
+  expect(await shown(first)).not.toBe(copy);
+
+  // Whoever saves, opens or looks for the address means the picture.
+  expect(localPreviewPath(first)).toBe(large);
+  // No picture, and a width that no page asks for.
+  expect(await shown(`${localPreviewUrl(picture)}?w=320`)).toBe(picture);
+  expect(await shown(`${localPreviewUrl(large)}?w=321`)).toBe(large);
 });
 
 it.each([

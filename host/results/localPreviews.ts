@@ -1,8 +1,11 @@
 import { stat } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
+import { scaledPreviewWidths } from '../../contracts/values/scaledPreviews';
+import type { HostContext } from '../bridge/HostContext';
 import { errorCode } from '../files/errorCode';
 import { localPreviewPath, localPreviewUrl, parseAssetSource } from './assetSource';
+import { scaledPreview } from './scaledPreview';
 
 /** The addresses under which a page shows files of this computer. */
 export const fileUrls = (paths: unknown): string[] =>
@@ -11,9 +14,14 @@ export const fileUrls = (paths: unknown): string[] =>
     : [];
 
 /** What the shell shows under a preview address; null when there is nothing. */
-export function previewFile(address: string): string | null {
+export async function previewFile(
+  host: Pick<HostContext, 'packaged' | 'userData'>,
+  address: string,
+): Promise<string | null> {
   try {
-    return localPreviewPath(address);
+    const path = localPreviewPath(address);
+    const width = Number(new URL(address).searchParams.get('w'));
+    return scaledPreviewWidths.includes(width) ? await scaledPreview(host, path, width) : path;
   } catch {
     return null;
   }

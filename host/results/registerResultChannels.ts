@@ -17,7 +17,7 @@ export function registerResultChannels(host: HostContext): void {
   // What can't be removed now stays noted for the next start.
   removeAbandonedFolders(host).catch(() => {});
 
-  desktop.files.serveScheme(localPreviewProtocol, previewFile);
+  desktop.files.serveScheme(localPreviewProtocol, (address) => previewFile(host, address));
   handle(channels.fileUrls, fileUrls);
   handle(channels.localPreviewExists, localPreviewExists);
 

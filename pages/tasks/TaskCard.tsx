@@ -1,4 +1,5 @@
 import { memo, type RefObject } from 'react';
+import { scaledPreviews } from '../../contracts/values/scaledPreviews';
 import { classNames } from '../ui/classNames';
 import type { CardPlace } from './cardActions';
 import { cardView } from './cardView';
@@ -67,7 +68,15 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
           {images.map((image, index) => (
             <li key={image}>
               <button type="button" aria-label={`预览第 ${index + 1} 张`} onClick={() => card.open(index)}>
-                <img src={image} alt="" loading="lazy" decoding="async" draggable={false} />
+                <img
+                  src={image}
+                  srcSet={scaledPreviews(image)}
+                  sizes={scaledPreviews(image) && 'auto'}
+                  alt=""
+                  loading="lazy"
+                  decoding="async"
+                  draggable={false}
+                />
               </button>
             </li>
           ))}

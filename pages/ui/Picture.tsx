@@ -1,6 +1,7 @@
 import type { LucideIcon } from 'lucide-react';
 import { ImageOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { scaledPreviews } from '../../contracts/values/scaledPreviews';
 import { classNames } from './classNames';
 import edge from './edged.module.css';
 import styles from './Picture.module.css';
@@ -16,6 +17,7 @@ interface PictureProps {
   ratio?: string;
   /** White-background shots are shown whole on white. */
   whole?: boolean;
+  /** One of many: fetched when it comes near, and no larger than it is shown. */
   lazy?: boolean;
   className?: string;
   /** What lies on the picture: tags, bars, marks. */
@@ -35,6 +37,7 @@ export function Picture({
 }: PictureProps) {
   const [broken, setBroken] = useState('');
   const Stand = src && src === broken ? ImageOff : Icon;
+  const scaled = lazy && src ? scaledPreviews(src) : undefined;
   return (
     <div
       className={classNames(edge.edged, styles.picture, whole && styles.whole, className)}
@@ -43,6 +46,8 @@ export function Picture({
       {src && src !== broken ? (
         <img
           src={src}
+          srcSet={scaled}
+          sizes={scaled && 'auto'}
           alt={alt}
           loading={lazy ? 'lazy' : 'eager'}
           decoding="async"

@@ -1,0 +1,39 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { HostContext } from '../bridge/HostContext';
+import { defaultCacheRoot } from '../files/installFolders';
+import { openPicture } from '../files/openPicture';
+import { queuePerKey, replaceFile } from '../files/replaceFile';
+
+/** Scaling takes threads that reading and writing files need too. */
+const atATime = 2;
+
+/** A small copy of a picture, made when it is first asked for; the picture itself when there can be none. */
+export async function scaledPreview(
+  host: Pick<HostContext, 'packaged' | 'userData'>,
+  path: string,
+  width: number,
+): Promise<string> {
+  try {
+    const { size, mtimeMs } = await stat(path);
+    const digest = createHash('sha256').update([path, size, mtimeMs, width].join('\n')).digest();
+    const copy = join(defaultCacheRoot(host), 'scaled', `${digest.toString('hex', 0, 16)}.webp`);
+    const isMade = () => existsSync(copy);
+    // Two tiles that want the same copy wait in the same line, and the second finds it made.
+    const line = `scaled previews ${digest.readUInt8() % atATime}`;
+    if (!isMade())
+      await queuePerKey(line, async () => isMade() || replaceFile(copy, await scale(path, width)));
+    return copy;
+  } catch {
+    return path;
+  }
+}
+
+const scale = (path: string, width: number): Promise<Uint8Array> =>
+  openPicture(path)
+    .autoOrient()
+    .resize({ width, withoutEnlargement: true })
+    .webp({ quality: 80, effort: 2 })
+    .toBuffer();
