@@ -5,10 +5,11 @@ import {
 } from '../../contracts/generation-v2/capabilityOptions';
 import type { GenerationV2Capabilities } from '../../contracts/generation-v2/GenerationV2Capabilities';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/taskReceipts';
-import { pointsValueText, sumPointsExact } from '../../contracts/values/points';
+import { sumPointsExact } from '../../contracts/values/points';
 import { pageWide } from '../api/surroundings';
 import { answeredWithin } from './answeredWithin';
 import { applyTaskReceipt } from './applyTaskReceipt';
+import { askPrice } from './askPrice';
 import type { ImageRequestDesk } from './ImageRequestDesk';
 import { capabilityWorkflowOf } from './imageWorkflows';
 import { isSent, type PendingImageRequest, requestBody } from './PendingImageRequest';
@@ -24,7 +25,6 @@ export interface QuoteReview {
   tasks: PendingImageRequest[];
 }
 
-const QUOTE_LIMIT_MS = 60_000;
 const SUBMIT_LIMIT_MS = 180_000;
 
 const reviewCounter = pageWide(() => ({ last: 0 }));
@@ -114,8 +114,7 @@ export function createImageRequestCoordinator(
       const priced = await runWithConcurrency(
         stored,
         async (entry): Promise<PendingImageRequest> => {
-          const price = await answeredWithin(QUOTE_LIMIT_MS, api.quoteGenerationV2(requestBody(entry)));
-          const estimatedPoints = pointsValueText(price.estimated_points);
+          const estimatedPoints = await askPrice(api, requestBody(entry));
           return { ...entry, estimatedPoints, status: '准备提交' };
         },
         { assertCurrent: assertWanted },

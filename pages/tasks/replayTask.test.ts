@@ -103,6 +103,7 @@ function fakeApi(
   const api = {
     submitGeneration: submit,
     submitGenerationV2: submit,
+    quoteGenerationV2: vi.fn((_body: PlainRecord) => answer({ estimated_points: 1 })),
     queryTask: vi.fn((..._question: unknown[]) => answer(reply)),
     lookupOriginalGenerationRequest: () => answer(lookup),
     lookupGenerationV2Request: async (id: string) =>
@@ -150,6 +151,17 @@ describe('a picture that is made anew', () => {
       '已保存路径',
     ]);
     expect(loadGenerationTasks().find((stored) => stored.id === 'source')).toMatchObject(from);
+  });
+
+  it('of the newer model is priced anew: at an older price the service would refuse it', async () => {
+    fakeSaving();
+    const api = fakeApi(task);
+    await press(api, source({ selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() }));
+    const [priced, sent] = [api.quoteGenerationV2, api.submitGenerationV2].map(
+      ({ mock }) => mock.calls[0]?.[0],
+    );
+    expect(priced).toEqual(sent);
+    expect(replay()).toMatchObject({ estimatedPoints: '1' });
   });
 
   it('of a set lies beside the others', async () => {

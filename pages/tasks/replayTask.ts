@@ -7,6 +7,7 @@ import { accountScopeOf, taskAccountScope } from '../api/accountScope';
 import { makeScopeGuard } from '../api/makeScopeGuard';
 import { makeClientRequestId } from '../api/requestIds';
 import { surroundings } from '../api/surroundings';
+import { askPrice } from './askPrice';
 import { canReplayTask, onceForSource } from './canReplayTask';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
 import { submitLegacyPageRequest } from './legacyPageRequest';
@@ -85,13 +86,18 @@ export async function replayTask(
   await onceForSource(source, async () => {
     const id = makeClientRequestId(`${source.page}-replay`, session);
     const payload = replayBody(request, id);
+    const isNewest = request.submitMethod === 'generation-v2';
     const record = replayRecord(source, id);
     const { answered, ended } = submitLegacyPageRequest({
       ...replayRoad(api),
       task: record,
       submitMethod: request.submitMethod,
       files: replayFileNames(record, source),
-      prepare: () => payload,
+      async prepare(say) {
+        // After a change of price, the service would refuse it every time.
+        if (isNewest) say({ estimatedPoints: await askPrice(api, payload) });
+        return payload;
+      },
     });
     const answer = await answered;
     const end = await ended;
