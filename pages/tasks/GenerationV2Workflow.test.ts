@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/records';
 import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
+import { transportError } from '../../contracts/errors/transportError';
+import type { GenerationV2Body } from '../../contracts/generation-v2/buildGenerationV2Body';
 import type { PlainRecord } from '../../contracts/values/records';
 import capabilities from '../../service/capabilities/generation-v2.json';
 import { beginAccountScope } from '../api/accountScope';
@@ -10,9 +12,9 @@ import { loadGenerationTasks } from './generationTaskStore';
 import { pauseBetweenSteps } from './ImageRequestFollower';
 import type { ImageWorkflow } from './imageWorkflows';
 import type { PendingImageRequest } from './PendingImageRequest';
-import { acquireBatchPollTask } from './taskClaims';
+import { acquireBatchPollTask, claimResultSave, releaseResultSave } from './taskClaims';
 import { aPendingRequest, POSTER } from './testing/aPendingRequest';
-import { aResult, imageCalls } from './testing/imageCalls';
+import { aLookup, aResult, imageCalls } from './testing/imageCalls';
 import type { WorkflowPage } from './WorkflowState';
 
 const ID = 'poster-1';
@@ -70,6 +72,15 @@ const press = (workflow: GenerationV2Workflow, request = aPendingRequest(inForm)
 
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
+/** From now on the journal has room, and the task list has none. */
+function fillTaskList() {
+  const { setItem: write } = storage;
+  return vi.spyOn(storage, 'setItem').mockImplementation((key, value) => {
+    if (key.startsWith('orvx.generation.tasks')) throw new Error('QuotaExceededError');
+    write(key, value);
+  });
+}
+
 test('one press at a time, and none for a form that is being worked on', async () => {
   const workflow = open();
   const first = press(workflow);
@@ -98,6 +109,31 @@ test.each<[string, number, string, number]>([
   expect(build).toHaveBeenCalledTimes(built);
   expect(workflow.getState().pending).toMatchObject([{ id: built ? 'new' : ID, taskId: expect.any(String) }]);
 });
+
+test.each([
+  ['quoteGenerationV2', '待确认报价'],
+  ['lookupGenerationV2Request', '生成失败'],
+] as const)(
+  'while storage is full after %s, the news waits, and the card says %s later',
+  async (call, word) => {
+    let setItem: ReturnType<typeof fillTaskList> | undefined;
+    api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+      beforeSend?.(structuredClone(body as GenerationV2Body));
+      throw transportError('network_error');
+    });
+    api[call].mockImplementationOnce(async () => {
+      setItem = fillTaskList();
+      if (call === 'quoteGenerationV2') throw transportError('network_error');
+      return aLookup(ID, 'rejected') as never;
+    });
+    await press(open()).done;
+    await seconds(10);
+    expect(loadGenerationTasks()).not.toMatchObject([{ status: word }]);
+    setItem?.mockRestore();
+    await seconds(30);
+    expect(loadGenerationTasks()).toMatchObject([{ id: ID, status: word }]);
+  },
+);
 
 test('what is being prepared can be given up until it leaves', async () => {
   const workflow = open();
@@ -206,6 +242,17 @@ test('a request that was open for days still ends, once', async () => {
   expect(saved).toHaveLength(1);
 });
 
+test('while its user saves a request from its card, the page waits with its own save', async () => {
+  api.queryTask.mockResolvedValue(aResult(ID));
+  expect(claimResultSave('actor-1', `v2_${ID}`)).toBe(true);
+  await press(open()).done;
+  await seconds(10);
+  expect(saved).toEqual([]);
+  releaseResultSave('actor-1', `v2_${ID}`);
+  await seconds(20);
+  expect(saved).toHaveLength(1);
+});
+
 test('two pages with the same request save its pictures once', async () => {
   api.queryTask.mockResolvedValue(aResult(ID));
   const first = open();
@@ -277,11 +324,7 @@ describe('four tiles of one picture', () => {
   test('a request leaves the journal only when the task list tells its end', async () => {
     const workflow = open({ prepareResult }, DETAIL);
     await press(workflow, collage()).done;
-    const { setItem: write } = storage;
-    const setItem = vi.spyOn(storage, 'setItem').mockImplementation((key, value) => {
-      if (key.startsWith('orvx.generation.tasks')) throw new Error('QuotaExceededError');
-      write(key, value);
-    });
+    const setItem = fillTaskList();
     await seconds(1);
     expect(workflow.getState().pending).toMatchObject([{ status: '已完成' }]);
     setItem.mockRestore();

@@ -32,6 +32,8 @@ import { emptyState, type QuoteOptions, type WorkflowPage, type WorkflowState } 
 /** The service refuses these requests as they are, and would refuse them every time. */
 const FAULTY_REQUEST = [400, 404, 410, 413, 415, 422];
 
+const TRY_AGAIN_MS = 5_000;
+
 /**
  * Everything a page does with requests to the newer image model: it prepares, prices and sends them, follows them to
  * their end and saves their pictures. What it knows of them stands in the stored list, so a new instance takes up
@@ -258,12 +260,18 @@ export class GenerationV2Workflow {
       if (!this.list.isCurrent) return;
       const pending = this.list.read();
       this.change({ pending });
-      for (const entry of this.operation === 'none' ? pending : []) {
-        const isInterrupted = entry.status === '准备生成' || entry.status === '准备提交';
-        if (!isInterrupted || this.isSingle(entry)) continue;
-        const message = '尚未提交，没有扣点；可以继续生成或取消';
-        mirrorPendingRecord({ ...entry, status: '待确认报价', message });
-      }
+      const interrupted = pending.filter(
+        (entry) =>
+          this.operation === 'none' &&
+          !this.isSingle(entry) &&
+          (entry.status === '准备生成' || entry.status === '准备提交'),
+      );
+      const message = '尚未提交，没有扣点；可以继续生成或取消';
+      const untold = interrupted.filter(
+        (entry) => !mirrorPendingRecord({ ...entry, status: '待确认报价', message }),
+      );
+      // While storage is full, their cards go on saying that work goes on.
+      if (untold.length > 0) surroundings.after(TRY_AGAIN_MS, () => void this.takeUp());
       void this.follower.follow(pending.filter((entry) => !isUnsent(entry)).map(({ id }) => id));
     });
   }

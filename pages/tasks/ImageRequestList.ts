@@ -2,6 +2,7 @@ import { UserRefusal } from '../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { type AccountScope, isCurrentAccountScope } from '../api/accountScope';
 import { surroundings } from '../api/surroundings';
+import type { GenerationTask } from './GenerationTask';
 import { mirrorPendingRecord } from './generationTaskStore';
 import {
   mergePendingImageRequests,
@@ -88,12 +89,18 @@ export class ImageRequestList {
     removePendingImageRequests(this.businessMode, ids, reason, this.scope, this.workflow);
   }
 
-  /** Gives up requests that never left. Their cards say why. */
-  drop(entries: readonly PendingImageRequest[], status: string, message: string): void {
+  /** Lets go of requests that cost nothing. Nothing else knows of them then, so their cards tell why before. */
+  drop(
+    entries: readonly GenerationTask[],
+    status: string,
+    message: string,
+    reason: RemovalReason = 'cancel-unconfirmed',
+  ): void {
+    const isTold = entries.every((entry) => mirrorPendingRecord({ ...entry, status, message }));
+    if (!isTold) throw new UserRefusal('本地存储空间不足，原请求仍保留；没有扣点');
     this.remove(
       entries.map(({ id }) => id),
-      'cancel-unconfirmed',
+      reason,
     );
-    for (const entry of entries) mirrorPendingRecord({ ...entry, status, message });
   }
 }

@@ -102,31 +102,33 @@ export function loadGenerationTasks(): GenerationTask[] {
   return tasks;
 }
 
-/** Replaces the whole list; one record of another account refuses it. */
-export function writeGenerationTasks(tasks: readonly GenerationTask[]): void {
+/** Replaces the whole list; one record of another account refuses it. False when nothing was written. */
+export function writeGenerationTasks(tasks: readonly GenerationTask[]): boolean {
   const { accountScope } = currentAccountScope();
-  if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return;
+  if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
   const newestFirst = tasks
     .filter(isKept)
     .map((task) => ({ ...trimTaskResultImages(task), storageAccountScope: accountScope }))
     .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
   const kept = newestFirst.filter((task, place) => place < MAX_TASKS || isUnsettled(task));
-  if (!storeTasks(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), kept)) return;
+  if (!storeTasks(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), kept)) return false;
   for (const task of kept) bindTask(task, accountScope);
   surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
+  return true;
 }
 
 const replaced = (tasks: readonly GenerationTask[], next: GenerationTask): GenerationTask[] =>
   tasks.map((task) => (task.id === next.id ? next : task));
 
-/** Adds a record, or brings the stored one of the same id up to date. */
-export function upsertGenerationTask(task: GenerationTask): void {
+/** Adds a record, or brings the stored one of the same id up to date. False when nothing was written. */
+export function upsertGenerationTask(task: GenerationTask): boolean {
   const { accountScope } = currentAccountScope();
-  if (taskAccountScope(task) !== accountScope) return;
+  if (taskAccountScope(task) !== accountScope) return false;
   bindIdToAccountScope(task.id, accountScope);
   const tasks = loadGenerationTasks();
   const stored = tasks.find(({ id }) => id === task.id);
-  writeGenerationTasks(stored ? replaced(tasks, changed(stored, task)) : [withRuntimeLogs(task), ...tasks]);
+  const next = stored ? replaced(tasks, changed(stored, task)) : [withRuntimeLogs(task), ...tasks];
+  return writeGenerationTasks(next);
 }
 
 export function patchGenerationTask(id: string, changes: Partial<GenerationTask>): void {
@@ -139,9 +141,9 @@ export function patchGenerationTask(id: string, changes: Partial<GenerationTask>
 
 /**
  * The one way from a journal into this list. A request can stay open for days; its copy is dated anew, or it would
- * fall out here while the journal waits to find its result in it.
+ * fall out here while the journal waits to find its result in it. False when nothing was written.
  */
-export const mirrorPendingRecord = (entry: GenerationTask): void =>
+export const mirrorPendingRecord = (entry: GenerationTask): boolean =>
   upsertGenerationTask(datedAnew({ ...entry, updatedAt: isoNow() }));
 
 /**

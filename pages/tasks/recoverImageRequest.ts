@@ -96,6 +96,7 @@ async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Prom
 
 /** The service took nothing on, so the form may make a new request. */
 function dismiss({ list, report }: ImageRequestDesk, entry: PendingImageRequest): TaskLifecycleEvent {
-  list.remove([entry.id], 'server-rejected');
+  const { status = '', message = '' } = entry;
+  list.drop([entry], status, message, 'server-rejected');
   return report('rejected', entry, entry.message);
 }

@@ -19,6 +19,7 @@ import {
   saveOutcomeMessage,
   saveResultsForPreview,
 } from './saveResults';
+import { claimResultSave, releaseResultSave } from './taskClaims';
 
 /** Turns the service's pictures into those that the user asked for, such as the tiles of a collage. */
 export type PrepareResult = (
@@ -47,9 +48,25 @@ export async function settleImageRequest(
   const end = entry && settledEnd(entry);
   if (!entry || !end) return !entry;
   const hasEnded = end.status === 'failed' || (entry.status === finalWord(end) && !options.byUser);
-  const ended = hasEnded ? entry : await saveResults(list, entry, end, options);
+  const ended = hasEnded ? entry : await saveAlone(list, entry, end, options);
   if (ended) close(list, ended);
   return Boolean(ended);
+}
+
+/** Its user may be saving it from its card: whoever ended last would have the last word on it. */
+async function saveAlone(
+  list: ImageRequestList,
+  entry: PendingImageRequest,
+  end: GenerationV2TerminalReceipt,
+  options: ResultOptions,
+): Promise<PendingImageRequest | null> {
+  const { accountScope } = list.scope;
+  if (!claimResultSave(accountScope, end.task_id)) return null;
+  try {
+    return await saveResults(list, entry, end, options);
+  } finally {
+    releaseResultSave(accountScope, end.task_id);
+  }
 }
 
 const finalWord = ({ status, partial_success: isPartial }: GenerationV2TerminalReceipt): string => {
