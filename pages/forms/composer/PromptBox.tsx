@@ -3,6 +3,7 @@ import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import styles from './PromptBox.module.css';
 import { PromptEditor, type PromptEditorHandle, type PromptText } from './PromptEditor';
+import editorStyles from './PromptEditor.module.css';
 import { PromptExpansion, type PromptExpansionProps } from './PromptExpansion';
 import { PromptLength } from './PromptLength';
 
@@ -26,7 +27,7 @@ export function PromptBox({ ref, title, text, imageCount, compact, expansion }: 
         <b>{title}</b>
         {!text.readOnly && text.references.length > 0 && <span>输入 @ 引用图片</span>}
       </div>
-      <div className={classNames(styles.frame, text.readOnly && styles.off)}>
+      <div className={classNames(editorStyles.frame, styles.frame)}>
         <PromptEditor
           {...text}
           ref={ref}

@@ -1,8 +1,10 @@
 import { type ReactNode, type SyntheticEvent, useEffect, useRef } from 'react';
+import { classNames } from '../../ui/classNames';
 import { Dialog } from '../../ui/Dialog';
 import { Picture } from '../../ui/Picture';
 import { Tooltip } from '../../ui/Tooltip';
 import { PromptEditor, type PromptEditorHandle, type PromptText } from './PromptEditor';
+import editorStyles from './PromptEditor.module.css';
 import styles from './PromptExpansion.module.css';
 import { PromptLength } from './PromptLength';
 
@@ -31,7 +33,9 @@ export function PromptExpansion({ variant, title, extraSlot, text, caret, onClos
 
   const content = (
     <div className={styles.content}>
-      <PromptEditor {...text} ref={editor} label="完整生成提示词" className={styles.editor} />
+      <div className={classNames(editorStyles.frame, styles.frame)}>
+        <PromptEditor {...text} ref={editor} label="完整生成提示词" className={styles.editor} />
+      </div>
       <PromptLength prompt={text.prompt} />
     </div>
   );
