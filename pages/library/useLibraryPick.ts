@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
-import { errorText, UserRefusal } from '../../contracts/errors/customerMessage';
-import { safeUserMessage } from '../../contracts/errors/safeUserMessage';
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { libraryFailureText } from './libraryFailureText';
 import type { LocalAssetItem } from './localAssets';
 
 export interface LibraryPickOptions {
@@ -13,9 +13,6 @@ export interface LibraryPickOptions {
   take: (items: LocalAssetItem[], signal: AbortSignal) => Promise<() => void>;
   onClose: () => void;
 }
-
-const textOf = (error: unknown, otherwise: string): string =>
-  error instanceof UserRefusal ? error.message : safeUserMessage(errorText(error), otherwise);
 
 /** Lists the local library and takes entries from it. What arrives after the picker has closed is dropped. */
 export function useLibraryPick(options: LibraryPickOptions) {
@@ -45,7 +42,7 @@ export function useLibraryPick(options: LibraryPickOptions) {
     try {
       await step(signal);
     } catch (failure) {
-      if (!signal.aborted) setError(textOf(failure, otherwise));
+      if (!signal.aborted) setError(libraryFailureText(failure, otherwise));
     }
     if (!signal.aborted) setBusy(undefined);
   };

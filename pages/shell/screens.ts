@@ -67,8 +67,8 @@ export const screens: { readonly [page in PageKey]?: Screen } = {
   agent_access: later, // agents/AgentAccessPage
   dou_shop_collector: later, // hot-collector/HotCollectorPage
 
-  asset_library: later, // library/AssetLibraryPage
-  style_library: later, // library/StyleLibraryPage
+  asset_library: screen(async () => (await import('../library/AssetLibraryPage')).AssetLibraryPage),
+  style_library: screen(async () => (await import('../library/StyleLibraryPage')).StyleLibraryPage),
   templates: later, // library/TemplateLibraryPage
   task_center: later, // tasks/TaskCenterPage
   history: later, // tasks/HistoryPage

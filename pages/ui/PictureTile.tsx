@@ -1,16 +1,19 @@
 import { ImageOff, type LucideIcon, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { Fragment, type ReactElement, type ReactNode } from 'react';
 import { Button } from './Button';
 import { classNames } from './classNames';
 import { Picture } from './Picture';
 import styles from './PictureTile.module.css';
 import { ProgressBar } from './ProgressBar';
 import { Ring } from './Ring';
+import { Tooltip } from './Tooltip';
 
 export interface TileAction {
   label: string;
   disabled?: boolean | string;
-  onClick: () => void;
+  onClick?: () => void;
+  /** Puts something around the button, such as the panel that it opens. */
+  around?: (button: ReactElement) => ReactNode;
 }
 
 interface PictureTileProps {
@@ -27,6 +30,8 @@ interface PictureTileProps {
   onDismiss?: () => void;
   /** Names the cross in the corner. */
   dismissLabel?: string;
+  /** What it does, where its name doesn't say enough. */
+  dismissTip?: string;
   /** Work on a picture that is not there yet: 0 to 100, or null while nobody knows. */
   progress?: number | null;
   /** Work on a picture that is there, such as "保存中…". */
@@ -49,6 +54,7 @@ export function PictureTile({
   actions = [],
   onDismiss,
   dismissLabel = '关闭',
+  dismissTip,
   progress,
   busy,
   failure,
@@ -90,24 +96,29 @@ export function PictureTile({
       )}
       {actions.length > 0 && !busy && (
         <span className={styles.actions}>
-          {actions.map(({ label, disabled, onClick }) => (
-            <Button
-              key={label}
-              look="quiet"
-              size="small"
-              className={styles.action}
-              disabled={disabled}
-              onClick={onClick}
-            >
-              {label}
-            </Button>
+          {actions.map(({ label, disabled, onClick, around = (button) => button }) => (
+            <Fragment key={label}>
+              {around(
+                <Button
+                  look="quiet"
+                  size="small"
+                  className={styles.action}
+                  disabled={disabled}
+                  onClick={onClick}
+                >
+                  {label}
+                </Button>,
+              )}
+            </Fragment>
           ))}
         </span>
       )}
       {onDismiss && (
-        <button type="button" className={styles.dismiss} aria-label={dismissLabel} onClick={onDismiss}>
-          <X aria-hidden />
-        </button>
+        <Tooltip text={dismissTip}>
+          <button type="button" className={styles.dismiss} aria-label={dismissLabel} onClick={onDismiss}>
+            <X aria-hidden />
+          </button>
+        </Tooltip>
       )}
     </div>
   );

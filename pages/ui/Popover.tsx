@@ -1,5 +1,5 @@
 import { Popover as Radix } from 'radix-ui';
-import type { ReactElement, ReactNode } from 'react';
+import type { ReactElement, ReactNode, RefObject } from 'react';
 import { classNames } from './classNames';
 import styles from './Popover.module.css';
 import { useTheme } from './Theme';
@@ -12,6 +12,8 @@ interface PopoverProps {
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
   align?: 'start' | 'center' | 'end';
+  /** What the panel stands below, when that isn't the button. */
+  anchor?: RefObject<HTMLElement | null>;
   /** Stays open while the user works beside it, until the button or Escape is pressed. */
   stays?: boolean;
   className?: string;
@@ -25,6 +27,7 @@ export function Popover({
   open,
   onOpenChange,
   align = 'start',
+  anchor,
   stays = false,
   className,
   children,
@@ -32,6 +35,7 @@ export function Popover({
   const theme = useTheme();
   return (
     <Radix.Root open={open} onOpenChange={onOpenChange}>
+      {anchor && <Radix.Anchor virtualRef={anchor as RefObject<HTMLElement>} />}
       <Radix.Trigger asChild>{trigger}</Radix.Trigger>
       <Radix.Portal>
         <Radix.Content

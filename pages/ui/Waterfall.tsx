@@ -1,7 +1,6 @@
 import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { columnsFor } from './columnsFor';
 import styles from './Waterfall.module.css';
-
-const GAP = 16;
 
 /** The columns stay as they are first asked for. */
 interface WaterfallProps {
@@ -54,9 +53,7 @@ function placeCards(frame: HTMLElement, columnWidth: number, maxColumns: number)
   const { clientWidth: width } = frame;
   // A kept page that is not shown has no size.
   if (width === 0) return;
-  const fitting = Math.floor((width + GAP) / (columnWidth + GAP));
-  const columns = Math.min(maxColumns, Math.max(1, fitting));
-  const card = (width + GAP) / columns - GAP;
+  const { columns, card, gap } = columnsFor(width, columnWidth, maxColumns);
   frame.style.setProperty('--card', `${card}px`);
   const cards = [...frame.children].filter((child) => child instanceof HTMLElement);
   const heights = cards.map(({ offsetHeight }) => offsetHeight);
@@ -64,9 +61,9 @@ function placeCards(frame: HTMLElement, columnWidth: number, maxColumns: number)
   for (const [place, { style }] of cards.entries()) {
     const column = place % columns;
     const top = ends[column] ?? 0;
-    style.left = `${column * (card + GAP)}px`;
+    style.left = `${column * (card + gap)}px`;
     style.top = `${top}px`;
-    ends[column] = top + (heights[place] ?? 0) + GAP;
+    ends[column] = top + (heights[place] ?? 0) + gap;
   }
-  frame.style.height = `${Math.max(0, ...ends) - GAP}px`;
+  frame.style.height = `${Math.max(0, ...ends) - gap}px`;
 }

@@ -1,0 +1,140 @@
+import { ChevronRight, Eye, FolderInput, FolderOpen, RefreshCw } from 'lucide-react';
+import { useState } from 'react';
+import { Button } from '../ui/Button';
+import { ConfirmDialog } from '../ui/ConfirmDialog';
+import { EmptyState } from '../ui/EmptyState';
+import { LabeledInputField } from '../ui/LabeledInputField';
+import { LabeledSelectField } from '../ui/LabeledSelectField';
+import { Page } from '../ui/Page';
+import { PageHeader } from '../ui/PageHeader';
+import { PictureWall } from '../ui/PictureWall';
+import { Popover } from '../ui/Popover';
+import { Ring } from '../ui/Ring';
+import { StatusLine } from '../ui/StatusLine';
+import { useHandler } from '../ui/useHandler';
+import { AssetCard } from './AssetCard';
+import styles from './AssetLibraryPage.module.css';
+import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS } from './assetWords';
+import type { LocalAssetItem } from './localAssets';
+import { useAssetLibrary } from './useAssetLibrary';
+
+const options = (labels: Readonly<Record<string, string>>) =>
+  Object.entries(labels).map(([value, label]) => ({ value, label }));
+
+/** Everything that can be used again: the files of this computer's library, and the account's results. */
+export function AssetLibraryPage() {
+  const library = useAssetLibrary();
+  const { assets, query, kind, source, root, loading } = library;
+  const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set());
+  const [doomed, setDoomed] = useState<LocalAssetItem>();
+  const hide = useHandler(({ id }: LocalAssetItem) => setHidden(new Set(hidden).add(id)));
+  const shown = hidden.size > 0 ? assets.filter(({ id }) => !hidden.has(id)) : assets;
+
+  return (
+    <Page className={styles.page}>
+      <PageHeader title="资产库">
+        <div className={styles.search}>
+          <LabeledInputField
+            label="搜索"
+            aria-label="搜索资产"
+            placeholder="名称、任务 ID、标签"
+            value={query}
+            onChange={library.setQuery}
+          />
+        </div>
+        <div className={styles.choice}>
+          <LabeledSelectField
+            label="类型"
+            aria-label="资产类型"
+            options={options(ASSET_KIND_LABELS)}
+            value={kind}
+            onChange={library.setKind}
+          />
+        </div>
+        <div className={styles.choice}>
+          <LabeledSelectField
+            label="来源"
+            aria-label="资产来源"
+            options={options(ASSET_SOURCE_LABELS)}
+            value={source}
+            onChange={library.setSource}
+          />
+        </div>
+        <Button look="strong" icon={FolderInput} busy={library.importing} onClick={library.importAssets}>
+          导入资产
+        </Button>
+        <Button icon={RefreshCw} busy={loading} onClick={library.refresh}>
+          刷新
+        </Button>
+      </PageHeader>
+      <StatusLine message={library.error} tone="error" className={styles.error} />
+      <div className={styles.count}>
+        <b>资产 · {assets.length} 项</b>
+        {root && (
+          <Popover
+            label="存储目录"
+            className={styles.root}
+            trigger={
+              <Button look="quiet" size="small" icon={ChevronRight}>
+                存储目录
+              </Button>
+            }
+          >
+            {root}
+          </Popover>
+        )}
+        {hidden.size > 0 && (
+          <Button look="quiet" size="small" icon={Eye} onClick={() => setHidden(new Set())}>
+            恢复查看 {hidden.size} 项已关闭卡片
+          </Button>
+        )}
+      </div>
+      {shown.length > 0 ? (
+        <PictureWall
+          label="资产"
+          items={shown}
+          keyOf={({ id }) => id}
+          ratioOf={(item) => (item.kind === 'image' ? undefined : 4 / 3)}
+          captionHeight={46}
+          columnWidth={180}
+          maxColumns={6}
+          view={`${kind} ${source} ${query}`}
+        >
+          {(item, ratio) => <AssetCard item={item} ratio={ratio} onHide={hide} onRemove={setDoomed} />}
+        </PictureWall>
+      ) : loading ? (
+        <p className={styles.loading} role="status">
+          <Ring />
+          正在读取本地资产
+        </p>
+      ) : assets.length > 0 ? (
+        <EmptyState
+          className={styles.empty}
+          icon={Eye}
+          title="当前资产均已关闭"
+          text="点击上方“恢复查看”重新显示卡片。"
+        />
+      ) : (
+        <EmptyState
+          className={styles.empty}
+          icon={FolderOpen}
+          title="暂无可展示资产"
+          text="点击“导入资产”添加本地素材；生成任务完成后，可见结果也会显示在这里。"
+        />
+      )}
+      {doomed && (
+        <ConfirmDialog
+          title={`确定从资产库删除「${doomed.name}」吗？`}
+          description="这只会删除资产库内的副本。"
+          confirmLabel="确认删除"
+          danger
+          onCancel={() => setDoomed(undefined)}
+          onConfirm={() => {
+            setDoomed(undefined);
+            void library.removeAsset(doomed);
+          }}
+        />
+      )}
+    </Page>
+  );
+}
