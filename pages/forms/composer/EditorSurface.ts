@@ -71,7 +71,10 @@ export class EditorSurface {
     this.#references = references;
     if (this.#composing) return;
     if (text === this.#text) refreshChips(this.#editor, references);
-    else this.#draw(text);
+    else {
+      this.forgetMention();
+      this.#draw(text);
+    }
   }
 
   /** The caret's place in the text; the end when there is none. */
