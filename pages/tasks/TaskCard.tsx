@@ -1,6 +1,7 @@
 import { memo, type RefObject } from 'react';
 import { scaledPreviews } from '../../contracts/values/scaledPreviews';
 import { classNames } from '../ui/classNames';
+import { askedRatio } from './askedRatio';
 import type { CardPlace } from './cardActions';
 import { cardView } from './cardView';
 import type { GenerationTask } from './GenerationTask';
@@ -49,7 +50,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
         cancelled={step === 'cancelled' || step === 'stopped' || step === 'waiting'}
         progress={view.progress}
         pendingLabel={view.word}
-        portrait={!task.page?.startsWith('video')}
+        ratio={frameOf(task)}
         onWhite={task.page === 'white'}
         selected={selected}
         busy={isSaving && images.length > 0 ? '保存中…' : undefined}
@@ -94,6 +95,12 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
       )}
     </article>
   );
+}
+
+/** Shots on white go on in white, and videos show a sign of their state. */
+function frameOf(task: GenerationTask): number | undefined {
+  if (task.page === 'white') return 3 / 4;
+  return task.page?.startsWith('video') ? 1 : askedRatio(task);
 }
 
 /** The system's own menu, to copy the picture or to open its file. */

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { frameRatio } from '../ui/frameRatio';
 import { PictureTile, type TileAction } from '../ui/PictureTile';
 import styles from './TaskCardMedia.module.css';
 import { TaskStatusGlyph } from './TaskStatusGlyph';
@@ -14,8 +15,8 @@ interface TaskCardMediaProps {
   progress?: number;
   /** Says in the frame what goes on, as long as there is no picture and no percentage. */
   pendingLabel?: string;
-  /** 3:4 instead of a square. */
-  portrait?: boolean;
+  /** Width to height of the pictures. Without it the frame is 3:4 until a picture tells. */
+  ratio?: number;
   /** Shots on white go on in white where the frame is larger. */
   onWhite?: boolean;
   selected?: boolean;
@@ -29,10 +30,11 @@ interface TaskCardMediaProps {
   children?: ReactNode;
 }
 
-/** The picture of a task, in a frame of the same size from the first moment to the last. */
+/** The picture of a task, in a frame of its shape from the first moment to the last. */
 export function TaskCardMedia(props: TaskCardMediaProps) {
   const { images, taskTitle = '任务', failed, completed, cancelled, progress, children } = props;
   const [broken, setBroken] = useState('');
+  const [seenRatio, setSeenRatio] = useState(3 / 4);
   const [image = ''] = images;
   const isBroken = image !== '' && image === broken;
   const src = children || isBroken ? '' : image;
@@ -50,6 +52,9 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
     <div
       className={styles.media}
       onErrorCapture={() => setBroken(image)}
+      onLoadCapture={({ target }) => {
+        if (target instanceof HTMLImageElement) setSeenRatio(target.naturalWidth / target.naturalHeight);
+      }}
       onContextMenu={(event) => {
         if (!src || !props.onImageContextMenu) return;
         event.preventDefault();
@@ -60,7 +65,7 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
       <PictureTile
         src={src || undefined}
         alt={`${taskTitle}结果`}
-        ratio={props.portrait ? '3 / 4' : '1 / 1'}
+        ratio={String(frameRatio(props.ratio ?? seenRatio))}
         whole={props.onWhite && src !== ''}
         selected={props.selected}
         progress={isWorking ? (progress ?? null) : undefined}

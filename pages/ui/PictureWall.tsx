@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
 import { ColumnLayout } from './ColumnLayout';
 import { columnsFor } from './columnsFor';
+import { frameRatio } from './frameRatio';
 import styles from './PictureWall.module.css';
 
 /** Scrolled so far, the cards in sight are chosen anew. */
@@ -9,8 +10,6 @@ const STEP = 200;
 const NEAR = 600;
 /** Of a picture that nobody has seen yet. */
 const UNKNOWN_RATIO = 1;
-/** Taller or wider ones are shown in part, or they would push the others out of sight. */
-const clampRatio = (ratio: number): number => Math.min(2.5, Math.max(0.45, ratio));
 
 interface PictureWallProps<Item> {
   label: string;
@@ -76,7 +75,7 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
   }, [items, layout]);
 
   const learn = (item: Item, index: number, { naturalWidth, naturalHeight }: HTMLImageElement) => {
-    const ratio = clampRatio(naturalWidth / naturalHeight);
+    const ratio = frameRatio(naturalWidth / naturalHeight);
     if (!ratio || ratioOf(item) || learned.get(keyOf(item)) === ratio) return;
     learned.set(keyOf(item), ratio);
     // What the user has passed keeps its height for now, or everything below it would jump.
