@@ -10,6 +10,8 @@ import { Tooltip } from './Tooltip';
 
 export interface TileAction {
   label: string;
+  /** Tells the action from others where its label changes, so that it keeps the focus. */
+  kind?: string;
   disabled?: boolean | string;
   onClick?: () => void;
   /** Puts something around the button, such as the panel that it opens. */
@@ -96,8 +98,8 @@ export function PictureTile({
       )}
       {actions.length > 0 && !busy && (
         <span className={styles.actions}>
-          {actions.map(({ label, disabled, onClick, around = (button) => button }) => (
-            <Fragment key={label}>
+          {actions.map(({ label, kind = label, disabled, onClick, around = (button) => button }) => (
+            <Fragment key={kind}>
               {around(
                 <Button
                   look="quiet"
