@@ -74,11 +74,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   const { browser: commands } = browser.connection;
   const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
-  const admitted = Promise.all([
-    commands.send('Storage.setCookies', { cookies: [cookie] }),
-    // Asked by the browser in its own way, the user would be asked about things of his own program.
-    commands.send('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions }),
-  ]);
+  const cookieSet = commands.send('Storage.setCookies', { cookies: [cookie] });
+  // Otherwise the browser would ask the user, in its own way, about things of his own program.
+  commands.tell('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions });
 
   const journal = new StorageJournal(join(userData, 'page-storage.journal'));
   const lost = journal.entries();
@@ -93,7 +91,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     ears: line,
     async prepare(window, windowOptions) {
       await preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
-      await admitted;
+      await cookieSet;
       if (window.id > 1) return;
       if (lost.length === 0) {
         // The browser has asked for the first page already; to load it is to let it have the answer.

@@ -1,4 +1,4 @@
-import { statfsSync } from 'node:fs';
+import { existsSync, statfsSync } from 'node:fs';
 
 export interface BrowserStart {
   /** The one origin of all pages, such as http://orvanta.localhost */
@@ -58,6 +58,8 @@ export function chromiumFlags(start: BrowserStart): string[] {
     `--window-size=${size.width},${size.height}`,
     `--host-resolver-rules=${rules.join(', ')}`,
     `--disable-features=${features.join()}`,
+    // Without a process of its own for the network, the first page comes a quarter sooner.
+    '--enable-features=NetworkServiceInProcess2',
     // No warning about the other flags, and after a crash no question whether to restore pages.
     '--test-type',
     '--hide-crash-restore-bubble',
@@ -91,6 +93,9 @@ function systemFlags(): string[] {
   return [
     // The browser refuses to start with its sandbox as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // The search for a graphics processor that isn't there takes longer than all the rest. WebGL works all the same.
+    ...(existsSync('/dev/dri') ? [] : ['--disable-gpu']),
+    '--enable-unsafe-swiftshader',
     // Small shared memory, as in containers, would end its graphics.
     ...(sharedMemory.bavail * sharedMemory.bsize < 1n << 30n ? ['--disable-dev-shm-usage'] : []),
     // Under Wayland too, since only X11 lets the window go without a frame.

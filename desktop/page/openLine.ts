@@ -6,6 +6,12 @@ export interface Line {
   listen(ears: PageEars): void;
 }
 
+/**
+ * Above 64 KB the browser lends a message memory of its own, and the page stands still meanwhile. A character may
+ * take three bytes.
+ */
+const PIECE_LENGTH = 20_000;
+
 /** Takes the shell's line out of the page's sight, before any script of the page runs. */
 export function openLine({ line }: PageSetup): Line {
   const globals = globalThis as unknown as Record<string, unknown>;
@@ -13,7 +19,16 @@ export function openLine({ line }: PageSetup): Line {
   delete globals[line];
   const { stringify } = JSON;
   return {
-    tell: (message) => speak(stringify(message)),
+    tell(message) {
+      let rest = stringify(message);
+      while (rest.length > PIECE_LENGTH) {
+        // A character of two halves is not cut in two.
+        const end = /[\uD800-\uDBFF]/.test(rest.charAt(PIECE_LENGTH - 1)) ? PIECE_LENGTH - 1 : PIECE_LENGTH;
+        speak(`+${rest.slice(0, end)}`);
+        rest = rest.slice(end);
+      }
+      speak(`.${rest}`);
+    },
     listen: (ears) => Object.defineProperty(globals, line, { value: ears }),
   };
 }

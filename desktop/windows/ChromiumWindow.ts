@@ -58,12 +58,14 @@ export class ChromiumWindow implements DesktopWindow {
     await x11.wish({ minimum });
   }
 
-  async centre(): Promise<void> {
+  async centre(size?: { width: number; height: number }): Promise<void> {
     const bounds = await this.bounds();
     const area = await this.parts.displays.workAreaFor(bounds);
+    const { width, height } = size ?? bounds;
     await this.setBounds({
-      x: area.x + Math.max(0, (area.width - bounds.width) / 2),
-      y: area.y + Math.max(0, (area.height - bounds.height) / 2),
+      x: area.x + Math.max(0, (area.width - width) / 2),
+      y: area.y + Math.max(0, (area.height - height) / 2),
+      ...size,
     });
   }
 

@@ -120,7 +120,6 @@ export class ChromiumWindows implements Windows {
 async function place(window: ChromiumWindow, options: WindowOptions): Promise<void> {
   const { width, height, minWidth, minHeight, position } = options;
   await window.setMinimumSize(minWidth, minHeight);
-  const { width: presentWidth, height: presentHeight } = await window.bounds();
-  if (presentWidth !== width || presentHeight !== height) await window.setBounds({ width, height });
-  await (position ? window.setBounds(position) : window.centre());
+  const size = { width, height };
+  await (position ? window.setBounds({ ...position, ...size }) : window.centre(size));
 }

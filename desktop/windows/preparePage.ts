@@ -28,8 +28,13 @@ export async function preparePage(
   const { page, frameless } = window;
   const { session } = page;
   const { line } = at.setup;
+  /** The pieces of long messages that have come so far, by the document that speaks. */
+  const begun = new Map<number, string>();
   session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
-    hear(JSON.parse(payload), window, executionContextId, at).catch((error) => {
+    const text = (begun.get(executionContextId) ?? '') + payload.slice(1);
+    if (payload.startsWith('+')) return void begun.set(executionContextId, text);
+    begun.delete(executionContextId);
+    hear(JSON.parse(text), window, executionContextId, at).catch((error) => {
       console.error('A message of a page could not be followed:', error);
     });
   });
