@@ -25,7 +25,7 @@ export interface AuthFormProps {
 interface AuthShellProps extends AuthScreen {
   /** What stands in the account field goes along, for the next view to fill in. */
   onSwitch: (view: AuthView, phone?: string) => void;
-  onEnter: (session: AccountSession) => void;
+  onEnter: (session: AccountSession) => Promise<void>;
 }
 
 /** The first screen: signs in, or leads to the account's web pages. */

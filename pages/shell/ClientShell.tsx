@@ -1,6 +1,9 @@
 import { useEffect, useSyncExternalStore } from 'react';
+import type { AccountSession } from '../api/AccountSession';
+import { wait } from '../api/wait';
 import { AuthShell } from './AuthShell';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from './editableTargets';
+import { FirstPictures } from './FirstPictures';
 import type { Shell, SignedIn } from './Shell';
 import { type SignedInService, signedInServices } from './signedInServices';
 import { Workbench } from './Workbench';
@@ -18,6 +21,12 @@ export function ClientShell({ shell }: { shell: Shell }) {
     orvanta.setHotCollectorBridgeSession({ accessToken }).catch(() => {});
   }, [accessToken]);
 
+  const enter = async (session: AccountSession) => {
+    // The window grows first: the workbench would be seen squeezed into the small one, and drawn twice.
+    await Promise.race([orvanta.setWindowMode('workspace').catch(() => {}), wait(500)]);
+    shell.signIn(session);
+  };
+
   const generation = signedIn?.scope.generation;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: only keeps texts and pictures where they are
@@ -31,12 +40,15 @@ export function ClientShell({ shell }: { shell: Shell }) {
           <RunService key={`${generation}:${name}`} useService={useService} signedIn={signedIn} />
         ))}
       {auth ? (
-        <AuthShell
-          key={`${auth.view}:${auth.phone}:${auth.notice.text}`}
-          {...auth}
-          onSwitch={shell.showAuth}
-          onEnter={shell.signIn}
-        />
+        <>
+          <AuthShell
+            key={`${auth.view}:${auth.phone}:${auth.notice.text}`}
+            {...auth}
+            onSwitch={shell.showAuth}
+            onEnter={enter}
+          />
+          <FirstPictures />
+        </>
       ) : (
         signedIn && <Workbench key={generation} shell={shell} signedIn={signedIn} />
       )}

@@ -20,7 +20,7 @@ import type { AuthView } from './Shell';
 
 interface LoginFormProps extends AuthFormProps {
   onSwitch: (view: AuthView, phone?: string) => void;
-  onEnter: (session: AccountSession) => void;
+  onEnter: (session: AccountSession) => Promise<void>;
 }
 
 export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps) {
@@ -67,7 +67,7 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
       const session = await publicApi.login({ ...login, device_id: getDeviceId() });
       if (remember) saveRememberedLogin(login.username, login.password);
       else clearRememberedLogin();
-      onEnter(session);
+      await onEnter(session);
     } catch (error) {
       onNotice({ text: customerMessage(error), tone: 'error' });
     } finally {

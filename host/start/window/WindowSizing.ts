@@ -27,8 +27,7 @@ export class WindowSizing {
     if (!this.#mac) {
       const { size, minimum } = windowLayouts.others[mode];
       await this.#setMinimum(minimum.width, minimum.height);
-      await window.setBounds(size);
-      await window.centre();
+      await window.centre(size);
       return;
     }
     const workArea = await this.#displays.workAreaFor(await window.bounds());
