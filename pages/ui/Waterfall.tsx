@@ -12,8 +12,8 @@ interface WaterfallProps {
 }
 
 /**
- * Cards of different heights, filled row by row: the first ones are on top, and the order of the page, which the
- * keyboard follows, is that of the eye. Each column closes up by itself.
+ * Cards of different heights, each under the shortest column: none begins above an earlier one, so that the order of
+ * the page, which the keyboard follows, is that of the eye. A card that grows moves only those below it.
  */
 export function Waterfall({ columnWidth, maxColumns, children }: WaterfallProps) {
   const frame = useRef<HTMLDivElement>(null);
@@ -28,7 +28,10 @@ export function Waterfall({ columnWidth, maxColumns, children }: WaterfallProps)
     if (watch.current && cards.length === earlier.length && cards.every((card, at) => card === earlier[at]))
       return;
     watch.current?.observer.disconnect();
-    const arrange = () => placeCards(current, columnWidth, maxColumns);
+    let arranged: Arrangement = { columns: 0, columnOf: [] };
+    const arrange = () => {
+      arranged = placeCards(current, columnWidth, maxColumns, arranged);
+    };
     const observer = new ResizeObserver(arrange);
     for (const element of [current, ...cards]) observer.observe(element);
     watch.current = { observer, cards };
@@ -49,21 +52,35 @@ export function Waterfall({ columnWidth, maxColumns, children }: WaterfallProps)
   );
 }
 
-function placeCards(frame: HTMLElement, columnWidth: number, maxColumns: number): void {
+interface Arrangement {
+  columns: number;
+  columnOf: readonly number[];
+}
+
+/** Cards stay in the columns that they have, unless there is room for more or fewer of them. */
+function placeCards(
+  frame: HTMLElement,
+  columnWidth: number,
+  maxColumns: number,
+  last: Arrangement,
+): Arrangement {
   const { clientWidth: width } = frame;
   // A kept page that is not shown has no size.
-  if (width === 0) return;
+  if (width === 0) return last;
   const { columns, card, gap } = columnsFor(width, columnWidth, maxColumns);
   frame.style.setProperty('--card', `${card}px`);
   const cards = [...frame.children].filter((child) => child instanceof HTMLElement);
   const heights = cards.map(({ offsetHeight }) => offsetHeight);
   const ends = Array.from({ length: columns }, () => 0);
-  for (const [place, { style }] of cards.entries()) {
-    const column = place % columns;
+  const kept = last.columns === columns ? last.columnOf : [];
+  const columnOf = cards.map(({ style }, index) => {
+    const column = kept[index] ?? ends.indexOf(Math.min(...ends));
     const top = ends[column] ?? 0;
     style.left = `${column * (card + gap)}px`;
     style.top = `${top}px`;
-    ends[column] = top + (heights[place] ?? 0) + gap;
-  }
+    ends[column] = top + (heights[index] ?? 0) + gap;
+    return column;
+  });
   frame.style.height = `${Math.max(0, ...ends) - gap}px`;
+  return { columns, columnOf };
 }
