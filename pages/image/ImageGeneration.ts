@@ -120,6 +120,12 @@ export class ImageGeneration {
     this.tell(message);
   };
 
+  /** Shows the files of the selected pictures in the system's own window. */
+  openFolder = async (): Promise<void> => {
+    const folder = this.state.selected?.outputDir ?? '';
+    await orvanta.openPath(folder).catch((error) => this.tell(customerMessage(error), 'error'));
+  };
+
   private change(changes: Partial<ImageGenerationState>): void {
     this.state = { ...this.state, ...changes };
     for (const listener of this.listeners) listener();

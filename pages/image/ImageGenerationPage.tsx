@@ -1,5 +1,6 @@
 import { isOrdinaryImageModel } from '../../contracts/values/imageModels';
 import { PromptComposer } from '../forms/PromptComposer';
+import { cardState } from '../tasks/cardState';
 import { isUnsent } from '../tasks/PendingImageRequest';
 import { PendingRequestsLine } from '../tasks/PendingRequestsLine';
 import { ComposerPage } from '../ui/ComposerPage';
@@ -52,6 +53,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
               canSave={Boolean(selected?.resultImages?.length)}
               isSaving={page.isSaving || selected?.status === '保存中'}
               onSave={page.saveSelected}
+              onOpen={selected && cardState(selected).step === 'done' ? page.openFolder : undefined}
             />
           }
           footerSlot={

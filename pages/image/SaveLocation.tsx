@@ -9,13 +9,23 @@ interface SaveLocationProps {
   canSave: boolean;
   isSaving: boolean;
   onSave: () => void;
+  /** Shows the files of the selected task, once they are there. */
+  onOpen?: () => void;
 }
 
 /** Where new pictures go, and the selected ones once more. */
-export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave }: SaveLocationProps) {
+export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave, onOpen }: SaveLocationProps) {
   return (
     <div className={styles.location}>
-      <p>保存位置</p>
+      <div className={styles.caption}>
+        <p>保存位置</p>
+        <span role="status">{onOpen && !isSaving && '已自动保存'}</span>
+        {onOpen && (
+          <Button look="quiet" size="small" onClick={onOpen}>
+            打开目录
+          </Button>
+        )}
+      </div>
       <FolderPath path={folder} placeholder="请选择保存目录" />
       <Button aria-label="选择图片保存位置" onClick={onChoose}>
         选择

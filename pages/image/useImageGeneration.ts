@@ -69,6 +69,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       });
     },
     cancelUnsent: generation.cancelUnsent,
+    openFolder: generation.openFolder,
     saveSelected: () => generation.saveSelected(folder.trim()),
     async chooseFolder() {
       const isCurrent = makeScopeGuard();
