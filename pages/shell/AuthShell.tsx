@@ -35,7 +35,7 @@ export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter 
   const form = { phone, onNotice: setNotice };
   return (
     <main className={styles.screen}>
-      <Picture src="showcase/v6/hero.jpg" alt="" className={styles.picture} />
+      <Picture atOnce src="showcase/v6/hero.jpg" alt="" className={styles.picture} />
       {drawsWindowButtons() && (
         <button type="button" className={styles.quit} aria-label="退出" onClick={() => orvanta.closeWindow()}>
           <X aria-hidden />

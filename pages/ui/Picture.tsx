@@ -19,6 +19,8 @@ interface PictureProps {
   whole?: boolean;
   /** One of many: fetched when it comes near, and no larger than it is shown. */
   lazy?: boolean;
+  /** Drawn together with all around it, not a moment later: for a small one that is there already. */
+  atOnce?: boolean;
   className?: string;
   /** What lies on the picture: tags, bars, marks. */
   children?: ReactNode;
@@ -32,6 +34,7 @@ export function Picture({
   ratio,
   whole = false,
   lazy = false,
+  atOnce = false,
   className,
   children,
 }: PictureProps) {
@@ -50,7 +53,7 @@ export function Picture({
           sizes={scaled && 'auto'}
           alt={alt}
           loading={lazy ? 'lazy' : 'eager'}
-          decoding="async"
+          decoding={atOnce ? 'sync' : 'async'}
           draggable={false}
           onError={() => setBroken(src)}
         />

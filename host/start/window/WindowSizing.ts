@@ -26,8 +26,11 @@ export class WindowSizing {
     const window = this.#window;
     if (!this.#mac) {
       const { size, minimum } = windowLayouts.others[mode];
+      // Window managers enforce a new minimum at once: set first, it would make growing two steps.
+      const grows = size.width > (await window.bounds()).width;
+      if (grows) await window.centre(size);
       await this.#setMinimum(minimum.width, minimum.height);
-      await window.centre(size);
+      if (!grows) await window.centre(size);
       return;
     }
     const workArea = await this.#displays.workAreaFor(await window.bounds());
