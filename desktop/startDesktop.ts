@@ -70,7 +70,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   server.mount(ByteExchange.path, bytes.handler);
   server.mount(FileSchemes.path, schemes.handler);
   const [port, x11] = await Promise.all([server.listen(), X11Windows.open(name)]);
-  const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile }));
+  const position = (await x11?.centreFor(options.size)) ?? null;
+  const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile, position }));
 
   const { browser: commands } = browser.connection;
   const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
@@ -88,6 +89,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const windows: ChromiumWindows = new ChromiumWindows({
     connection: browser.connection,
     x11,
+    centredSize: position && options.size,
     ears: line,
     async prepare(window, windowOptions) {
       await preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });

@@ -9,6 +9,7 @@ export interface BrowserStart {
   /** Name of the program's windows for the window manager. */
   name: string;
   size: { width: number; height: number };
+  position: { x: number; y: number } | null;
   /** One more name that is reached at a local port, and trusted by the hash of its certificate's key. */
   mappedHost?: MappedHost | undefined;
   /** For tests: another way in beside the pipe; 0 takes any free port. */
@@ -44,7 +45,7 @@ const features = [
 ];
 
 export function chromiumFlags(start: BrowserStart): string[] {
-  const { origin, port, mappedHost, debuggingPort, size } = start;
+  const { origin, port, mappedHost, debuggingPort, size, position } = start;
   const rules = [
     `MAP ${origin.hostname}:80 127.0.0.1:${port}`,
     ...(mappedHost ? [`MAP ${mappedHost.name}:443 127.0.0.1:${mappedHost.port}`] : []),
@@ -56,6 +57,7 @@ export function chromiumFlags(start: BrowserStart): string[] {
     `--user-data-dir=${start.profile}`,
     `--class=${start.name}`,
     `--window-size=${size.width},${size.height}`,
+    ...(position ? [`--window-position=${position.x},${position.y}`] : []),
     `--host-resolver-rules=${rules.join(', ')}`,
     `--disable-features=${features.join()}`,
     // Without a process of its own for the network, the first page comes a quarter sooner.

@@ -22,6 +22,8 @@ export class PageServer {
   private readonly handlers: { path: string; handler: RequestHandler }[] = [];
   private readonly opened: Promise<void>;
   private announceOpen = () => {};
+  /** The browser asks for the first page before it could be given the cookie. Nothing of the user is in it. */
+  private asked = false;
   /** The browser has come with its cookie. */
   private known = false;
 
@@ -37,13 +39,15 @@ export class PageServer {
         return;
       }
       await this.opened;
-      if (this.admits(request)) {
-        this.known = true;
+      const isFirst = !this.asked && request.url === '/' && request.headers.host === host;
+      if (this.admits(request) || isFirst) {
+        this.asked = true;
+        this.known ||= !isFirst;
         this.handlerFor(request)?.request(request, response);
       } else if (this.known || request.headers.host !== host) {
         response.writeHead(403).end();
       } else {
-        // The browser asked for the first page before it could be given the cookie: it is told to ask again.
+        // Somebody else was quicker: the browser is told to ask again, now with its cookie.
         response.writeHead(307, { location: request.url }).end();
       }
     });

@@ -13,6 +13,8 @@ interface Opened {
 interface Surroundings {
   connection: ProtocolConnection;
   x11: X11Windows | null;
+  /** The size in which the browser opens its first window in the middle of the screen; null where it does not. */
+  centredSize: { width: number; height: number } | null;
   /** The name under which documents hear the shell. */
   ears: string;
   /** Sets up everything that a page needs before its first document runs. */
@@ -72,7 +74,10 @@ export class ChromiumWindows implements Windows {
       options.frameless,
     );
     this.windows.set(page.session.id ?? '', window);
-    await Promise.all([prepare(window, options), place(window, options)]);
+    const { centredSize } = this.at;
+    const isCentred =
+      isFirst && centredSize?.width === options.width && centredSize.height === options.height;
+    await Promise.all([prepare(window, options), place(window, options, isCentred)]);
     return window;
   }
 
@@ -117,9 +122,10 @@ export class ChromiumWindows implements Windows {
 }
 
 /** While the window is still empty, so that nobody sees it move. */
-async function place(window: ChromiumWindow, options: WindowOptions): Promise<void> {
+async function place(window: ChromiumWindow, options: WindowOptions, isCentred: boolean): Promise<void> {
   const { width, height, minWidth, minHeight, position } = options;
   await window.setMinimumSize(minWidth, minHeight);
   const size = { width, height };
-  await (position ? window.setBounds({ ...position, ...size }) : window.centre(size));
+  if (position) await window.setBounds({ ...position, ...size });
+  else if (!isCentred) await window.centre(size);
 }

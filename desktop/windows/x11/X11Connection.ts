@@ -3,6 +3,7 @@ import { readFileSync } from 'node:fs';
 import { connect, type Socket } from 'node:net';
 import { homedir, hostname } from 'node:os';
 import { join } from 'node:path';
+import type { Rectangle } from '../../Desktop';
 
 interface X11Notices {
   /** A window was made directly on the desktop, and is not a menu or the like. */
@@ -15,7 +16,14 @@ export interface Property {
   value: Buffer;
 }
 
-const request = { changeAttributes: 2, internAtom: 16, changeProperty: 18, getProperty: 20, sendEvent: 25 };
+const request = {
+  changeAttributes: 2,
+  internAtom: 16,
+  changeProperty: 18,
+  getProperty: 20,
+  sendEvent: 25,
+  queryExtension: 98,
+};
 const eventMask = { propertyChange: 1 << 22, substructureNotify: 1 << 19, substructureRedirect: 1 << 20 };
 const notice = { createNotify: 16, propertyNotify: 28 };
 const replyKind = 1;
@@ -100,6 +108,28 @@ export class X11Connection extends EventEmitter<X11Notices> {
     ]);
     const mask = eventMask.substructureNotify | eventMask.substructureRedirect;
     this.send(request.sendEvent, 0, Buffer.concat([u32(this.root, mask), event]));
+  }
+
+  /** The monitors with their places, the first one being the primary. */
+  async monitors(): Promise<Rectangle[]> {
+    const name = Buffer.from('RANDR');
+    const extension = await this.ask(
+      request.queryExtension,
+      0,
+      Buffer.concat([u16(name.length, 0), padded(name)]),
+    );
+    const [isThere, opcode] = [extension.readUInt8(8) === 1, extension.readUInt8(9)];
+    if (!isThere) return [];
+    const getMonitors = 42;
+    const reply = await this.ask(opcode, getMonitors, u32(this.root, 1));
+    const monitors: Rectangle[] = [];
+    for (let at = 32; at + 24 <= reply.length; at += 24 + 4 * reply.readUInt16LE(at + 6)) {
+      const place = { x: reply.readInt16LE(at + 8), y: reply.readInt16LE(at + 10) };
+      const monitor = { ...place, width: reply.readUInt16LE(at + 12), height: reply.readUInt16LE(at + 14) };
+      if (reply.readUInt8(at + 4) === 1) monitors.unshift(monitor);
+      else monitors.push(monitor);
+    }
+    return monitors;
   }
 
   private watch(window: number, mask: number): void {

@@ -29,6 +29,33 @@ export class X11Windows {
     return connection && new X11Windows(connection, className);
   }
 
+  /**
+   * The middle of the primary monitor, as far as panels leave it free. Null when nobody knows, or where the
+   * browser counts in larger pixels than the display.
+   */
+  async centreFor({
+    width,
+    height,
+  }: {
+    width: number;
+    height: number;
+  }): Promise<{ x: number; y: number } | null> {
+    const { connection } = this;
+    const [[monitor], free, settings] = await Promise.all([
+      connection.monitors(),
+      connection.property(connection.root, '_NET_WORKAREA'),
+      connection.property(connection.root, 'RESOURCE_MANAGER'),
+    ]);
+    const dots = Number(/^Xft\.dpi:\s*(\d+)/m.exec(settings?.value.toString('latin1') ?? '')?.[1] ?? 96);
+    if (!monitor || !free || free.value.length < 16 || dots !== 96) return null;
+    const [left = 0, top = 0, freeWidth = 0, freeHeight = 0] = numbers(free.value);
+    const x = Math.max(monitor.x, left);
+    const y = Math.max(monitor.y, top);
+    const right = Math.min(monitor.x + monitor.width, left + freeWidth);
+    const bottom = Math.min(monitor.y + monitor.height, top + freeHeight);
+    return { x: Math.round((x + right - width) / 2), y: Math.round((y + bottom - height) / 2) };
+  }
+
   /** The next window that the browser opens. Asked for beforehand, it is never seen with a frame. */
   next(): X11Window {
     const id = new Promise<number>((resolve) => this.expected.push(resolve));
