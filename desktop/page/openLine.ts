@@ -6,11 +6,8 @@ export interface Line {
   listen(ears: PageEars): void;
 }
 
-/**
- * Above 64 KB the browser lends a message memory of its own, and the page stands still meanwhile. A character may
- * take three bytes.
- */
-const PIECE_LENGTH = 20_000;
+/** The browser takes several short messages sooner than a long one, and the page stands still meanwhile. */
+const PIECE_LENGTH = 10_000;
 
 /** Takes the shell's line out of the page's sight, before any script of the page runs. */
 export function openLine({ line }: PageSetup): Line {

@@ -41,7 +41,10 @@ test(`a kill at the moment of a paid call loses nothing that was stored before i
     const killed = new Promise<void>((resolve) => {
       killNow = () => resolve(current.kill());
     });
-    const writes = { 'kept.request': `第 ${round} 次`, [`kept.task ${round}`]: 'x'.repeat(round * 50_000) };
+    const writes = {
+      'kept.request': `第 ${round} 次`,
+      [`kept.task ${round}`]: '杯😀x'.repeat(round * 12_000),
+    };
     await current.page
       .evaluate(
         ([writes, gone]) => {
