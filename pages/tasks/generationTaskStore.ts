@@ -12,7 +12,7 @@ import {
   scopedStorageKey,
   taskAccountScope,
 } from '../api/accountScope';
-import { surroundings } from '../api/surroundings';
+import { pageWide, surroundings } from '../api/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
@@ -71,7 +71,11 @@ function changed(task: GenerationTask, changes: Partial<GenerationTask>): Genera
 const isTask = (value: PlainRecord): value is PlainRecord & GenerationTask =>
   Boolean(value.id && value.businessMode && value.workspace);
 
+/** The list that `writeTogether` holds back. */
+const heldBack = pageWide((): { key?: string; tasks: GenerationTask[] } => ({ tasks: [] }));
+
 function readTasks(key: string): GenerationTask[] {
+  if (heldBack().key === key) return heldBack().tasks;
   try {
     return recordsIn(JSON.parse(surroundings.storage.getItem(key) ?? '[]')).filter(isTask);
   } catch {
@@ -80,6 +84,10 @@ function readTasks(key: string): GenerationTask[] {
 }
 
 function storeTasks(key: string, tasks: GenerationTask[]): boolean {
+  if (heldBack().key === key) {
+    heldBack().tasks = tasks;
+    return true;
+  }
   try {
     surroundings.storage.setItem(key, JSON.stringify(tasks));
     return true;
@@ -115,6 +123,22 @@ export function writeGenerationTasks(tasks: readonly GenerationTask[]): boolean 
   for (const task of kept) bindTask(task, accountScope);
   surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
   return true;
+}
+
+/**
+ * Many new records at the cost of one: each write is of the whole list. What they say must be read back later, before
+ * anything paid relies on it.
+ */
+export function writeTogether<Result>(write: () => Result): Result {
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  const held = heldBack();
+  Object.assign(held, { key, tasks: readTasks(key) });
+  try {
+    return write();
+  } finally {
+    held.key = undefined;
+    storeTasks(key, held.tasks);
+  }
 }
 
 const replaced = (tasks: readonly GenerationTask[], next: GenerationTask): GenerationTask[] =>

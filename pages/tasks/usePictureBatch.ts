@@ -49,6 +49,8 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const [message, setMessage] = useState<Message>(noMessage);
   /** The user waits for a word. What was made and saved by itself is told by its cards, one by one. */
   const [isAnswer, setIsAnswer] = useState(false);
+  /** What the newer model last said of the form as it was. */
+  const [outdated, setOutdated] = useState('');
   /** What is being sent; meanwhile the form goes on saying what it said at the press. */
   const [pressed, setPressed] = useState<NextPress<Source> | null>(null);
   /** Known at once, also to the second press of a double click. */
@@ -98,7 +100,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     if (first && refused.length === outcomes.length) setMessage({ text: first.message, tone: 'error' });
   };
 
-  const told = sanitizeTaskMessage(runner.message);
+  const told = runner.message === outdated ? '' : sanitizeTaskMessage(runner.message);
   const isNews = told !== '' && (isAnswer || messageTextClass(told) !== 'success');
   const note: Partial<Message> = isNews
     ? { text: told }
@@ -106,6 +108,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   /** For a press whose outcome no card tells. */
   const answered = (press: () => Promise<void>) => () => {
     setIsAnswer(true);
+    setOutdated('');
     void press();
   };
   return {
@@ -123,6 +126,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     /** To be called with every change of the form: what was priced for it as it was must not be sent. */
     formChanged() {
       runner.invalidateQuote();
+      setOutdated(runner.message);
       setMessage(noMessage);
     },
     isCurrentForm() {
@@ -134,6 +138,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       if (next.isUnderWay) return setMessage({ text: underWay, tone: 'warning' });
       sending.current = true;
       setPressed(next);
+      setOutdated('');
       setIsAnswer(false);
       setMessage(noMessage);
       try {

@@ -23,12 +23,14 @@ export function CloneOptions({ form, onChange }: CloneOptionsProps) {
         options={modes}
         onChange={(mode) => onChange({ mode: mode === 'single' ? 'single' : 'multi' })}
       />
-      <Checkbox checked={form.keepsPose} onChange={(keepsPose) => onChange({ keepsPose })}>
-        保留姿势
-      </Checkbox>
-      <Checkbox checked={form.keepsMood} onChange={(keepsMood) => onChange({ keepsMood })}>
-        保留氛围
-      </Checkbox>
+      <div className={styles.kept}>
+        <Checkbox checked={form.keepsPose} onChange={(keepsPose) => onChange({ keepsPose })}>
+          保留姿势
+        </Checkbox>
+        <Checkbox checked={form.keepsMood} onChange={(keepsMood) => onChange({ keepsMood })}>
+          保留氛围
+        </Checkbox>
+      </div>
       <p>自动避开品牌水印，发布前人工确认</p>
     </div>
   );

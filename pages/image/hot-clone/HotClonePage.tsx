@@ -82,7 +82,13 @@ export function HotClonePage(options: HotCloneOptions) {
             <>
               <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
               {page.resave && (
-                <Button look="quiet" size="small" disabled={page.isBusy} onClick={page.resave}>
+                <Button
+                  look="quiet"
+                  size="small"
+                  className={styles.resave}
+                  disabled={page.isBusy}
+                  onClick={page.resave}
+                >
                   保存原任务结果
                 </Button>
               )}

@@ -52,7 +52,6 @@ export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Pro
     const submission = submitLegacyPageRequest({
       api,
       task: { ...task, details: { ...task.details, ...split } },
-      files: task.resultFiles,
       async prepare(say) {
         const urls = await Promise.all([upload(api, reference, 'reference'), product]);
         say({ status: '提交中', progress: 30, message: '正在提交任务' });
@@ -83,7 +82,7 @@ export async function prepareClones(
 
   const generationBatchId = makeClientRequestId('hot-clone-gpt25-batch');
   return order.references.map((_, index): PendingImageRequest => {
-    const id = makeClientRequestId('hot-clone-gpt25');
+    const id = makeClientRequestId(`hot-clone-gpt25-${index + 1}`);
     const task = cloneTask(order, id, index + 1);
     const payload = newestCloneRequest(order, id, [urls[index] ?? '', product]);
     return {

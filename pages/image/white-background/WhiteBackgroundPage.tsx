@@ -75,13 +75,11 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
                   value={form.resolution}
                   options={whiteResolutionOptions(form.model)}
                   disabled={hasFixedSize(form.model)}
-                  note={
-                    hasFixedSize(form.model)
-                      ? `${modelName} 白底图固定 2K、1:1；实际扣点以服务端回执为准。`
-                      : undefined
-                  }
                   onChange={page.changeResolution}
                 />
+              )}
+              {hasFixedSize(form.model) && (
+                <p className={styles.note}>{modelName} 白底图固定 2K、1:1；实际扣点以服务端回执为准。</p>
               )}
             </div>
             <OutputDirectoryField
@@ -102,7 +100,13 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
           >
             <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
             {page.resave && (
-              <Button look="quiet" size="small" disabled={page.isBusy} onClick={page.resave}>
+              <Button
+                look="quiet"
+                size="small"
+                className={styles.resave}
+                disabled={page.isBusy}
+                onClick={page.resave}
+              >
                 重新保存所选结果
               </Button>
             )}

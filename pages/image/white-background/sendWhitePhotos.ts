@@ -2,12 +2,15 @@ import { customerMessage, UserRefusal } from '../../../contracts/errors/customer
 import { currentAccountScope } from '../../api/accountScope';
 import { makeScopeGuard } from '../../api/makeScopeGuard';
 import { makeClientRequestId } from '../../api/requestIds';
+import { taskStatusFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads';
+import { writeTogether } from '../../tasks/generationTaskStore';
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacyPageRequest';
 import type { PendingImageRequest } from '../../tasks/PendingImageRequest';
 import { runWithConcurrency } from '../../tasks/runWithConcurrency';
 import type { LegacyPageOutcome } from '../../tasks/settleLegacyTask';
 import { takeTurns } from '../../tasks/takeTurns';
+import { displayTaskProgress, publicTaskStatus } from '../../tasks/taskDisplay';
 import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder';
 
 /** Photos on their way to the service at a time, whatever their number: the client stays light. */
@@ -30,13 +33,11 @@ export function sendWhitePhotos(
   order: WhiteOrder,
 ): Promise<LegacyPageOutcome[]> {
   const inTurn = takeTurns(WHITE_BG_CONCURRENCY);
-  const submissions = order.photos.map((photo, index) => {
+  const submit = (photo: File, index: number) => {
     const id = makeClientRequestId(`white-${index + 1}`);
-    const task = whiteTask(order, photo, id);
     return submitLegacyPageRequest({
       api,
-      task,
-      files: task.resultFiles,
+      task: whiteTask(order, photo, id),
       inTurn,
       async prepare(say) {
         const url = await uploadPhoto(api, photo);
@@ -45,12 +46,18 @@ export function sendWhitePhotos(
       },
       words: {
         refused: (message) => ({ status: '失败', progress: 100, message }),
+        // The cards show no more of the way, and every other word would be written as often as there are photos.
+        polled: (reply, polls) => ({
+          status: publicTaskStatus(taskStatusFromResponse(reply)),
+          progress: displayTaskProgress(reply, polls),
+        }),
         saved: ({ complete, failureMessage }) => ({
           message: complete ? '已自动保存白底图' : failureMessage || '白底图本地保存失败',
         }),
       },
     });
-  });
+  };
+  const submissions = writeTogether(() => order.photos.map(submit));
   return Promise.all(submissions.map(({ answered }) => answered));
 }
 
