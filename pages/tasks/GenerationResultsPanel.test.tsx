@@ -85,6 +85,20 @@ test('closed cards can be had back, with all that the limit hid', async () => {
   expect(titles()).toEqual(['1', '2']);
 });
 
+test('a double click does nothing to the card that moves under the pointer', async () => {
+  store(3);
+  await show();
+  const click = (detail: number) =>
+    act(async () =>
+      button('关闭任务卡片')?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail })),
+    );
+  await click(1);
+  await click(2);
+  expect(titles()).toEqual(['1', '2']);
+  await click(1);
+  expect(titles()).toEqual(['2']);
+});
+
 test('shows the tasks of its page, mode, filter and account', async () => {
   store(4, ['部分完成', '保存失败', '生成中', '生成完成']);
   await show({ statusFilter: '已完成' });

@@ -1,5 +1,5 @@
 import { Eye, Images } from 'lucide-react';
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { PageKey } from '../../contracts/values/pages';
 import { Button } from '../ui/Button';
@@ -36,6 +36,19 @@ function taskCardImages(task: GenerationTask): string[] {
   return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
 }
 
+/**
+ * Making a picture again, or closing a card, moves the others. The second press of a double click would hit the one
+ * that has come under the pointer, and make that picture again too.
+ */
+function useSteadyPresses() {
+  const pressed = useRef<Element | null>(null);
+  return (event: MouseEvent) => {
+    const card = event.target instanceof Element ? event.target.closest('article') : null;
+    if (event.detail > 1 && card !== pressed.current) event.stopPropagation();
+    else pressed.current = card;
+  };
+}
+
 /** The requests of one page as cards. It fills its place, and scrolls by itself where that has a height. */
 export function GenerationResultsPanel({
   businessMode,
@@ -54,6 +67,7 @@ export function GenerationResultsPanel({
 }: GenerationResultsPanelProps) {
   const cards = useResultCards({ page, businessMode, limit, filter: statusFilter });
   const { tasks, shown, closedCount, isClosedShown } = cards;
+  const holdStray = useSteadyPresses();
   const calls = useRef<CardCalls>({});
   useLayoutEffect(() => {
     calls.current = { onRestore, onResave, onRegenerate, onRemove: cards.close };
@@ -84,7 +98,7 @@ export function GenerationResultsPanel({
       {shown.length === 0 ? (
         <EmptyState className={styles.empty} icon={Images} title={emptyTitle} text={emptyDescription} />
       ) : (
-        <div className={styles.cards}>
+        <div className={styles.cards} onClickCapture={holdStray}>
           <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>
             {shown.map((task) => (
               <TaskCard
