@@ -7,6 +7,8 @@ export interface CardAction {
   label: string;
   /** What helps now: at most one, and the first. */
   isKey?: boolean;
+  /** What its label doesn't say. */
+  tooltip?: string;
   /** Why it can't be done. */
   refusal?: string;
 }
@@ -55,6 +57,7 @@ export function cardActions(task: GenerationTask, state: CardState, place: CardP
     actions.push({
       kind: 'regenerate',
       label: '重新生成',
+      tooltip: '再生成 1 张，会再次扣点',
       refusal: place.isReplayable ? undefined : replayRefusal(task),
     });
   }

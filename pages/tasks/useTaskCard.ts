@@ -90,10 +90,11 @@ export function useTaskCard(
     save,
     openFolder: task.outputDir ? openFolder : undefined,
     /** As they are shown now. */
-    buttons: view.actions.map(({ kind, label, isKey, refusal }) => ({
+    buttons: view.actions.map(({ kind, label, isKey, tooltip, refusal }) => ({
       kind,
       label: underWay[kind] || (kind === 'details' && detailsOpen ? '收起' : label),
       isKey,
+      tooltip,
       disabled: refusal ?? Boolean(underWay[kind]),
       onClick: press[kind],
     })),

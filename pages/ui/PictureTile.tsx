@@ -12,6 +12,8 @@ export interface TileAction {
   label: string;
   /** Tells the action from others where its label changes, so that it keeps the focus. */
   kind?: string;
+  /** What its label doesn't say. */
+  tooltip?: string;
   disabled?: boolean | string;
   onClick?: () => void;
   /** Puts something around the button, such as the panel that it opens. */
@@ -98,13 +100,14 @@ export function PictureTile({
       )}
       {actions.length > 0 && !busy && (
         <span className={styles.actions}>
-          {actions.map(({ label, kind = label, disabled, onClick, around = (button) => button }) => (
+          {actions.map(({ label, kind = label, tooltip, disabled, onClick, around = (button) => button }) => (
             <Fragment key={kind}>
               {around(
                 <Button
                   look="quiet"
                   size="small"
                   className={styles.action}
+                  tooltip={tooltip}
                   disabled={disabled}
                   onClick={onClick}
                 >
