@@ -9,7 +9,6 @@ import type { Desktop, DesktopWindow, WindowOptions } from '../../desktop/Deskto
 import type { DesktopOptions } from '../../desktop/startDesktop';
 import { pageScriptPlugin } from '../../scripts/pageScriptPlugin.mjs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
-import { startVirtualDisplay } from '../../scripts/virtualDisplay.mjs';
 
 /** What a function that runs in the host is given; `kept` lasts from one to the next. */
 export interface ShellProgram {
@@ -80,8 +79,6 @@ export class TestShell {
 }
 
 let built: Promise<string> | undefined;
-/** A screen of this test file alone, for real mice and keyboards. */
-let screen: Promise<unknown> | undefined;
 
 /** Lies in the project's folder, since the program finds its packages from there. */
 function buildProgram(): Promise<string> {
@@ -106,10 +103,7 @@ export async function launchShell({
   userData,
   environment,
 }: Options = {}): Promise<TestShell> {
-  screen ??= startVirtualDisplay().then(({ display }) => {
-    process.env.DISPLAY = display;
-  });
-  const [program] = await Promise.all([buildProgram(), screen]);
+  const program = await buildProgram();
   const folder = userData ?? mkdtempSync(join(tmpdir(), 'shell-'));
   const portFile = join(folder, 'browser/DevToolsActivePort');
   rmSync(portFile, { force: true });

@@ -1,0 +1,43 @@
+import { publicApi } from '../../pages/api/ApiClient';
+import { beginAccountScope } from '../../pages/api/accountScope';
+import { getDeviceId } from '../../pages/api/rememberedLogin';
+import type { GenerationTask } from '../../pages/tasks/GenerationTask';
+import { writeGenerationTasks } from '../../pages/tasks/generationTaskStore';
+
+/** Runs in the page: leaves it with as many finished tasks as it keeps, one for each picture. */
+export async function storeTasks(
+  login: { username: string; password: string },
+  previews: string[],
+): Promise<void> {
+  beginAccountScope(await publicApi.login({ ...login, device_id: getDeviceId() }));
+  const now = Date.now();
+  writeGenerationTasks(
+    previews.map((preview, index): GenerationTask => {
+      const id = `multi-image-${now - index * 60_000}`;
+      const time = new Date(now - index * 60_000).toISOString();
+      const prompt = `夏日海边的保温杯，柔和的晨光，浅景深，留出右侧文案位置，第 ${index + 1} 张。`.repeat(4);
+      return {
+        id,
+        taskId: `image_${id}`,
+        businessMode: 'domestic',
+        page: 'multi_image',
+        workspace: '图片生成',
+        title: `保温杯 ${index + 1}`,
+        status: '已完成',
+        progress: 100,
+        message: '已保存 1 张图片',
+        estimatedPoints: '3',
+        chargedPoints: '3',
+        outputCount: '1',
+        details: { 模型: 'GPT Image 2.5', 比例: '1:1', 清晰度: '2K', 提示词: prompt },
+        resultImages: [preview],
+        regenerateRequest: {
+          submitMethod: 'generation-v2',
+          payload: { client_request_id: id, prompt, output_count: 1, resolution: '2K' },
+        },
+        createdAt: time,
+        updatedAt: time,
+      };
+    }),
+  );
+}
