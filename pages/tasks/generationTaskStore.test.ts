@@ -13,6 +13,7 @@ import {
   TASK_STORE_CHANGE_EVENT,
   upsertGenerationTask,
   writeGenerationTasks,
+  writeTogether,
 } from './generationTaskStore';
 import { cacheResultImages } from './resultImageCache';
 import { aTask } from './testing/aTask';
@@ -142,6 +143,17 @@ it('survives a full and an unreadable storage', () => {
   expect(onChange).not.toHaveBeenCalled();
   openTestPage(memoryStorage(new Map([[scopedStorageKey(GENERATION_TASK_STORAGE_KEY), '{']])));
   expect(ids()).toEqual([]);
+});
+
+it('writes many new records at once', () => {
+  const setItem = vi.spyOn(surroundings.storage, 'setItem');
+  const written = writeTogether(() =>
+    ['a', 'b', 'c'].map((id) => upsertGenerationTask(aTask({ id, status: '上传素材' }))),
+  );
+  expect([written, setItem.mock.calls.length]).toEqual([[true, true, true], 1]);
+  patchGenerationTask('b', { status: '生成中' });
+  expect(ids().sort()).toEqual(['a', 'b', 'c']);
+  expect(setItem).toHaveBeenCalledTimes(2);
 });
 
 it('offers a page what it was working on or has just shown', () => {

@@ -31,9 +31,11 @@ const press = (tasks: GenerationTask[], requests: GenerationTask[] = []) => {
 
 test.each([
   ['nothing was asked for yet', '', '', 'abc', 3],
-  ['all are being made', 'a:生成中 b:等待恢复 c:保存失败', '', 'nothing', 3],
+  ['all are being made', 'a:生成中 b:等待恢复 c:保存中', '', 'nothing', 3],
   ['one was refused', 'a:生成中 b:提交失败 c:已完成', '', 'b', 1],
   ['all are made', 'a:已完成 b:已完成 c:已完成', '', 'abc', 3],
+  ['one is made and not saved', 'a:提交失败', 'b:保存失败 c:结果待核查', 'a', 1],
+  ['nothing more will come', 'a:已完成 b:保存失败 c:结果待核查', '', 'abc', 3],
   ['all were made before they were chosen', '', 'a:已完成 b:已完成 c:提交失败', 'abc', 3],
   ['one is still being made for an earlier press', '', 'a:已完成 b:生成中 c:已完成', 'ac', 2],
   ['the last try counts', 'b:已完成 a:已完成 c:已完成', 'a:提交失败', 'abc', 3],

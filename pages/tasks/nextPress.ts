@@ -1,4 +1,4 @@
-import { type CardState, cardState } from './cardState';
+import { type CardState, type CardStep, cardState } from './cardState';
 import type { GenerationTask } from './GenerationTask';
 import { isSent, isUnsent } from './PendingImageRequest';
 
@@ -13,11 +13,14 @@ export interface AskedPicture<Source> {
   state?: CardState;
 }
 
-/** The service may be at work on it, or it was paid for: asked for again, it would be paid twice. */
-const isTaken = ({ state }: AskedPicture<unknown>): boolean =>
-  state !== undefined && ['running', 'saving', 'checking', 'unsaved', 'stopped'].includes(state.step);
+const stands = ({ state }: AskedPicture<unknown>, ...steps: CardStep[]): boolean =>
+  state !== undefined && steps.includes(state.step);
 
-const isMade = ({ state }: AskedPicture<unknown>): boolean => state?.step === 'done';
+/** Asked for again, it would be made and paid twice. */
+const isTaken = (picture: AskedPicture<unknown>) => stands(picture, 'running', 'saving', 'checking');
+
+/** It was paid for, or may have been; only who wants another one asks again. */
+const isHeld = (picture: AskedPicture<unknown>) => stands(picture, 'unsaved', 'stopped');
 
 /**
  * What became of each picture. Those that had ended before the sources were chosen don't count: who chooses a
@@ -38,7 +41,8 @@ export function askedPictures<Source>(
     const task = latest.get(keyOf(source));
     if (!task) return { source };
     const picture = { source, state: cardState(task) };
-    return isTaken(picture) || (task.createdAt ?? '') >= chosenAt ? picture : { source };
+    const isRecent = (task.createdAt ?? '') >= chosenAt;
+    return isRecent || isTaken(picture) || isHeld(picture) ? picture : { source };
   });
 }
 
@@ -56,13 +60,15 @@ export interface NextPress<Source> {
 
 /**
  * A press asks for the pictures that are missing, so that a refused one can be tried again without paying for the
- * others. Once all are made, it asks for all of them anew. `requests` are those of this very form to the newer model.
+ * others. When none is missing or on its way, it asks for all of them anew. `requests` are those of this very form to the newer model.
  */
 export function nextPress<Source>(
   pictures: readonly AskedPicture<Source>[],
   requests: readonly GenerationTask[],
 ): NextPress<Source> {
-  const missing = pictures.filter((picture) => !isTaken(picture) && !isMade(picture));
+  const missing = pictures.filter(
+    (picture) => !isTaken(picture) && !isHeld(picture) && !stands(picture, 'done'),
+  );
   const isAnew = missing.length === 0 && !pictures.some(isTaken);
   const sources = (isAnew ? pictures : missing).map(({ source }) => source);
   const unsent = requests.filter(isUnsent);

@@ -42,6 +42,8 @@ interface BatchRoads<Source> {
   newest(sources: Source[]): Promise<PendingImageRequest[]>;
 }
 
+export type PictureBatch = ReturnType<typeof usePictureBatch>;
+
 /** A page that makes many pictures with one press, by older models or the newer one. */
 export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const { workflow, businessMode, apiClient, session, draftKey, underWay } = options;
@@ -114,6 +116,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   return {
     pictures,
     next,
+    isNewest: draftKey !== undefined,
     capability: runner.capability,
     pending: runner.pending,
     isBusy: pressed !== null || runner.busy,

@@ -1,8 +1,8 @@
 import { imageModelOptions } from '../../../contracts/values/imageModels';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { PromptComposer } from '../../forms/PromptComposer';
+import { BatchNews } from '../../tasks/BatchNews';
 import { GenerationResultsPanel } from '../../tasks/GenerationResultsPanel';
-import { PendingRequestsLine } from '../../tasks/PendingRequestsLine';
 import { Button } from '../../ui/Button';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { FolderPath } from '../../ui/FolderPath';
@@ -19,8 +19,7 @@ const OLDER_RATIOS = ['1:1', '3:4', '9:16'].map((value) => ({ value, label: valu
 /** The user's own product in the place of the one on a best-seller's picture. */
 export function HotClonePage(options: HotCloneOptions) {
   const page = useHotClone(options);
-  const { form, change, capability, price } = page;
-  const isNewest = form.model === 'image_gpt_2_5';
+  const { form, change, capability, price, isNewest } = page;
 
   const changeModel = (model: string) => {
     const isOffered = OLDER_RATIOS.some(({ value }) => value === form.ratio);
@@ -80,22 +79,11 @@ export function HotClonePage(options: HotCloneOptions) {
           onSubmit={page.generate}
           footerSlot={
             <>
-              <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
-              {page.resave && (
-                <Button
-                  look="quiet"
-                  size="small"
-                  className={styles.resave}
-                  disabled={page.isBusy}
-                  onClick={page.resave}
-                >
-                  保存原任务结果
-                </Button>
-              )}
-              {isNewest && capability.available && (
-                <p className={styles.note}>点击生成后自动核算费用并提交；最终扣点以服务端为准。</p>
-              )}
-              <StatusLine message={page.message.text ?? ''} tone={page.message.tone} />
+              <BatchNews
+                batch={page}
+                resaveLabel="保存原任务结果"
+                newestNote="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
+              />
               <StatusLine message={price.refusal} tone="warning" />
             </>
           }

@@ -92,6 +92,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     generate() {
       if (references.length === 0) return refuse('请先上传想参考的爆款图片');
       if (!product) return refuse('请先上传你自己的商品或服装图片');
+      if (isNewest && !outputDir.trim()) return refuse('请先选择保存目录');
       const orderOf = (files: readonly File[]): CloneOrder => ({
         ...form,
         title,

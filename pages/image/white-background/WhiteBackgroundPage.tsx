@@ -3,11 +3,9 @@ import { CapabilitySelects } from '../../forms/CapabilitySelects';
 import { ComposerActions } from '../../forms/composer/ComposerActions';
 import { DraftBoundTextarea } from '../../forms/DraftBoundField';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
-import { PendingRequestsLine } from '../../tasks/PendingRequestsLine';
-import { Button } from '../../ui/Button';
+import { BatchNews } from '../../tasks/BatchNews';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
-import { StatusLine } from '../../ui/StatusLine';
 import { UploadBox } from '../../ui/UploadBox';
 import { PhotoPreviews } from './PhotoPreviews';
 import { useWhiteBackground, type WhiteBackgroundOptions } from './useWhiteBackground';
@@ -98,22 +96,11 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
             error=""
             notice={page.price.refusal}
           >
-            <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
-            {page.resave && (
-              <Button
-                look="quiet"
-                size="small"
-                className={styles.resave}
-                disabled={page.isBusy}
-                onClick={page.resave}
-              >
-                重新保存所选结果
-              </Button>
-            )}
-            {form.model === 'image_gpt_2_5' && capability.available && (
-              <p className={styles.note}>点击生成后逐张提交，最终消耗以服务端确认为准。</p>
-            )}
-            <StatusLine message={page.message.text ?? ''} tone={page.message.tone} />
+            <BatchNews
+              batch={page}
+              resaveLabel="重新保存所选结果"
+              newestNote="点击生成后逐张提交，最终消耗以服务端确认为准。"
+            />
           </ComposerActions>
         </>
       }
