@@ -18,8 +18,10 @@ export function isChargingReply(method: string, reply: unknown): boolean {
   return isCharged(fields) || isCharged(asPlainObject(fields.data));
 }
 
-/** The shell reads the balance again on this event. */
+/** The shell reads the balance again. */
+export const announceQuotaChange = (): void =>
+  void surroundings.events.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
+
 export function notifyQuotaChange(method: string, reply: unknown): void {
-  if (isChargingReply(method, reply))
-    surroundings.events.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
+  if (isChargingReply(method, reply)) announceQuotaChange();
 }

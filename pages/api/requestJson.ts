@@ -1,10 +1,11 @@
 import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
 import { describeHttpError } from '../../contracts/errors/describeHttpError';
+import { isLoginExpiredError } from '../../contracts/errors/loginExpiry';
 import { parseJsonBody, transportError } from '../../contracts/errors/transportError';
 import { asPlainObject, record } from '../../contracts/values/records';
 import { beginCancellation, type CallCancellation } from './callCancellation';
 import { pageRoute } from './pageRoute';
-import { notifyQuotaChange } from './quotaChange';
+import { announceQuotaChange, notifyQuotaChange } from './quotaChange';
 
 export { API_BASE_URL } from './pageRoute';
 export { ACCOUNT_QUOTA_CHANGED_EVENT, notifyQuotaChange } from './quotaChange';
@@ -76,7 +77,11 @@ export async function requestJson(
     const answer = await send(call, cancellation);
     return readAnswer(answer, method, options);
   } catch (error) {
-    throw cancellation.signal.aborted ? cancellation.signal.reason : asTransportError(error);
+    if (cancellation.signal.aborted) throw cancellation.signal.reason;
+    const failure = asTransportError(error);
+    // Whoever reads the balance finds out whether the login has ended, and leads the user to sign in again.
+    if (accessToken && isLoginExpiredError(failure)) announceQuotaChange();
+    throw failure;
   } finally {
     cancellation.end();
   }
