@@ -10,6 +10,8 @@ const preferences: Preferences = {
   // The window manager's frame, which can be taken away, and not one that the browser draws into the window.
   browser: { custom_chrome_frame: false },
   credentials_enable_service: false,
+  // The user says where a file goes, as in other programs.
+  download: { prompt_for_download: true },
   // Sizes that pages were zoomed to: with all its keys off, an accident would stay for ever.
   partition: null,
   profile: { password_manager_enabled: false },

@@ -7,6 +7,7 @@ import type { StorageJournal } from '../storage/StorageJournal';
 import { systemOpener } from '../system/systemOpener';
 import type { ChromiumWindow } from './ChromiumWindow';
 import type { ChromiumWindows } from './ChromiumWindows';
+import { forgetLoggedObjects } from './forgetLoggedObjects';
 import type { PageMenus } from './PageMenus';
 import { pageScript } from './pageScript';
 
@@ -38,6 +39,7 @@ export async function preparePage(
       console.error('A message of a page could not be followed:', error);
     });
   });
+  forgetLoggedObjects(session);
   const source = pageScript({ ...at.setup, title, frameless, keys: at.menus.keys() });
   await Promise.all([
     page.begin(),

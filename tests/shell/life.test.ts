@@ -78,3 +78,17 @@ test('a failed load and a crash are told, and the next load works again', async 
     ...['crashed true', 'started true', 'finished'],
   ]);
 });
+
+test('what a page logs does not stay in memory', async () => {
+  const held = await shell.run(async ({ window }) => {
+    const { session, evaluate } = window.page as unknown as {
+      session: { send(command: string): Promise<{ usedSize: number }> };
+      evaluate(code: string): Promise<unknown>;
+    };
+    await evaluate.call(window.page, 'for (let i = 0; i < 200; i++) console.log(new Array(1e5).fill(i))');
+    await session.send('HeapProfiler.collectGarbage');
+    return (await session.send('Runtime.getHeapUsage')).usedSize;
+  });
+  // All together are 80 MB.
+  expect(held).toBeLessThan(30_000_000);
+});
