@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
+import { recordText } from '../../contracts/values/fieldText';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { makeScopeGuard } from '../api/makeScopeGuard';
@@ -44,6 +45,12 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   const { message, selected, ordered } = state;
   const told = message.text || selected?.id !== ordered ? message : pressAnswer(selected);
 
+  const changeForm = (next: ImageForm) => {
+    if (next === form) return;
+    generation.formChanged();
+    setForm(next);
+  };
+
   return {
     ...state,
     /** What to say beside the button. */
@@ -52,11 +59,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     folder,
     choices,
     price,
-    changeForm(next: ImageForm) {
-      if (next === form) return;
-      generation.formChanged();
-      setForm(next);
-    },
+    changeForm,
     /** The composer hands over its pictures when they have changed. */
     imagesChanged: useHandler(generation.formChanged),
     generate(prompt: string, images: readonly ComposerImageRef[]) {
@@ -76,8 +79,10 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       const chosen = await orvanta.selectDirectory(folder).catch(() => '');
       if (chosen && isCurrent()) setFolder(chosen);
     },
-    /** New pictures go where those of the opened task are. */
+    /** New pictures go where those of the opened task are. Its description comes back where there is no other. */
     restore: useHandler((task: GenerationTask) => {
+      const prompt = recordText(task.regenerateRequest?.payload, ['prompt']);
+      if (prompt && !form.prompt.trim()) changeForm({ ...form, prompt });
       generation.select(task);
       if (task.outputDir) setFolder(task.outputDir);
     }),
