@@ -2,6 +2,9 @@ import { randomBytes } from 'node:crypto';
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { RequestHandler } from '../server/PageServer';
 
+/** A page fetches its answer at once. */
+const patience = 60_000;
+
 /**
  * Carries bytes between pages and this process beside the calls they belong to: the debugging protocol
  * would freeze the page with them. Each piece is handed over once, under a name that only its call knows.
@@ -28,10 +31,11 @@ export class ByteExchange {
     }
   }
 
-  /** Keeps the bytes until the page has fetched them. */
+  /** Keeps the bytes until the page has fetched them, or is not coming any more. */
   offer(bytes: Uint8Array): string {
     const id = randomBytes(12).toString('base64url');
     this.leaving.set(id, bytes);
+    setTimeout(() => this.leaving.delete(id), patience).unref();
     return id;
   }
 
@@ -47,7 +51,14 @@ export class ByteExchange {
   private take(id: string, request: IncomingMessage, response: ServerResponse): void {
     const arrival = this.arrival(id);
     const size = Number(request.headers['content-length']);
-    const bytes = Buffer.allocUnsafeSlow(size);
+    let bytes: Buffer;
+    try {
+      bytes = Buffer.allocUnsafeSlow(size);
+    } catch (error) {
+      arrival.reject(error as Error);
+      response.writeHead(413).end();
+      return;
+    }
     let length = 0;
     request.on('data', (chunk: Buffer) => {
       length += chunk.copy(bytes, length);
@@ -74,4 +85,9 @@ class Arrival {
     this.resolve = resolve;
     this.reject = reject;
   });
+
+  constructor() {
+    // It may fail before anybody asks for it.
+    this.bytes.catch(() => {});
+  }
 }

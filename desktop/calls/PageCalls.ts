@@ -7,6 +7,9 @@ import type { PageMessage, Place } from './messages';
 type Handler = (sender: CallSender, ...args: unknown[]) => unknown;
 type Call = Extract<PageMessage, { kind: 'call' }>;
 
+/** The page reads a message as a program, and stands still meanwhile. Longer answers it fetches. */
+const longestText = 1 << 16;
+
 const isBytes = (value: object): value is Uint8Array => value instanceof Uint8Array;
 
 /** Brings the calls of pages to their handlers, with who made them, and the answers back. */
@@ -40,9 +43,7 @@ export class PageCalls implements Calls {
         },
       };
       const args = call.bytes || call.missing ? await this.arguments(window, context, call) : call.args;
-      const reply = await handler(sender, ...args);
-      if (reply === undefined) page.tell(context, `answer(${call.id})`);
-      else page.tell(context, `answer(${call.id},${this.replyText(reply)})`);
+      page.tell(context, this.answer(call.id, await handler(sender, ...args)));
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
       page.tell(context, `refuse(${call.id},${JSON.stringify(message)})`);
@@ -63,11 +64,14 @@ export class PageCalls implements Calls {
     return args;
   }
 
-  private replyText(reply: unknown): string {
+  private answer(id: number, reply: unknown): string {
+    if (reply === undefined) return `answer(${id})`;
     const { value, found } = apartFromBytes(reply, isBytes);
-    const text = JSON.stringify(JSON.stringify(value));
-    if (found.length === 0) return text;
+    const text = JSON.stringify(value);
     const places = found.map(({ path, bytes }): Place => [path, this.bytes.offer(bytes)]);
-    return `${text},${JSON.stringify(places)}`;
+    const bytes = places.length > 0 ? `,${JSON.stringify(places)}` : '';
+    return text.length > longestText
+      ? `longAnswer(${id},${JSON.stringify(this.bytes.offer(Buffer.from(text)))}${bytes})`
+      : `answer(${id},${JSON.stringify(text)}${bytes})`;
   }
 }

@@ -80,6 +80,8 @@ export interface Grip {
 /** The page's ears, called by the shell. `text` is JSON; without it the answer is `undefined`. */
 export interface PageEars {
   answer(id: number, text?: string, bytes?: Place[]): void;
+  /** The same with a text that is fetched like bytes, under this name. */
+  longAnswer(id: number, textId: string, bytes?: Place[]): void;
   refuse(id: number, message: string): void;
   event(name: string, text: string): void;
   menu(id: number, items: MenuEntry[]): void;

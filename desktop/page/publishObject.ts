@@ -53,22 +53,33 @@ export function publishObject({ object, bytesPath, frameless }: PageSetup, line:
     return caller;
   }
 
-  async function fetched([path, id]: Place) {
+  async function fetchOnce(id: string): Promise<Response> {
     const reply = await fetchBytes(bytesPath + id);
     if (!reply.ok) throw new Error('The bytes of the answer are gone');
-    return { path, bytes: new Uint8Array(await reply.arrayBuffer()) };
+    return reply;
   }
+
+  const fetched = async ([path, id]: Place) => ({
+    path,
+    bytes: new Uint8Array(await (await fetchOnce(id)).arrayBuffer()),
+  });
+
+  /** The whole answer, once all that was sent beside it is here. */
+  const whole = async (reply: unknown, bytes: Place[]) =>
+    withBytes(reply, await Promise.all(bytes.map(fetched)));
 
   line.listen({
     answer(id, text, bytes) {
       const caller = take(id);
       const reply = text === undefined ? undefined : JSON.parse(text);
-      if (!bytes) caller?.resolve(reply);
-      else
-        Promise.all(bytes.map(fetched)).then(
-          (found) => caller?.resolve(withBytes(reply, found)),
-          caller?.reject,
-        );
+      if (bytes) whole(reply, bytes).then(caller?.resolve, caller?.reject);
+      else caller?.resolve(reply);
+    },
+    longAnswer(id, textId, bytes = []) {
+      const caller = take(id);
+      fetchOnce(textId)
+        .then(async (text) => whole(await text.json(), bytes))
+        .then(caller?.resolve, caller?.reject);
     },
     refuse: (id, message) => take(id)?.reject(new Error(message)),
     event(name, text) {

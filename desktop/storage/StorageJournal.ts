@@ -9,6 +9,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -57,13 +58,12 @@ export class StorageJournal implements PageStorage {
 
   /** Given to the system at once, so that it outlives this process. */
   record(key: string, value: string | null): void {
-    const lines = `${this.refused}${JSON.stringify([key, value])}\n`;
+    const lines = this.refused + asLine([key, value]);
     try {
       writeFileSync(this.file, lines);
       this.refused = '';
     } catch {
-      // The line may stand there in part; an empty one ends it.
-      this.refused = this.refused ? lines : `\n${lines}`;
+      this.refused = lines;
     }
     this.unsaved = true;
     this.timer ??= setTimeout(() => this.saved().catch(() => {}), idleDelay).unref();
@@ -90,20 +90,21 @@ export class StorageJournal implements PageStorage {
     ftruncateSync(this.file);
   }
 
+  /** The old file stays when a full disk has no room for the new one beside it. */
   private shrink(): void {
     const draft = `${this.path}.new`;
-    const file = openSync(draft, 'w', 0o600);
-    writeFileSync(
-      file,
-      this.entries()
-        .map((entry) => `${JSON.stringify(entry)}\n`)
-        .join(''),
-    );
-    fsyncSync(file);
-    renameSync(draft, this.path);
+    try {
+      const file = openSync(draft, 'w', 0o600);
+      writeFileSync(file, this.entries().map(asLine).join(''));
+      fsyncSync(file);
+      renameSync(draft, this.path);
+      closeSync(this.file);
+      this.file = file;
+    } catch {
+      rmSync(draft, { force: true });
+      return;
+    }
     syncEntry(this.path);
-    closeSync(this.file);
-    this.file = file;
   }
 }
 
@@ -117,6 +118,9 @@ function syncPath(path: string): void {
 function syncEntry(path: string): void {
   if (process.platform !== 'win32') syncPath(dirname(path));
 }
+
+/** The break stands before the line, so that one which was cut off spoils none that follows. */
+const asLine = (entry: StoredEntry) => `\n${JSON.stringify(entry)}`;
 
 function readEntry(line: string): StoredEntry | null {
   try {

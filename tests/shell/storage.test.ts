@@ -73,7 +73,7 @@ test('after an end in order the browser keeps the storage alone', async () => {
     localStorage.setItem('other', '2');
   });
   const journal = join(userData, 'page-storage.journal');
-  await expect.poll(() => readFileSync(journal, 'utf8')).toBe('["kept.one","1"]\n');
+  await expect.poll(() => readFileSync(journal, 'utf8')).toBe('\n["kept.one","1"]');
   const ended = once(first.host, 'exit');
   await first.run(({ window }) => void window.close());
   expect(await ended).toEqual([0, null]);

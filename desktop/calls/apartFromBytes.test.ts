@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { apartFromBytes, withBytes } from './apartFromBytes';
+
+const isBytes = (value: object): value is Uint8Array => value instanceof Uint8Array;
+const bytes = new Uint8Array([1, 2]);
+
+test.each([
+  ['the value itself', bytes],
+  ['a field', { name: 'a', bytes }],
+  ['items deep inside', [{ list: [1, { bytes }, null] }, bytes]],
+  ['none at all', { list: [1, 'two', null], empty: {} }],
+])('bytes leave and come back to their places: %s', (_name, value) => {
+  const { value: rest, found } = apartFromBytes(value, isBytes);
+  expect(withBytes(JSON.parse(JSON.stringify(rest)), found)).toEqual(value);
+});
+
+test.each([
+  ['a prototype', [['__proto__', 'polluted']]],
+  ['a place that is not there', [['missing', 'deeper']]],
+  ['a place that holds something else', [['taken']]],
+])('a message can put bytes only where it left room for them, not into %s', (_name, paths) => {
+  const message = { taken: 'text' };
+  const put = () =>
+    withBytes(
+      message,
+      paths.map((path) => ({ path, bytes })),
+    );
+  try {
+    put();
+  } catch {
+    // Refused outright, or left as it was.
+  }
+  expect(message).toEqual({ taken: 'text' });
+  expect(({} as { polluted?: unknown }).polluted).toBeUndefined();
+});

@@ -1,0 +1,17 @@
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { singleInstanceLock } from './singleInstanceLock';
+
+test('a folder has one owner, by whatever name it is called; another folder has its own', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'lock-'));
+  const other = mkdtempSync(join(tmpdir(), 'lock-'));
+  const alias = join(other, 'alias');
+  symlinkSync(folder, alias);
+  expect(await singleInstanceLock(folder)).toBe(true);
+  expect(await singleInstanceLock(alias)).toBe(false);
+  expect(await singleInstanceLock(other)).toBe(true);
+  rmSync(other, { recursive: true });
+  rmSync(folder, { recursive: true });
+});
