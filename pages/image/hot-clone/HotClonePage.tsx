@@ -38,56 +38,59 @@ export function HotClonePage(options: HotCloneOptions) {
     <ComposerPage
       label="爆款参考控制台"
       composer={
-        <PromptComposer
-          title="爆款参考控制台"
-          uploadLabel="上传参考/商品图"
-          uploadNote="第1张参考图，第2张自有商品图"
-          defaultImageRole="reference"
-          assignImageRoles={assignCloneRoles}
-          onImagesChange={page.changeImages}
-          promptPlaceholder="描述希望保留的构图、氛围、姿势或商品展示重点。发布前请人工确认合规。"
-          promptValue={form.wish}
-          onPromptChange={(wish) => change({ wish })}
-          parameterLabels={{ format: '格式', count: '张数' }}
-          model={form.model}
-          modelOptions={modelOptions}
-          onModelChange={changeModel}
-          ratio={form.ratio}
-          ratioOptions={isNewest ? capabilityRatioOptions(capability, form) : OLDER_RATIOS}
-          onRatioChange={(ratio) => change({ ratio })}
-          resolution={isNewest ? form.resolution : '1K'}
-          resolutionOptions={
-            isNewest ? capabilityResolutionOptions(capability, form.resolution) : only('1K', '标准尺寸')
-          }
-          onResolutionChange={(resolution) => change({ resolution })}
-          format="JPEG"
-          formatOptions={only('JPEG')}
-          count={page.count}
-          countOptions={only(String(page.count), `${page.count} 张`)}
-          extraParameterSlot={<CloneOptions form={form} onChange={change} />}
-          toolbarActionSlot={
-            <div className={styles.folder}>
-              <FolderPath path={page.outputDir} placeholder="请选择保存目录" />
-              <Button onClick={page.chooseFolder}>选择</Button>
-            </div>
-          }
-          estimatedPointsLabel={price.label}
-          submitLabel={page.submitLabel}
-          submitDisabled={page.obstacle || Boolean(page.error)}
-          loading={page.isBusy}
-          error={page.error}
-          onSubmit={page.generate}
-          footerSlot={
-            <>
-              <BatchNews
-                batch={page}
-                resaveLabel="保存原任务结果"
-                newestNote="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
-              />
-              <StatusLine message={price.refusal} tone="warning" />
-            </>
-          }
-        />
+        <>
+          <h2 className={styles.title}>爆款参考控制台</h2>
+          <PromptComposer
+            title="爆款参考控制台"
+            uploadLabel="上传参考/商品图"
+            uploadNote="第1张参考图，第2张自有商品图"
+            defaultImageRole="reference"
+            assignImageRoles={assignCloneRoles}
+            onImagesChange={page.changeImages}
+            promptPlaceholder="描述希望保留的构图、氛围、姿势或商品展示重点。发布前请人工确认合规。"
+            promptValue={form.wish}
+            onPromptChange={(wish) => change({ wish })}
+            parameterLabels={{ format: '格式', count: '张数' }}
+            model={form.model}
+            modelOptions={modelOptions}
+            onModelChange={changeModel}
+            ratio={form.ratio}
+            ratioOptions={isNewest ? capabilityRatioOptions(capability, form) : OLDER_RATIOS}
+            onRatioChange={(ratio) => change({ ratio })}
+            resolution={isNewest ? form.resolution : '1K'}
+            resolutionOptions={
+              isNewest ? capabilityResolutionOptions(capability, form.resolution) : only('1K', '标准尺寸')
+            }
+            onResolutionChange={(resolution) => change({ resolution })}
+            format="JPEG"
+            formatOptions={only('JPEG')}
+            count={page.count}
+            countOptions={only(String(page.count), `${page.count} 张`)}
+            extraParameterSlot={<CloneOptions form={form} onChange={change} />}
+            toolbarActionSlot={
+              <div className={styles.folder}>
+                <FolderPath path={page.outputDir} placeholder="请选择保存目录" />
+                <Button onClick={page.chooseFolder}>选择</Button>
+              </div>
+            }
+            estimatedPointsLabel={price.label}
+            submitLabel={page.submitLabel}
+            submitDisabled={page.obstacle || Boolean(page.error)}
+            loading={page.isBusy}
+            error={page.error}
+            onSubmit={page.generate}
+            footerSlot={
+              <>
+                <BatchNews
+                  batch={page}
+                  resaveLabel="保存原任务结果"
+                  newestNote="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
+                />
+                <StatusLine message={price.refusal} tone="warning" />
+              </>
+            }
+          />
+        </>
       }
     >
       <h1 className={styles.title}>{options.title}</h1>

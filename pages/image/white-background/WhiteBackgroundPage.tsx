@@ -26,8 +26,8 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
       composer={
         <>
           <div className={styles.form}>
-            <section aria-labelledby="white-photos">
-              <h2 id="white-photos" className={styles.head}>
+            <section aria-label="商品图">
+              <h2 className={styles.head}>
                 商品图 <small>JPG / PNG / WEBP · 支持多选</small>
               </h2>
               <PhotoPreviews photos={page.pictures} />
