@@ -9,6 +9,7 @@ import type { GenerationTask } from './GenerationTask';
 import { loadGenerationTasks, upsertGenerationTask } from './generationTaskStore';
 import { LegacyImageRecovery } from './LegacyImageRecovery';
 import { needsLegacyRecovery } from './needsLegacyRecovery';
+import { saveCardResults } from './saveCardResults';
 import { acquireBatchPollTask } from './taskClaims';
 import { aTask } from './testing/aTask';
 import { fakeSaving } from './testing/fakeSaving';
@@ -133,6 +134,20 @@ it('leaves alone what somebody works on', async () => {
   acquireBatchPollTask('request-1');
   await signIn(api, 10 * MINUTE);
   expect(api.queryTask).not.toHaveBeenCalled();
+});
+
+it('leaves pictures where their user has put them while it asked', async () => {
+  const { requests } = fakeSaving();
+  const api = fakeApi();
+  upsertGenerationTask(accepted({ status: '保存失败', resultImages: [image] }));
+  api.queryTask.mockImplementationOnce(async () => {
+    const task = accepted({ status: '保存失败', outputDir: '/mine' });
+    await saveCardResults({ task, images: [image], target: 'own folder', isPartial: false });
+    return { ...done, task_id: 'image_1' };
+  });
+  await signIn(api, MINUTE);
+  expect(requests.map(({ outputDir }) => outputDir)).toEqual(['/mine']);
+  expect(card()).toMatchObject({ status: '已完成', outputDir: '/mine' });
 });
 
 it('looks a request up as the service knows it', async () => {

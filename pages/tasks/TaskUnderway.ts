@@ -54,6 +54,14 @@ export class TaskUnderway {
     if (this.isCurrent()) upsertGenerationTask(this.record);
   }
 
+  /** Its user may have saved it from its card meanwhile, into another folder: there it stays. */
+  followUser(): void {
+    const stored = storedTask(this.record.id);
+    if (!stored?.outputDir || stored.outputDir === this.record.outputDir) return;
+    const { status, progress, message, outputDir, resultImages, details } = stored;
+    this.record = { ...this.record, status, progress, message, outputDir, resultImages, details };
+  }
+
   /** What says nothing new is not written: the record would move to the top of every list. */
   note(changes: Partial<GenerationTask>): void {
     const next = { ...this.record, ...changes };

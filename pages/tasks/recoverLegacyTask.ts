@@ -85,6 +85,7 @@ function earlierReply({ taskId, generationOriginalResultImages: results }: Gener
 function noteCharge(underway: TaskUnderway, reply: unknown): void {
   const points = settlementPointsFromResponse(reply, underway.task)?.points;
   if (points === undefined) return;
+  underway.followUser();
   const details = { ...underway.task.details, legacyImageSettlement: 'confirmed' };
   underway.note({ chargedPoints: points, details });
 }

@@ -117,6 +117,7 @@ export async function settleLegacyTask(
   const owner = task.storageAccountScope ?? '';
   const saveId = task.taskId || task.id;
   if (!claimResultSave(owner, saveId)) return { step: 'waiting', message: task.message ?? '' };
+  underway.followUser();
   try {
     const own = record(asPlainObject(reply).data) ?? asPlainObject(reply);
     const charge = { charged_points: chargedPoints, chargedPoints };
