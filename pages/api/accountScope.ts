@@ -1,4 +1,5 @@
 import { asPlainObject } from '../../contracts/values/records';
+import { pageWide } from './surroundings';
 
 /**
  * Which account is signed in, and which sign-in it is. Every sign-in and sign-out makes a new record: whoever
@@ -32,16 +33,16 @@ export const isCurrentAccountScope = (scope: AccountScope): boolean =>
 export const scopedStorageKey = (key: string, scope = current): string =>
   `${key}:account:${scope.accountScope || 'unclaimed-session'}`;
 
-const ownerOfId = new Map<string, string>();
+const ownerOfId = pageWide(() => new Map<string, string>());
 
 export function bindIdToAccountScope(id: string, accountScope = current.accountScope): void {
-  if (accountScope) ownerOfId.set(id, accountScope);
+  if (accountScope) ownerOfId().set(id, accountScope);
 }
 
 /** The lines of a batch are named after it, "…-1", "…-2", and only the batch may be bound. */
 export function boundAccountScopeOfId(id: string): string {
   for (let name = id; ; name = name.replace(/-\d+$/, '')) {
-    const owner = ownerOfId.get(name);
+    const owner = ownerOfId().get(name);
     if (owner) return owner;
     if (!/-\d+$/.test(name)) return '';
   }

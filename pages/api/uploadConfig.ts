@@ -1,6 +1,7 @@
 import { isLoginExpiredError } from '../../contracts/errors/loginExpiry';
 import { recordText } from '../../contracts/values/fieldText';
 import type { PlainRecord } from '../../contracts/values/records';
+import { surroundings } from './surroundings';
 import { isLoginFailure, mergedReply } from './uploadFailures';
 
 /** How the service takes files. A limit of null closes the channel for large files, or stands for no limit. */
@@ -71,7 +72,7 @@ const kept = new WeakMap<ConfigSource, { config: UploadConfig; expiresAt: number
 
 /** Without an answer uploads go on with the defaults, for as long as an answer would have counted. */
 export async function uploadConfigForClient(client: ConfigSource): Promise<UploadConfig> {
-  const now = Date.now();
+  const now = surroundings.now();
   const entry = kept.get(client);
   if (entry && entry.expiresAt > now) return entry.config;
   const reply = await client.fetchUploadConfig().catch((error: unknown) => {
