@@ -5,6 +5,7 @@ import { ByteExchange } from './calls/ByteExchange';
 import type { EditCommand, PageObject } from './calls/messages';
 import { PageCalls } from './calls/PageCalls';
 import { chromiumFlags, type MappedHost } from './chromium/chromiumFlags';
+import { freeProfile } from './chromium/freeProfile';
 import { launchChromium } from './chromium/launchChromium';
 import { writePreferences } from './chromium/writePreferences';
 import type { Desktop } from './Desktop';
@@ -69,7 +70,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   server.mount('/', servePages(options.pages));
   server.mount(ByteExchange.path, bytes.handler);
   server.mount(FileSchemes.path, schemes.handler);
-  const [port, x11] = await Promise.all([server.listen(), X11Windows.open(name)]);
+  const [port, x11] = await Promise.all([server.listen(), X11Windows.open(name), freeProfile(profile)]);
   const position = (await x11?.centreFor(options.size)) ?? null;
   const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile, position }));
 

@@ -46,9 +46,15 @@ test('closing the last window runs the last steps in their order and ends every 
   await expect.poll(processes, { timeout: 5000 }).toEqual([]);
 });
 
-test('the browser ends when its host is killed', async () => {
+test('the browser ends when its host is killed, and the next start need not wait for that', async () => {
+  const browsers = () =>
+    processes().filter((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('pipe'));
+  const [first] = browsers();
   shell.host.kill('SIGKILL');
-  await expect.poll(processes, { timeout: 10_000 }).toEqual([]);
+  const next = await launchShell({ userData: shell.userData });
+  expect(await next.page.evaluate(() => location.href)).toBe('http://shell.localhost/');
+  await next.kill();
+  expect(browsers()).not.toContain(first);
 });
 
 test('a failed load and a crash are told, and the next load works again', async () => {
