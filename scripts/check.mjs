@@ -1,4 +1,4 @@
-// Types, lint, format and the direction of imports, side by side. Usage: npm run check
+// Types, lint, format, the direction of imports and what the documentation names, side by side. Usage: npm run check
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -13,6 +13,7 @@ const checks = [
   { name: 'types of the tests', command: [tool('tsc'), '-p', 'tests'] },
   { name: 'lint and format', command: [tool('biome'), 'check', '--error-on-warnings', '.'] },
   { name: 'direction of imports', command: [process.execPath, 'scripts/checkImports.mjs'] },
+  { name: 'files named in the documentation', command: [process.execPath, 'scripts/checkDocs.mjs'] },
 ];
 
 /**
