@@ -33,7 +33,7 @@ export async function measure(): Promise<number> {
   }
 }
 
-export async function timeToWorkbench(client: TestClient): Promise<number> {
+async function timeToWorkbench(client: TestClient): Promise<number> {
   const started = performance.now();
   await client.start();
   // The account is filled in already. All in one script, since each call from here takes its time.
@@ -51,7 +51,7 @@ export async function timeToWorkbench(client: TestClient): Promise<number> {
   return taken;
 }
 
-export async function fill({ page, home, service }: TestClient): Promise<void> {
+async function fill({ page, home, service }: TestClient): Promise<void> {
   const results = join(home, 'Pictures/domestic/multi_image');
   const materials = join(home, 'materials');
   for (const folder of [results, materials]) mkdirSync(folder, { recursive: true });
