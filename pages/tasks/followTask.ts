@@ -2,7 +2,6 @@ import { customerMessage, errorText } from '../../contracts/errors/customerMessa
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { isTaskQueryRecoveryError } from '../../contracts/errors/unknownOutcome';
 import type { ApiClient } from '../api/ApiClient';
-import { announceQuotaChange } from '../api/quotaChange';
 import { pointFromResponse, taskStatusFromResponse } from '../api/taskReply';
 import type { GenerationTask } from './GenerationTask';
 import { usualWords } from './legacyPageWords';
@@ -35,12 +34,7 @@ export async function followTask(
     isTaskFailed(taskStatusFromResponse(firstReply, ''));
   try {
     const reply = isLast ? firstReply : await poll(underway, options);
-    if (underway.isCurrent()) {
-      const outcome = await settleLegacyTask(underway, reply, options);
-      // What was charged ahead has come back.
-      if (outcome.step === 'failed') announceQuotaChange();
-      return outcome;
-    }
+    if (underway.isCurrent()) return await settleLegacyTask(underway, reply, options);
   } catch (error) {
     // Whatever it is, the task goes on at the service.
     const reason = isTaskQueryRecoveryError(error) ? errorText(error) : customerMessage(error);

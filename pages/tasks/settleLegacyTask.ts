@@ -2,6 +2,7 @@ import { customerMessage, UserRefusal } from '../../contracts/errors/customerMes
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { recordText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
+import { announceQuotaChange } from '../api/quotaChange';
 import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../api/taskReply';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from './GenerationTask';
 import { type LegacyPageWords, usualWords } from './legacyPageWords';
@@ -112,6 +113,8 @@ export async function settleLegacyTask(
   if (end) {
     const { step, facts, ...words } = end;
     underway.note({ ...words, chargedPoints, ...facts });
+    // What was charged ahead has come back.
+    if (step === 'failed') announceQuotaChange();
     return { step, message: words.message ?? '' };
   }
   const owner = task.storageAccountScope ?? '';
