@@ -49,6 +49,13 @@ function useSteadyPresses() {
   };
 }
 
+/** Who closes cards with the keyboard goes on at the next one. */
+function leaveCard(): void {
+  const card = document.querySelector('article:has(:focus-visible)');
+  const next = card?.nextElementSibling ?? card?.previousElementSibling;
+  next?.querySelector<HTMLElement>('[aria-label="关闭任务卡片"]')?.focus();
+}
+
 /** The requests of one page as cards. It fills its place, and scrolls by itself where that has a height. */
 export function GenerationResultsPanel({
   businessMode,
@@ -70,7 +77,11 @@ export function GenerationResultsPanel({
   const holdStray = useSteadyPresses();
   const calls = useRef<CardCalls>({});
   useLayoutEffect(() => {
-    calls.current = { onRestore, onResave, onRegenerate, onRemove: cards.close };
+    const onRemove = (task: GenerationTask) => {
+      leaveCard();
+      cards.close(task);
+    };
+    calls.current = { onRestore, onResave, onRegenerate, onRemove };
   });
 
   return (
