@@ -30,7 +30,13 @@ export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave, onOp
       <Button aria-label="选择图片保存位置" onClick={onChoose}>
         选择
       </Button>
-      <Button disabled={!canSave && '暂无可保存图片'} busy={isSaving} busyText="保存中" onClick={onSave}>
+      <Button
+        disabled={!canSave && '暂无可保存图片'}
+        tooltip={onOpen && '已自动保存，点击会再存一份'}
+        busy={isSaving}
+        busyText="保存中"
+        onClick={onSave}
+      >
         保存结果
       </Button>
     </div>
