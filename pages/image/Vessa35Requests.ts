@@ -3,7 +3,7 @@ import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { ApiClient } from '../api/ApiClient';
 import { currentAccountScope } from '../api/accountScope';
-import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../api/quotaChange';
+import { announceQuotaChange } from '../api/quotaChange';
 import { surroundings } from '../api/surroundings';
 import { CapabilityWatch } from '../tasks/CapabilityWatch';
 import {
@@ -193,9 +193,7 @@ export class Vessa35Requests {
       mirrorPendingRecord({ ...task, status: '等待恢复', message: message ?? task.message });
     } else if (message && message !== task.message) mirrorPendingRecord({ ...task, message });
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
-    if (hasEnded && task.status !== SAVE_FAILED) {
-      surroundings.events.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
-    }
+    if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
     this.listener.onPending(this.list.read());
     return { task, state, message };
   };

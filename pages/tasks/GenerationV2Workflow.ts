@@ -2,7 +2,7 @@ import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
 import { errorText, UserRefusal } from '../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { currentAccountScope } from '../api/accountScope';
-import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../api/quotaChange';
+import { announceQuotaChange } from '../api/quotaChange';
 import { surroundings } from '../api/surroundings';
 import { CapabilityWatch } from './CapabilityWatch';
 import {
@@ -339,9 +339,7 @@ export class GenerationV2Workflow {
     // In the same moment in which the task's id is noted: from then on others could take it up.
     if (task.taskId) this.follower.claim(task.id, task.taskId);
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
-    if (hasEnded && task.status !== SAVE_FAILED) {
-      surroundings.events.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
-    }
+    if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
     this.change({ pending: this.list.read(), ...(message && { message }) });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
