@@ -6,6 +6,7 @@ import { bareBrowser, client, StartedWindow } from './startedWindow';
 
 /** The smallest call of a page with a checked sender, against a bare binding there and back. */
 export const name = 'call';
+export const aim = { goal: 1.15, atMost: 2 };
 
 /** Calls one after another, each waiting for its answer, as a page makes them. */
 const times = 2000;

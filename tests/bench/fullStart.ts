@@ -11,6 +11,7 @@ import { inTurn } from './inTurn';
 
 /** From the start of the program to the whole workbench, with years of work on this computer, against a new client. */
 export const name = 'fullStart';
+export const aim = { goal: 1.05, atMost: 1.2 };
 
 declare const bench: typeof import('./storeTasks');
 

@@ -9,6 +9,7 @@ import { projectRoot } from '../../scripts/projectRoot.mjs';
 
 /** Cutting a large collage into six files, against merely decoding it: the slower of PNG and JPEG. */
 export const name = 'tiles';
+export const aim = { goal: 1.05, atMost: 1.3 };
 
 const [width, height] = [4096, 6144];
 const rounds = 11;

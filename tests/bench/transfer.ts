@@ -6,6 +6,7 @@ import { inTurn } from './inTurn';
 
 /** A `Blob` of 100 MB from a page to the host, against the same bytes over TCP between two Node.js processes. */
 export const name = 'transfer';
+export const aim = { goal: 1.1, atMost: 2 };
 
 const size = 100 << 20;
 
