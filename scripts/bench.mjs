@@ -29,7 +29,12 @@ const line = (/** @type {(string | number)[]} */ ...cells) =>
 if (!json) console.log(line('', 'ratio', 'goal', 'at most'));
 const folder = join(projectRoot, 'tests/bench');
 for (const file of readdirSync(folder).sort()) {
-  const { name, aim = { goal: '', atMost: '' }, onDemand, measure } = await importTypeScript(join(folder, file));
+  const {
+    name,
+    aim = { goal: '', atMost: '' },
+    onDemand,
+    measure,
+  } = await importTypeScript(join(folder, file));
   // Files that only help others measure nothing themselves.
   if (!measure || (wanted.length > 0 ? !wanted.includes(name) : onDemand)) continue;
   const ratio = await measure();
