@@ -41,6 +41,7 @@ export interface WindowOptions {
   /** Centred when absent. */
   position?: { x: number; y: number };
   frameless: boolean;
+  /** Shown for pages that name no icon of their own. */
   iconPath?: string;
 }
 

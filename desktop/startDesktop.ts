@@ -11,6 +11,7 @@ import { writePreferences } from './chromium/writePreferences';
 import type { Desktop } from './Desktop';
 import { FileSchemes } from './server/FileSchemes';
 import { PageServer } from './server/PageServer';
+import { sendFile } from './server/sendFile';
 import { type PageSource, servePages } from './server/servePages';
 import { restoreStorage } from './storage/restoreStorage';
 import { StorageJournal } from './storage/StorageJournal';
@@ -72,7 +73,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   server.mount(FileSchemes.path, schemes.handler);
   const [port, x11] = await Promise.all([server.listen(), X11Windows.open(name), freeProfile(profile)]);
   const position = (await x11?.centreFor(options.size)) ?? null;
-  const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile, position }));
+  const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile, position }), profile);
 
   const { browser: commands } = browser.connection;
   const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
@@ -96,6 +97,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       await preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
       await cookieSet;
       if (window.id > 1) return;
+      const { iconPath } = windowOptions;
+      if (iconPath) {
+        server.mount('/favicon.ico', {
+          request: (request, response) => sendFile(request, response, iconPath),
+        });
+      }
       if (lost.length === 0) {
         // The browser has asked for the first page already; to load it is to let it have the answer.
         window.page.begun = { address: origin.href, admit: () => server.open() };

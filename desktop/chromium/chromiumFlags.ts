@@ -55,6 +55,8 @@ export function chromiumFlags(start: BrowserStart): string[] {
   return [
     `--app=${origin.href}`,
     `--user-data-dir=${start.profile}`,
+    // Otherwise in the user's cache folder, where nobody would look for it.
+    `--disk-cache-dir=${start.profile}/cache`,
     `--class=${start.name}`,
     `--window-size=${size.width},${size.height}`,
     ...(position ? [`--window-position=${position.x},${position.y}`] : []),

@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process';
+import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { findChromium } from './findChromium';
 import { ProtocolConnection } from './ProtocolConnection';
@@ -13,10 +14,12 @@ export interface RunningChromium {
  * Starts the browser with its debugging protocol on two pipes. They tie the two processes together: when
  * this one dies, however suddenly, the browser ends by itself.
  */
-export function launchChromium(flags: string[]): RunningChromium {
+export function launchChromium(flags: string[], profile: string): RunningChromium {
   const program = findChromium();
   const child = spawn(program, ['--remote-debugging-pipe', ...flags], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    // Otherwise it keeps these in the settings of the user's own browser.
+    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports') },
     env: { ...process.env, ...fileNameLocale(process.env) },
   });
   const [, , complaints, commands, notices] = child.stdio;
