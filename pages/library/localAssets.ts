@@ -52,14 +52,13 @@ export async function loadLocalAssets(
   return { items: items.map(normalizeLocalAsset), root };
 }
 
-/** Without files or addresses the host asks the user to choose some. */
+/** Without files or addresses the host asks the user to choose some. Without a type each file's name tells it. */
 export async function importIntoAssetLibrary(request: ImportRequest = {}): Promise<LocalAssetImport> {
   if (!globalThis.orvanta) {
     const errors = ['当前运行环境不支持本地资产导入'];
     return { ok: false, canceled: false, items: [], errors, root: '' };
   }
-  const wish = { type: 'image_reference', source: 'imported', ...request };
-  const result = await orvanta.importLocalAssets(wish);
+  const result = await orvanta.importLocalAssets({ source: 'imported', ...request });
   return { ...result, items: result.items.map(normalizeLocalAsset) };
 }
 

@@ -1,0 +1,134 @@
+import './ownDisplay';
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { LocalAssetRecord } from '../../contracts/bridge/records';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn } from './signIn';
+
+const photo = join(projectRoot, 'pages/public/showcase/v6/mug.jpg');
+
+let client: TestClient;
+let library: string;
+beforeAll(async () => {
+  client = await launchClient();
+  client.page.setDefaultTimeout(20_000);
+  library = join(client.userData, 'orvanta/assets');
+  await signIn(client);
+  await client.page.locator('summary', { hasText: '素材管理' }).click();
+  await button('资产库').click();
+});
+afterAll(() => client?.close());
+
+const button = (name: string) => client.page.getByRole('button', { name, exact: true });
+const text = (words: string) => client.page.getByText(words, { exact: true });
+const card = (name: string) => client.page.getByRole('listitem').filter({ has: text(name) });
+/** Every copy in the library, without its index. */
+const copies = () =>
+  readdirSync(library, { recursive: true, encoding: 'utf8' }).filter((name) => /_[\da-f]{12}\./.test(name));
+
+test('files are copied into the library, and shown by name, kind and picture', async () => {
+  await text('暂无可展示资产').waitFor();
+  const notes = join(client.root, '随行杯卖点.txt');
+  writeFileSync(notes, '保温十二小时');
+  client.user.willChoose(photo, notes, join(client.root, '不在了.png'));
+  await button('导入资产').click();
+  await text('资产 · 2 项').waitFor();
+  // Of three files one couldn't be read.
+  await client.page.getByRole('alert').getByText('导入失败').waitFor();
+  expect(copies().sort()).toEqual([
+    expect.stringMatching(/^脚本\/随行杯卖点_.*\.txt$/),
+    expect.stringMatching(/^通用参考\/mug_.*\.jpg$/),
+  ]);
+  await expect
+    .poll(() =>
+      card('mug')
+        .locator('img')
+        .evaluate((image) => (image as HTMLImageElement).naturalWidth),
+    )
+    .toBeGreaterThan(0);
+});
+
+test('what is looked for is found by name, kind and source', async () => {
+  const search = client.page.getByLabel('搜索资产');
+  await search.fill('卖点 ');
+  await text('资产 · 1 项').waitFor();
+  expect(await card('mug').count()).toBe(0);
+  await search.fill('');
+  await client.page.getByLabel('资产类型').selectOption('图片');
+  await card('随行杯卖点').waitFor({ state: 'detached' });
+  await card('mug').waitFor();
+  await client.page.getByLabel('资产来源').selectOption('AI 生成资产');
+  await text('暂无可展示资产').waitFor();
+  await client.page.getByLabel('资产类型').selectOption('全部类型');
+  await client.page.getByLabel('资产来源').selectOption('全部来源');
+});
+
+test('a card that was closed comes back, an asset that was deleted does not, and the file that it came from stays', async () => {
+  await card('mug').hover();
+  await button('关闭资产卡片：mug').click();
+  await card('mug').waitFor({ state: 'detached' });
+  await button('恢复查看 1 项已关闭卡片').click();
+
+  await card('mug').hover();
+  await card('mug').getByRole('button', { name: '打开' }).click();
+  const copy = join(library, copies().find((name) => name.includes('mug')) ?? '');
+  await expect.poll(() => client.user.opened()).toEqual([copy]);
+
+  await card('mug').getByRole('button', { name: '详情' }).click();
+  await button('删除').click();
+  await client.page.getByRole('alertdialog').getByText('「mug」').waitFor();
+  await button('取消').click();
+  expect(existsSync(copy)).toBe(true);
+  await card('mug').hover();
+  await card('mug').getByRole('button', { name: '详情' }).click();
+  await button('删除').click();
+  await button('确认删除').click();
+  await text('资产 · 1 项').waitFor();
+  expect([existsSync(copy), existsSync(photo)]).toEqual([false, true]);
+});
+
+test('results of the account are there too, and are deleted where they were made', async () => {
+  await client.page.evaluate(() => {
+    const task = {
+      id: 't1',
+      taskId: 'imgv2_1',
+      page: 'white',
+      businessMode: 'domestic',
+      workspace: '白底图',
+    };
+    const now = new Date().toISOString();
+    const tasks = [{ ...task, createdAt: now, status: '已完成', resultImages: ['http://x.invalid/1.png'] }];
+    localStorage.setItem('orvx.generation.tasks.v2:account:actor-1001', JSON.stringify(tasks));
+    dispatchEvent(new Event('orvx-task-store-change'));
+  });
+  await card('白底图-1').hover();
+  await card('白底图-1').getByRole('button', { name: '详情' }).click();
+  await text('imgv2_1').waitFor();
+  await button('删除').click({ force: true });
+  await text('生成任务快照暂不能在这里删除').waitFor();
+  expect(await client.page.getByRole('alertdialog').count()).toBe(0);
+  await client.page.keyboard.press('Escape');
+});
+
+test('of ten thousand assets only those in sight are drawn, down to the last', async () => {
+  const path = join(library, 'asset-index.json');
+  const [first] = JSON.parse(readFileSync(path, 'utf8')) as LocalAssetRecord[];
+  const count = 10_000;
+  const index = Array.from({ length: count }, (_, place) => ({
+    ...first,
+    id: `asset_${place}`,
+    hash: String(place),
+    name: `卖点 ${place + 1}`,
+    updatedAt: new Date(2e12 - place).toISOString(),
+  }));
+  writeFileSync(path, JSON.stringify(index));
+  await client.page.getByRole('main').getByRole('button', { name: '刷新' }).click();
+  await text(`资产 · ${count + 1} 项`).waitFor();
+  const wall = client.page.getByRole('list', { name: '资产' });
+  await card('卖点 1').hover();
+  await client.page.mouse.wheel(0, 1e7);
+  await card(`卖点 ${count}`).waitFor();
+  expect(await wall.getByRole('listitem').count()).toBeLessThan(100);
+});
