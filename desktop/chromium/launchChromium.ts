@@ -18,9 +18,12 @@ export function launchChromium(flags: string[], profile: string): RunningChromiu
   const program = findChromium();
   const child = spawn(program, ['--remote-debugging-pipe', ...flags], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
-    // Otherwise it keeps these in the settings of the user's own browser.
-    env: { ...process.env, BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports') },
-    env: { ...process.env, ...fileNameLocale(process.env) },
+    env: {
+      ...process.env,
+      ...fileNameLocale(process.env),
+      // Otherwise among the settings of the user's own browser.
+      BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'),
+    },
   });
   const [, , complaints, commands, notices] = child.stdio;
   let lastWords = '';
