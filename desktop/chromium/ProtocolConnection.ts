@@ -9,7 +9,7 @@ interface Incoming {
   id?: number;
   sessionId?: string;
   method?: string;
-  params?: unknown;
+  params?: { sessionId?: string };
   result?: unknown;
   error?: { message: string };
 }
@@ -53,10 +53,6 @@ export class ProtocolConnection {
     return session;
   }
 
-  forget(id: string): void {
-    this.sessions.delete(id);
-  }
-
   ask(method: string, params: unknown, sessionId: string | undefined): Promise<unknown> {
     if (this.closed) return Promise.reject(new ProtocolError(`${method}: the browser has ended`));
     return new Promise((resolve, reject) => {
@@ -87,6 +83,7 @@ export class ProtocolConnection {
   private receive(message: Incoming): void {
     if (message.method) {
       this.sessions.get(message.sessionId)?.emit(message.method, message.params);
+      if (message.method === 'Target.detachedFromTarget') this.sessions.delete(message.params?.sessionId);
       return;
     }
     const waiting = this.waiting.get(message.id ?? 0);
@@ -126,6 +123,11 @@ export class ProtocolSession {
   /** Sends a command whose answer nobody needs. */
   tell<Method extends keyof Commands>(method: Method, ...[params]: Commands[Method]['paramsType']): void {
     this.connection.write(method, params, this.id);
+  }
+
+  /** The session of something inside this one, such as a frame that has a process of its own. */
+  inner(id: string): ProtocolSession {
+    return this.connection.session(id);
   }
 
   on<Name extends keyof Events>(name: Name, listener: (parameters: Events[Name][0]) => void): () => void {

@@ -54,14 +54,12 @@ export class ChromiumPage implements Page {
   /** Starts the notices, and learns what stood before them. */
   async begin(): Promise<void> {
     const { session } = this;
-    const enabled = [
+    await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Inspector.enable'),
-    ];
-    const { frameTree } = await session.send('Page.getFrameTree');
-    this.frames.learnTree(frameTree);
-    await Promise.all(enabled);
+      this.frames.begin(session),
+    ]);
   }
 
   get topFrame(): PageFrame | null {

@@ -48,7 +48,6 @@ export class ChromiumWindows implements Windows {
       this.expecting = null;
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-      connection.forget(sessionId);
       const window = this.windows.get(sessionId);
       this.windows.delete(sessionId);
       window?.end();

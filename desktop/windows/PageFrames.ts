@@ -22,20 +22,11 @@ export class PageFrames extends EventEmitter<FrameNotices> {
 
   constructor(session: ProtocolSession) {
     super();
-    session.on('Page.frameStartedNavigating', ({ frameId }) => this.emit('navigating', this.frame(frameId)));
+    this.follow(session);
     session.on('Page.frameNavigated', ({ frame }) => {
-      this.learn(frame);
-      if (!frame.parentId) this.emit('arrived', frame.unreachableUrl);
-    });
-    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      const frame = this.frame(frameId);
-      frame.address = url;
-      this.emit('movedWithin', frame);
-    });
-    session.on('Page.frameDetached', ({ frameId, reason }) => {
-      if (reason === 'swap') return;
-      this.frame(frameId).address = '';
-      this.frames.delete(frameId);
+      if (frame.parentId) return;
+      this.topId = frame.id;
+      this.emit('arrived', frame.unreachableUrl);
     });
     session.on('Runtime.executionContextCreated', ({ context }) => {
       if (context.auxData?.isDefault) this.contexts.set(context.id, this.frame(context.auxData.frameId));
@@ -44,6 +35,13 @@ export class PageFrames extends EventEmitter<FrameNotices> {
       this.contexts.delete(executionContextId);
     });
     session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
+  }
+
+  /** Learns what stood before the notices began. */
+  async begin(session: ProtocolSession): Promise<void> {
+    const { frameTree } = await session.send('Page.getFrameTree');
+    this.topId = frameTree.frame.id;
+    this.learnTree(frameTree);
   }
 
   get top(): PageFrame | null {
@@ -62,11 +60,6 @@ export class PageFrames extends EventEmitter<FrameNotices> {
     return undefined;
   }
 
-  learnTree({ frame, childFrames }: Protocol.Page.FrameTree): void {
-    this.learn(frame);
-    for (const child of childFrames ?? []) this.learnTree(child);
-  }
-
   /** The page's process or window is gone. */
   clear(): void {
     for (const frame of this.frames.values()) frame.address = '';
@@ -74,9 +67,36 @@ export class PageFrames extends EventEmitter<FrameNotices> {
     this.contexts.clear();
   }
 
-  private learn({ id, parentId, url, urlFragment }: Protocol.Page.Frame): void {
+  private follow(session: ProtocolSession): void {
+    session.on('Page.frameStartedNavigating', ({ frameId }) => this.emit('navigating', this.frame(frameId)));
+    session.on('Page.frameNavigated', ({ frame }) => this.learn(frame));
+    session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      const frame = this.frame(frameId);
+      frame.address = url;
+      this.emit('movedWithin', frame);
+    });
+    session.on('Page.frameDetached', ({ frameId, reason }) => {
+      if (reason === 'swap') return;
+      this.frame(frameId).address = '';
+      this.frames.delete(frameId);
+    });
+    // Frames of other sites live in processes of their own, each with its own notices.
+    session.on('Target.attachedToTarget', ({ sessionId }) => {
+      const inner = session.inner(sessionId);
+      this.follow(inner);
+      inner.tell('Page.enable');
+    });
+    const options = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
+    session.tell('Target.setAutoAttach', { ...options, filter: [{ type: 'iframe' }] });
+  }
+
+  private learnTree({ frame, childFrames }: Protocol.Page.FrameTree): void {
+    this.learn(frame);
+    for (const child of childFrames ?? []) this.learnTree(child);
+  }
+
+  private learn({ id, url, urlFragment }: Protocol.Page.Frame): void {
     this.frame(id).address = url + (urlFragment ?? '');
-    if (!parentId) this.topId = id;
   }
 
   private frame(id: string): Frame {

@@ -171,3 +171,20 @@ test('a text field has a menu of its own', async () => {
   choose(3);
   await expect.poll(value).toBe('原文原文');
 });
+
+test('a key of the program works wherever the page has its focus', async () => {
+  await shell.run(async ({ desktop, window, kept }) => {
+    kept.pressed = 0;
+    const run = () => {
+      kept.pressed = (kept.pressed as number) + 1;
+    };
+    desktop.menus.addApplicationEntry({ label: '插件', accelerator: 'CommandOrControl+Shift+E', run });
+    const size = { width: 500, height: 400, minWidth: 300, minHeight: 300 };
+    const second = await desktop.windows.create({ title: 'With a key', ...size, frameless: true });
+    await second.page.load('http://shell.localhost/');
+    await window.minimize();
+  });
+  hands.turnTo('With a key');
+  hands.press('ctrl+e', 'ctrl+shift+e');
+  await expect.poll(() => shell.run(({ kept }) => kept.pressed)).toBe(1);
+});
