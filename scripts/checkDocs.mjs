@@ -16,7 +16,7 @@ export function missingPaths(text, paths) {
   const named = [...text.matchAll(/`([\w./-]+)`|\]\(([\w./-]+)\)/g)].map(
     ([, code, link]) => code ?? link ?? '',
   );
-  const isPath = (/** @type {string} */ name) => /^\w.*(\/|\.(tsx?|mjs|css|json|md))$/.test(name);
+  const isPath = (/** @type {string} */ name) => /^\w.*(\/|\.(tsx?|mjs|css|json|md|webp))$/.test(name);
   const isThere = (/** @type {string} */ name) => paths.some((path) => `/${path}`.endsWith(`/${name}`));
   return named.filter((name) => isPath(name) && !isThere(name));
 }
