@@ -82,6 +82,14 @@ test('a file that is dropped beside every drop zone does not take the place of t
       zone.textContent = event.dataTransfer?.files[0]?.name ?? '';
     });
     document.body.append(zone);
+    // Asked last, it knows whether the browser may still do what it does with files.
+    const beside = new Set<string>();
+    Object.assign(globalThis, { beside });
+    const note = ({ type, target, defaultPrevented, dataTransfer }: DragEvent) => {
+      if (target !== zone) beside.add(`${type} ${defaultPrevented} ${dataTransfer?.dropEffect}`);
+    };
+    addEventListener('dragover', note);
+    addEventListener('drop', note);
   });
   const protocol = await shell.page.context().newCDPSession(shell.page);
   const drop = async (x: number, y: number) => {
@@ -93,6 +101,10 @@ test('a file that is dropped beside every drop zone does not take the place of t
   await drop(300, 400);
   await drop(300, 100);
   await expect.poll(() => shell.page.evaluate(() => document.body.textContent)).toContain('dropped.html');
+  const beside = await shell.page.evaluate(() => [
+    ...(globalThis as unknown as { beside: Set<string> }).beside,
+  ]);
+  expect(beside).toEqual(['dragover true none']);
   expect(addresses()).toEqual([origin]);
 });
 
