@@ -78,6 +78,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { browser: commands } = browser.connection;
   const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
   const cookieSet = commands.send('Storage.setCookies', { cookies: [cookie] });
+  // A browser that can't start says why when it ends.
+  cookieSet.catch(() => {});
   // Otherwise the browser would ask the user, in its own way, about things of his own program.
   commands.tell('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions });
 

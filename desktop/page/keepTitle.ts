@@ -4,6 +4,8 @@ export function keepTitle(title: string): void {
     if (document.title !== title) document.title = title;
   };
   addEventListener('DOMContentLoaded', () => {
+    // Pictures and the like have no title.
+    if (!document.head) return;
     write();
     new MutationObserver(write).observe(document.head, {
       childList: true,

@@ -21,11 +21,13 @@ export function openWindows({ origin, filesPath }: PageSetup, line: Line): void 
 
   const follow = (event: MouseEvent) => {
     const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
-    const isApart =
-      link?.target === '_blank' || event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
-    if (event.defaultPrevented || !link?.href || link.hasAttribute('download') || !isApart) return;
-    event.preventDefault();
-    show(link.href);
+    if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return;
+    const leaves = /^https?:$/.test(link.protocol) && link.origin !== origin;
+    // Keys and buttons that ask a browser for another tab would open the whole program a second time.
+    const wantsTab = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
+    const isApart = leaves || link.target === '_blank';
+    if (isApart || wantsTab) event.preventDefault();
+    if (isApart) show(link.href);
   };
   addEventListener('click', follow);
   addEventListener('auxclick', follow);

@@ -16,7 +16,7 @@ export class FileSchemes {
       const path = await this.schemes.get(address.slice(0, address.indexOf(':')))?.(address);
       // Nothing in such a file may act with the rights of the pages that show it.
       const headers = { 'content-security-policy': 'sandbox', 'cache-control': 'no-cache' };
-      if (path) sendFile(request, response, path, headers);
+      if (path) await sendFile(request, response, path, headers);
       else response.writeHead(404).end();
     },
   };

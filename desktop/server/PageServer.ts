@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { createServer, type IncomingMessage, type RequestListener, type Server } from 'node:http';
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo, Socket } from 'node:net';
 
 /** Answers the requests below one path of the pages' origin. */
 export interface RequestHandler {
-  request: RequestListener;
+  request(request: IncomingMessage, response: ServerResponse): void | Promise<void>;
   /** Takes over a connection that is to become a web socket. */
   upgrade?(request: IncomingMessage, socket: Socket, head: Buffer): void;
 }
@@ -43,7 +43,7 @@ export class PageServer {
       if (this.admits(request) || isFirst) {
         this.asked = true;
         this.known ||= !isFirst;
-        this.handlerFor(request)?.request(request, response);
+        await this.answer(request, response);
       } else if (this.known || request.headers.host !== host) {
         response.writeHead(403).end();
       } else {
@@ -78,14 +78,20 @@ export class PageServer {
     this.announceOpen();
   }
 
-  close(): void {
-    this.server.close();
-    this.server.closeAllConnections();
-  }
-
   private admits(request: IncomingMessage): boolean {
     const cookies = request.headers.cookie?.split('; ') ?? [];
     return request.headers.host === this.host && cookies.includes(`${this.cookie.name}=${this.cookie.value}`);
+  }
+
+  /** A request that can't be answered ends with itself, not with the program. */
+  private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      await this.handlerFor(request)?.request(request, response);
+    } catch (error) {
+      console.error(`${request.url} could not be answered:`, error);
+      if (response.headersSent) response.destroy();
+      else response.writeHead(500).end();
+    }
   }
 
   private handlerFor(request: IncomingMessage): RequestHandler | undefined {

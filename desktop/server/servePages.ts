@@ -13,15 +13,15 @@ export function servePages(source: PageSource): RequestHandler {
 
 function pagesInFolder(folder: string): RequestHandler {
   return {
-    request(request, response) {
+    async request(request, response) {
       const path = filePath(request.url ?? '/');
       if (path === null) {
         response.writeHead(400).end();
         return;
       }
       // Built files carry a hash of their content in their name, so the browser may keep them compiled.
-      const built = path.includes('/assets/');
-      sendFile(request, response, join(folder, path), {
+      const built = request.url?.startsWith('/assets/');
+      await sendFile(request, response, join(folder, path), {
         'cache-control': built ? 'max-age=31536000, immutable' : 'no-cache',
       });
     },

@@ -37,7 +37,10 @@ export class ChromiumWindows implements Windows {
     this.at = surroundings;
     this.first = this.next();
     this.firstX11 = this.nextX11();
-    this.displays = new ChromiumDisplays(async () => (await this.first).page);
+    this.displays = new ChromiumDisplays(async () => {
+      const [window] = this.windows.values();
+      return window?.page ?? (await this.first).page;
+    });
     const { connection, ears } = surroundings;
     const { browser } = connection;
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {

@@ -7,6 +7,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { findChromium } from '../../desktop/chromium/findChromium';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { inTurn } from './inTurn';
 
 interface Start {
   program: string;
@@ -130,4 +131,15 @@ function processTree(root: number): number[] {
     ...parents.filter(([, parent]) => parent === pid).flatMap(([child]) => below(child)),
   ];
   return below(root);
+}
+
+/** What the client takes of something, against the bare browser; each time with a start of its own. */
+export function againstBareBrowser(measure: (window: StartedWindow) => Promise<number>): Promise<number> {
+  const run = (start: () => Start) => async () => {
+    const window = await StartedWindow.open(start());
+    const taken = await measure(window);
+    await window.close();
+    return taken;
+  };
+  return inTurn(run(bareBrowser), run(client));
 }

@@ -75,6 +75,8 @@ test('pages fetch what the host serves beside them', async () => {
   });
   const answer = await shell.page.evaluate(async () => (await fetch('/road/a?b', { method: 'POST' })).text());
   expect(answer).toBe('POST /road/a?b');
+  // An address that nobody can read ends with its own request.
+  expect(await shell.page.evaluate(async () => (await fetch('/-/files/%')).ok)).toBe(false);
 });
 
 test('another program of this computer gets nothing from the server', async () => {

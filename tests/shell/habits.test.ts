@@ -110,10 +110,12 @@ test('a file that is dropped beside every drop zone does not take the place of t
 
 test('the web opens in the user’s browser, a result in a window of its own', async () => {
   await shell.page.evaluate(() => {
-    document.body.innerHTML = '<a href="https://example.com/help?a=1&b" target="_blank">help</a>';
+    document.body.innerHTML =
+      '<a href="https://example.com/help?a=1&b">help</a><br><a id="own" href="#part">own</a>';
     open('https://example.com/pay', '_blank', 'noopener');
   });
   await shell.page.click('a');
+  await shell.page.click('#own', { modifiers: ['Control'] });
   await expect
     .poll(() => user.opened())
     .toEqual(['https://example.com/pay', 'https://example.com/help?a=1&b']);
