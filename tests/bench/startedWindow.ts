@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -8,6 +8,7 @@ import { type Browser, chromium, type Page } from 'playwright-core';
 import { findChromium } from '../../desktop/chromium/findChromium';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { inTurn } from './inTurn';
+import { processMemory, processTree } from './processMemory';
 
 interface Start {
   program: string;
@@ -81,17 +82,7 @@ export class StartedWindow {
   async memory(): Promise<number> {
     // Whatever runs only at the start has ended by then.
     await wait(3000);
-    return processTree(this.process.pid ?? 0)
-      .map((pid) => {
-        try {
-          const [, kilobytes] =
-            /^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, 'utf8')) ?? [];
-          return Number(kilobytes) / 1024;
-        } catch {
-          return 0;
-        }
-      })
-      .reduce((sum, size) => sum + size, 0);
+    return processTree(this.process.pid ?? 0).reduce((sum, pid) => sum + processMemory(pid), 0);
   }
 
   async close(): Promise<void> {
@@ -113,24 +104,6 @@ async function portIn(file: string): Promise<string> {
     }
     await wait(5);
   }
-}
-
-function processTree(root: number): number[] {
-  const parents = readdirSync('/proc')
-    .filter((name) => /^\d+$/.test(name))
-    .map((pid) => {
-      try {
-        const text = readFileSync(`/proc/${pid}/stat`, 'utf8');
-        return [Number(pid), Number(text.slice(text.lastIndexOf(')') + 2).split(' ')[1])] as const;
-      } catch {
-        return [Number(pid), 0] as const;
-      }
-    });
-  const below = (pid: number): number[] => [
-    pid,
-    ...parents.filter(([, parent]) => parent === pid).flatMap(([child]) => below(child)),
-  ];
-  return below(root);
 }
 
 /** What the client takes of something, against the bare browser; each time with a start of its own. */
