@@ -83,7 +83,9 @@ let built: Promise<string> | undefined;
 /** Lies in the project's folder, since the program finds its packages from there. */
 function buildProgram(): Promise<string> {
   built ??= (async () => {
-    const outDir = join(projectRoot, '.cache', `shell-${process.pid}`);
+    // With the other programs of the tests, which are removed after the last one.
+    const folder = process.env.ORVX_TEST_DIST ?? join(projectRoot, '.cache');
+    const outDir = join(folder, `shell-${process.pid}`);
     process.once('exit', () => rmSync(outDir, { recursive: true, force: true }));
     await build({
       root: projectRoot,
