@@ -16,7 +16,9 @@ export async function submissions(client: TestClient) {
     .map((entry) => entry.clientRequestId);
   const records = [...new Set(ids)].map(async (id) => {
     const record = await client.control('GET', `/submissions/${id}`);
-    const { received, accepted, charges, refunds, leaks } = record as Record<string, number> & {
+    const { received, accepted, charges, refunds, leaks } = record as {
+      received: number;
+      accepted: number;
       charges: number[];
       refunds: number[];
       leaks: unknown[];
