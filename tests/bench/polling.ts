@@ -28,9 +28,10 @@ export async function measure(): Promise<number> {
   }
 }
 
-async function orderEndlessPicture({ page, control }: TestClient): Promise<void> {
+async function orderEndlessPicture(client: TestClient): Promise<void> {
+  const { page } = client;
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  await control('POST', '/scenarios', { name: 'finishAfter', value: Number.MAX_SAFE_INTEGER });
+  await client.control('POST', '/scenarios', { name: 'finishAfter', value: Number.MAX_SAFE_INTEGER });
   await button('图片生成').first().click();
   await page.getByRole('textbox', { name: '生成提示词' }).fill('保温杯');
   await button('立即生成图片').click();
