@@ -51,4 +51,18 @@ export const steps: WalkStep[] = [
       if (files.length !== 2) throw new Error(`Two pictures should be saved, not ${files.length}.`);
     },
   },
+  {
+    name: 'the asset library holds them beside an imported photo',
+    async run({ page, user }) {
+      await page.locator('summary', { hasText: '素材管理' }).click();
+      await page.getByRole('button', { name: '资产库', exact: true }).click();
+      user.willChoose(join(projectRoot, 'pages/public/showcase/v6/mug.jpg'));
+      await page.getByRole('button', { name: '导入资产' }).click();
+      await page.getByText('资产 · 3 项', { exact: true }).waitFor();
+      await page.waitForFunction(() => {
+        const pictures = document.querySelectorAll<HTMLImageElement>('ul[aria-label="资产"] img');
+        return pictures.length === 3 && [...pictures].every((picture) => picture.naturalWidth > 0);
+      });
+    },
+  },
 ];
