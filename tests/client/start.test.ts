@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readdirSync, readFileSync } from 'node:fs';
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { packageClient } from '../../scripts/package.mjs';
@@ -100,11 +100,18 @@ test('without a service address the sign-in screen says that none is set', async
   await lost.close();
 });
 
-test('a release has all that it needs, its own title and folder, and no test door', async () => {
+test('a release tells why it can’t start; it has all that it needs, its own title and folder, and no test door', async () => {
+  await client.quit();
   // Far from the project, whose packages would be found otherwise.
-  client.spawnHost([], [packageClient(join(client.root, 'Orvanta'), dist)]);
+  const launcher = packageClient(join(client.root, 'Orvanta'), dist);
+  const folder = join(client.root, 'config/Orvanta');
+  writeFileSync(folder, 'in the way');
+  await once(client.spawnHost([], [launcher]), 'exit');
+  expect(client.user.dialogs().at(-1)).toContain('--title=Orvanta 无法启动');
+
+  rmSync(folder);
+  client.spawnHost([], [launcher]);
   await expect.poll(() => windows().map(({ title }) => title)).toEqual(['Orvanta正式版 2.2.037']);
-  const folder = join(client.home, '../config/Orvanta');
   const browser = processesOf(client)
     .map((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8'))
     .find((commandLine) => commandLine.includes(`--user-data-dir=${folder}/`));
