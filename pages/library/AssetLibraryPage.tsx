@@ -18,9 +18,6 @@ import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS } from './assetWords';
 import type { LocalAssetItem } from './localAssets';
 import { useAssetLibrary } from './useAssetLibrary';
 
-const options = (labels: Readonly<Record<string, string>>) =>
-  Object.entries(labels).map(([value, label]) => ({ value, label }));
-
 /** Everything that can be used again: the files of this computer's library, and the account's results. */
 export function AssetLibraryPage() {
   const library = useAssetLibrary();
@@ -42,24 +39,20 @@ export function AssetLibraryPage() {
             onChange={library.setQuery}
           />
         </div>
-        <div className={styles.choice}>
-          <LabeledSelectField
-            label="类型"
-            aria-label="资产类型"
-            options={options(ASSET_KIND_LABELS)}
-            value={kind}
-            onChange={library.setKind}
-          />
-        </div>
-        <div className={styles.choice}>
-          <LabeledSelectField
-            label="来源"
-            aria-label="资产来源"
-            options={options(ASSET_SOURCE_LABELS)}
-            value={source}
-            onChange={library.setSource}
-          />
-        </div>
+        <Choice
+          label="类型"
+          name="资产类型"
+          labels={ASSET_KIND_LABELS}
+          value={kind}
+          onChange={library.setKind}
+        />
+        <Choice
+          label="来源"
+          name="资产来源"
+          labels={ASSET_SOURCE_LABELS}
+          value={source}
+          onChange={library.setSource}
+        />
         <Button look="strong" icon={FolderInput} busy={library.importing} onClick={library.importAssets}>
           导入资产
         </Button>
@@ -108,15 +101,10 @@ export function AssetLibraryPage() {
           正在读取本地资产
         </p>
       ) : assets.length > 0 ? (
-        <EmptyState
-          className={styles.empty}
-          icon={Eye}
-          title="当前资产均已关闭"
-          text="点击上方“恢复查看”重新显示卡片。"
-        />
+        <EmptyState alone icon={Eye} title="当前资产均已关闭" text="点击上方“恢复查看”重新显示卡片。" />
       ) : (
         <EmptyState
-          className={styles.empty}
+          alone
           icon={FolderOpen}
           title="暂无可展示资产"
           text="点击“导入资产”添加本地素材；生成任务完成后，可见结果也会显示在这里。"
@@ -136,5 +124,28 @@ export function AssetLibraryPage() {
         />
       )}
     </Page>
+  );
+}
+
+interface ChoiceProps {
+  label: string;
+  /** For screen readers. */
+  name: string;
+  labels: Readonly<Record<string, string>>;
+  value: string;
+  onChange: (value: string) => void;
+}
+
+function Choice({ label, name, labels, value, onChange }: ChoiceProps) {
+  return (
+    <div className={styles.choice}>
+      <LabeledSelectField
+        label={label}
+        aria-label={name}
+        options={Object.entries(labels).map(([value, label]) => ({ value, label }))}
+        value={value}
+        onChange={onChange}
+      />
+    </div>
   );
 }

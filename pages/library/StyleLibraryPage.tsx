@@ -10,6 +10,7 @@ export function StyleLibraryPage({ onNavigate }: { onNavigate?: (page: string) =
     <Page>
       <PageHeader title="风格库" />
       <EmptyState
+        alone
         icon={Palette}
         title="风格库暂未开放"
         text="当前页面没有风格搜索、创建、套用或管理操作。"

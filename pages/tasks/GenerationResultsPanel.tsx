@@ -107,7 +107,7 @@ export function GenerationResultsPanel({
         </header>
       )}
       {shown.length === 0 ? (
-        <EmptyState className={styles.empty} icon={Images} title={emptyTitle} text={emptyDescription} />
+        <EmptyState alone icon={Images} title={emptyTitle} text={emptyDescription} />
       ) : (
         <div className={styles.cards} onClickCapture={holdStray}>
           <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>

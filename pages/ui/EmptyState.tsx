@@ -10,12 +10,14 @@ interface EmptyStateProps {
   text?: string;
   /** A button that leads on. */
   action?: ReactNode;
+  /** It is all that its place holds: it takes the whole of it, without a ground of its own. */
+  alone?: boolean;
   className?: string;
 }
 
-export function EmptyState({ icon: Icon, title, text, action, className }: EmptyStateProps) {
+export function EmptyState({ icon: Icon, title, text, action, alone = false, className }: EmptyStateProps) {
   return (
-    <div className={classNames(styles.empty, className)}>
+    <div className={classNames(styles.empty, alone && styles.alone, className)}>
       <Icon aria-hidden />
       <b>{title}</b>
       {text && <p>{text}</p>}

@@ -103,6 +103,8 @@ test('results of the account are there too, and are deleted where they were made
     localStorage.setItem('orvx.generation.tasks.v2:account:actor-1001', JSON.stringify(tasks));
     dispatchEvent(new Event('orvx-task-store-change'));
   });
+  await client.page.getByLabel('搜索资产').fill('IMGV2_1');
+  await text('资产 · 1 项').waitFor();
   await card('白底图-1').hover();
   await card('白底图-1').getByRole('button', { name: '详情' }).click();
   await text('imgv2_1').waitFor();
@@ -110,6 +112,7 @@ test('results of the account are there too, and are deleted where they were made
   await text('生成任务快照暂不能在这里删除').waitFor();
   expect(await client.page.getByRole('alertdialog').count()).toBe(0);
   await client.page.keyboard.press('Escape');
+  await client.page.getByLabel('搜索资产').fill('');
 });
 
 test('of ten thousand assets only those in sight are drawn, down to the last', async () => {
