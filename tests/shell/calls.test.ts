@@ -44,13 +44,16 @@ test('the object is there before the first script of the page, and cannot be cha
   expect(left).toBe('开发版');
 });
 
-test('values arrive as they were sent, in both directions', async () => {
+test.each([
+  ['a short answer', 'here'],
+  ['a long one, which takes another road', '很长'.repeat(50_000)],
+])('values arrive as they were sent, with %s', async (_, ends) => {
   const awkward = ['中文 😀 \u2028 "\\', null, { __proto__: null, deep: [1, 2.5, true] }, '\ud800'];
   expect(await program.page.evaluate((value) => shell.echo(value), awkward)).toEqual([awkward]);
-  const reply = await inPage(async () => {
+  const reply = await program.page.evaluate(async (ends) => {
     const bytes = new Uint8Array([1, 2, 3]);
     const file = new Blob(['four']);
-    const [first, absent, record] = (await shell.echo(bytes, undefined, { list: [file], ends: 'here' })) as [
+    const [first, absent, record] = (await shell.echo(bytes, undefined, { list: [file], ends })) as [
       Uint8Array,
       unknown,
       { list: [Uint8Array]; ends: string },
@@ -62,8 +65,8 @@ test('values arrive as they were sent, in both directions', async () => {
       new TextDecoder().decode(record.list[0]),
       record.ends,
     ];
-  });
-  expect(reply).toEqual([true, [1, 2, 3], null, 'four', 'here']);
+  }, ends);
+  expect(reply).toEqual([true, [1, 2, 3], null, 'four', ends]);
 });
 
 test('a handler that throws rejects the call with its message; what is absent stays absent', async () => {
