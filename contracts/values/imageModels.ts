@@ -40,23 +40,24 @@ export type ImageModelSelectionCheck =
 
 const modelOption = (id: ImageModelId, label: string): ImageModelOption => ({ id, value: id, label });
 
-export const imageModelOptions: readonly ImageModelOption[] = [
-  modelOption('image_nanoBanana2', 'Vessa2.0'),
-  modelOption('image_gpt', 'Vessa3.0'),
-  modelOption('image_gpt_2_5', 'Vessa 3.5（支持 4K）'),
-];
+const vessa20 = modelOption('image_nanoBanana2', 'Vessa2.0');
+const vessa30 = modelOption('image_gpt', 'Vessa3.0');
+const vessa35 = modelOption('image_gpt_2_5', 'Vessa 3.5（支持 4K）');
+export const imageModelOptions: readonly ImageModelOption[] = [vessa20, vessa30, vessa35];
 
 // Offered only by the workspaces that add them to their own picker.
 export const vessa21ImageModelOption = modelOption('image_nanoBanana2_1', 'Vessa2.1');
 export const vessa25ImageModelOption = modelOption('image_vessa2_5', 'Vessa2.5');
 export const vessa31ImageModelOption = modelOption('image_vessa3_1', 'Vessa3.1');
 
-/** The models of ordinary image generation, as a picker lists them. */
+/** The models of ordinary image generation, as a picker lists them: by name, in the order of Chinese dictionaries. */
 export const ordinaryImageModelOptions: readonly ImageModelOption[] = [
-  ...imageModelOptions,
+  vessa35,
+  vessa20,
   vessa21ImageModelOption,
   vessa25ImageModelOption,
-].sort((a, b) => a.label.localeCompare(b.label, 'zh-CN', { numeric: true }));
+  vessa30,
+];
 
 export const baseImageModelOptions: readonly NotedImageModelOption[] = [
   { label: 'Vessa2.0', note: '速度较快', value: 'image_nanoBanana2' },

@@ -142,16 +142,16 @@ const KIND_LABELS: Readonly<Record<string, string>> = {
 
 export const notificationKindLabel = (kind: string): string => KIND_LABELS[kind] ?? '通知';
 
-const shortTime = new Intl.DateTimeFormat('zh-CN', {
+const shortTime: Intl.DateTimeFormatOptions = {
   month: '2-digit',
   day: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
   hourCycle: 'h23',
-});
+};
 
 export function notificationTimeLabel(createdAt: string): string {
   if (!createdAt) return '刚刚';
   const time = new Date(createdAt);
-  return Number.isNaN(time.getTime()) ? createdAt : shortTime.format(time);
+  return Number.isNaN(time.getTime()) ? createdAt : time.toLocaleString('zh-CN', shortTime);
 }

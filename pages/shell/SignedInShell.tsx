@@ -1,0 +1,37 @@
+import { useSyncExternalStore } from 'react';
+import { FirstPictures } from './FirstPictures';
+import type { Shell, SignedIn } from './Shell';
+import { type SignedInService, signedInServices } from './signedInServices';
+import { Workbench } from './Workbench';
+
+interface SignedInShellProps {
+  shell: Shell;
+  signedIn: SignedIn | null;
+  /** The sign-in screen is shown; somebody may be signed in all the same. */
+  signingIn: boolean;
+}
+
+/** The workbench, and what runs beside it for as long as somebody is signed in. */
+export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps) {
+  const generation = signedIn?.scope.generation;
+  return (
+    <>
+      {signedIn &&
+        Object.entries(signedInServices).map(([name, useService]) => (
+          <RunService key={`${generation}:${name}`} useService={useService} signedIn={signedIn} />
+        ))}
+      {signingIn ? (
+        <FirstPictures />
+      ) : (
+        signedIn && <Workbench key={generation} shell={shell} signedIn={signedIn} />
+      )}
+    </>
+  );
+}
+
+function RunService({ useService, signedIn }: { useService: SignedInService; signedIn: SignedIn }) {
+  const { account } = signedIn;
+  const session = useSyncExternalStore(account.subscribe, () => account.getState().session);
+  useService({ ...signedIn, session });
+  return null;
+}
