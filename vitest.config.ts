@@ -12,7 +12,10 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'unit',
-          include: ['{contracts,desktop,host,pages,service,scripts}/**/*.test.{ts,tsx}'],
+          include: [
+            '{contracts,desktop,host,pages,service,scripts}/**/*.test.{ts,tsx}',
+            'tests/simulation/*.test.ts',
+          ],
           // Long enough for a busy machine: no test waits for it.
           testTimeout: 30_000,
           sequence: { groupOrder: 0 },
@@ -22,7 +25,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'client',
-          include: ['tests/**/*.test.ts'],
+          include: ['tests/{client,shell}/**/*.test.ts'],
           globalSetup: 'tests/client/prepareClients.ts',
           setupFiles: 'tests/client/ownDisplay.ts',
           testTimeout: 120_000,

@@ -41,6 +41,7 @@ export async function lookUpLegacyRequest(
   words: LookupWords,
 ): Promise<Partial<GenerationTask>> {
   const sent = sentBody(regenerateRequest);
+  const askedAt = surroundings.now();
   const found = await api.lookupOriginalGenerationRequest(
     id,
     actorUserId,
@@ -61,18 +62,21 @@ export async function lookUpLegacyRequest(
       : { ...words.stopped, generationSubmissionState: 'rejected', chargedPoints: '0' };
   }
   const isMissing = found.kind === 'unresolved' && found.source === 'lookup' && found.reason === 'not_found';
-  return isMissing ? missingRequestChanges(details, words.missing) : notMissing;
+  return isMissing ? missingRequestChanges(details, words.missing, askedAt) : notMissing;
 }
 
-/** The service doesn't know the request. After a while it never will: it got lost on its way there. */
+/**
+ * The service doesn't know the request. After a while it never will: it got lost on its way there. What counts is when
+ * it was asked: the computer can sleep before it hears the answer.
+ */
 export function missingRequestChanges(
   details: GenerationTask['details'],
   words: TaskWords,
+  askedAt: number,
 ): Partial<GenerationTask> {
-  const now = surroundings.now();
-  const missingSince = Date.parse(details?.legacyNotFoundFirstAt ?? '') || now;
+  const missingSince = Date.parse(details?.legacyNotFoundFirstAt ?? '') || askedAt;
   const noted = { ...details, legacyNotFoundFirstAt: new Date(missingSince).toISOString() };
-  if (now - missingSince < PATIENCE_MS) {
+  if (askedAt - missingSince < PATIENCE_MS) {
     return { status: '等待恢复', generationSubmissionState: 'unknown', details: noted };
   }
   const evidence = { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' };

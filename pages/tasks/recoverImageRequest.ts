@@ -59,18 +59,19 @@ const LOOKUP_WORDS: Record<string, string> = {
  */
 const LONGEST_JOURNEY_MS = 180_000;
 
-const millisecondsSince = (time = ''): number => surroundings.now() - (Date.parse(time) || 0);
-
 /** Without a task id only the id of the request leads to its task. */
 async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Promise<TaskLifecycleEvent> {
   const { api, list, report } = desk;
+  // The answer may come much later: the computer can sleep meanwhile.
+  const askedAt = surroundings.now();
   const answer = await api.lookupGenerationV2Request(id).then(
     (reply) => lookupAnswer(reply, id),
     (error) => (apiErrorStatus(error) === 404 ? 'noRoute' : 'failed'),
   );
   const entry = list.get(id);
   if (typeof answer === 'string') {
-    const isOnItsWay = answer === 'not_found' && millisecondsSince(entry.updatedAt) < LONGEST_JOURNEY_MS;
+    const age = askedAt - (Date.parse(entry.updatedAt ?? '') || 0);
+    const isOnItsWay = answer === 'not_found' && age < LONGEST_JOURNEY_MS;
     return report('unknown', entry, LOOKUP_WORDS[isOnItsWay ? 'accepting' : answer]);
   }
   if (answer.taskId) {

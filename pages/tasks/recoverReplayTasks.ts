@@ -4,6 +4,7 @@ import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { accountScopeOf } from '../api/accountScope';
 import { makeScopeGuard } from '../api/makeScopeGuard';
+import { surroundings } from '../api/surroundings';
 import { followTask } from './followTask';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
@@ -70,8 +71,9 @@ async function findTask(
     const changes = await lookUpLegacyRequest(api, request, actorUserId, lookupWords);
     return changes.taskId ? { ...changes, message } : changes;
   }
+  const askedAt = surroundings.now();
   const answer = lookupAnswer(await api.lookupGenerationV2Request(id), id);
-  if (answer === 'not_found') return missingRequestChanges(details, needsSupport);
+  if (answer === 'not_found') return missingRequestChanges(details, needsSupport, askedAt);
   if (typeof answer === 'string') return {};
   const { taskId } = answer;
   if (!taskId) return { ...rejected, generationSubmissionState: 'rejected' };

@@ -44,7 +44,11 @@ export function saveResultOnce(
     return last.outcome;
   }
   const earlier = last?.savedPaths ?? options.savedPaths ?? [];
-  const outcome = save(options.byUser ? [] : earlier);
+  // Where one can't be saved again, its first file still counts.
+  const outcome = save(options.byUser ? [] : earlier).then((result) => ({
+    ...result,
+    savedPaths: keepEarlier(result.savedPaths, earlier),
+  }));
   const current: ResultSave = {
     outcome,
     isUnderWay: true,
@@ -55,7 +59,7 @@ export function saveResultOnce(
   saves().set(key, current);
   const end = (result?: ShownSaveOutcome) => {
     current.isUnderWay = false;
-    current.savedPaths = result?.savedPaths.map((path, place) => path || earlier[place] || '') ?? earlier;
+    current.savedPaths = result?.savedPaths ?? earlier;
     current.failures = result?.complete ? 0 : current.failures + 1;
     current.nextAt = result?.complete ? Infinity : surroundings.now() + pauseAfterFailures(current.failures);
   };
@@ -65,3 +69,9 @@ export function saveResultOnce(
 
 /** The request is settled everywhere: nobody will ask for its results again. */
 export const forgetResultSave = (key: string): void => void saves().delete(key);
+
+/** A save that failed as a whole names no paths at all. */
+function keepEarlier(paths: readonly string[], earlier: readonly string[]): string[] {
+  const places = Math.max(paths.length, earlier.length);
+  return Array.from({ length: places }, (_, place) => paths[place] || earlier[place] || '');
+}

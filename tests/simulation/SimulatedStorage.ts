@@ -1,0 +1,132 @@
+import type { PageStorage } from '../../pages/api/surroundings';
+import type { Chance } from './Chance';
+import type { SimulatedTime } from './SimulatedTime';
+
+type Write = [key: string, value: string | null];
+
+/** How long the shell leaves a write to the system before it asks for the disk. */
+const IDLE_MS = 1_000;
+
+/**
+ * Page storage with the shell's journal behind it. Pages see their writes at once. The journal takes them in their
+ * order: what it has taken survives the client's end, and what it has synced also a power cut.
+ */
+export class SimulatedStorage implements PageStorage {
+  isDiskFull = false;
+  /** When a write last found no room. */
+  refusedAt = 0;
+  private readonly time: SimulatedTime;
+  private readonly chance: Chance;
+  private values = new Map<string, string>();
+  /** On the disk for certain. */
+  private safe = new Map<string, string>();
+  /** Given to the system, and not synced yet. */
+  private written: Write[] = [];
+  /** A full disk has refused these so far: they live as long as the client. */
+  private refused: Write[] = [];
+  private isSyncPlanned = false;
+  /** How many letters fit. */
+  private room = Infinity;
+  /** Ends the client in the middle of what it writes next. */
+  private kill: (() => void) | undefined;
+  private isDying = false;
+
+  constructor(time: SimulatedTime, chance: Chance) {
+    this.time = time;
+    this.chance = chance;
+  }
+
+  getItem = (key: string): string | null => this.values.get(key) ?? null;
+
+  setItem = (key: string, value: string): void => {
+    const growth = value.length - (this.values.get(key)?.length ?? 0);
+    if (this.room < Infinity && growth > 0 && this.text.length + growth > this.room) {
+      this.refusedAt = this.time.now();
+      throw new Error('QuotaExceededError');
+    }
+    this.values.set(key, value);
+    this.record([key, value]);
+  };
+
+  removeItem = (key: string): void => {
+    this.values.delete(key);
+    this.record([key, null]);
+  };
+
+  /** All that stands there now. */
+  get text(): string {
+    return [...this.values.values()].join('\n');
+  }
+
+  /** Only a little more fits; or the whole disk is full, and what pages write lives in memory alone. */
+  fill(what: 'storage' | 'disk'): void {
+    if (what === 'disk') this.isDiskFull = true;
+    else this.room = this.text.length + this.chance.between(0, 3_000);
+  }
+
+  empty(): void {
+    this.room = Infinity;
+    this.isDiskFull = false;
+  }
+
+  /** Whether every write so far has reached the disk. */
+  async saved(): Promise<boolean> {
+    if (this.isDiskFull && this.refused.length > 0) return false;
+    this.written.push(...this.refused.splice(0));
+    const latest = this.written.at(-1);
+    await this.time.wait(this.chance.between(1, 30));
+    // Another call, or the client's end, may have dealt with them meanwhile.
+    const place = latest ? this.written.indexOf(latest) : -1;
+    keep(this.safe, this.written.splice(0, place + 1));
+    return true;
+  }
+
+  killDuringWrite(kill: () => void): void {
+    this.kill = kill;
+  }
+
+  /** The client has ended without a word. */
+  loseMemory(): void {
+    keep(this.safe, this.written);
+    this.startAnew();
+  }
+
+  /** The disk has what was synced, and any beginning of what came after. */
+  losePower(): void {
+    keep(this.safe, this.written.slice(0, this.chance.between(0, this.written.length)));
+    this.startAnew();
+  }
+
+  private record(write: Write): void {
+    if (this.isDying) return;
+    if (this.isDiskFull) {
+      this.refusedAt = this.time.now();
+      this.refused.push(write);
+    } else this.written.push(...this.refused.splice(0), write);
+    if (this.kill && this.chance.happens(0.5)) {
+      this.isDying = true;
+      this.time.after(0, this.kill);
+    }
+    if (this.isSyncPlanned) return;
+    this.isSyncPlanned = true;
+    this.time.after(IDLE_MS, () => {
+      this.isSyncPlanned = false;
+      void this.saved();
+    });
+  }
+
+  private startAnew(): void {
+    this.written = [];
+    this.refused = [];
+    this.kill = undefined;
+    this.isDying = false;
+    this.values = new Map(this.safe);
+  }
+}
+
+function keep(values: Map<string, string>, writes: readonly Write[]): void {
+  for (const [key, value] of writes) {
+    if (value === null) values.delete(key);
+    else values.set(key, value);
+  }
+}

@@ -1,0 +1,70 @@
+interface Step {
+  at: number;
+  run: () => void;
+  /** On the way to the service, or there: it goes on while the computer sleeps. */
+  isElsewhere: boolean;
+  isCalledOff: boolean;
+}
+
+/** Everything that has been running since the last step has come as far as it can without time passing. */
+const allWait = () => new Promise<void>((resolve) => void setImmediate(resolve));
+
+/** The time of a simulated world. It passes only from one step to the next, so that hours take milliseconds. */
+export class SimulatedTime {
+  readonly start = Date.parse('2026-12-26T08:00:00Z');
+  private current = this.start;
+  /** Until then the computer sleeps. */
+  private awakeAt = 0;
+  /** The next step stands last. */
+  private readonly steps: Step[] = [];
+
+  now = (): number => this.current;
+
+  /** Runs the step once, after the time; the answer calls it off. */
+  after = (milliseconds: number, run: () => void, isElsewhere = false): (() => void) => {
+    const start = isElsewhere ? this.current : Math.max(this.current, this.awakeAt);
+    const at = start + Math.max(0, milliseconds);
+    const step = { at, run, isElsewhere, isCalledOff: false };
+    this.steps.splice(this.placeOf(at), 0, step);
+    return () => {
+      step.isCalledOff = true;
+    };
+  };
+
+  wait = (milliseconds: number, isElsewhere = false): Promise<void> =>
+    new Promise((resolve) => void this.after(milliseconds, resolve, isElsewhere));
+
+  /** The computer sleeps, and with it its timers. */
+  sleep(milliseconds: number): void {
+    this.awakeAt = this.current + milliseconds;
+    for (const step of this.steps) if (!step.isElsewhere) step.at += milliseconds;
+    this.steps.sort((a, b) => b.at - a.at);
+  }
+
+  /** Lets time pass until the world is as asked for. False when the time is over before that. */
+  async pass(milliseconds: number, isEnough: () => boolean): Promise<boolean> {
+    const end = this.current + milliseconds;
+    await allWait();
+    while (!isEnough()) {
+      const step = this.steps.at(-1);
+      if (!step || step.at > end) return false;
+      this.steps.pop();
+      if (step.isCalledOff) continue;
+      this.current = Math.max(this.current, step.at);
+      step.run();
+      await allWait();
+    }
+    return true;
+  }
+
+  /** Before all steps of the same moment, so that it comes after them. */
+  private placeOf(at: number): number {
+    let [low, high] = [0, this.steps.length];
+    while (low < high) {
+      const middle = (low + high) >> 1;
+      if ((this.steps[middle]?.at ?? 0) > at) low = middle + 1;
+      else high = middle;
+    }
+    return low;
+  }
+}

@@ -1,0 +1,109 @@
+import { type CardStep, cardState } from '../../pages/tasks/cardState';
+import type { GenerationTask } from '../../pages/tasks/GenerationTask';
+import { loadGenerationTasks } from '../../pages/tasks/generationTaskStore';
+import { canReplayTask, replayTask } from '../../pages/tasks/replayTask';
+import { saveCardResults } from '../../pages/tasks/saveCardResults';
+import type { SimulatedClient } from './SimulatedClient';
+import { chooseWishes, promptOf, type Wish } from './Wish';
+import type { World } from './World';
+
+/** On such cards the client is at work, or finding out. */
+const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
+
+/** A request of Vessa 3.5 can say this for ever. Another value in the form gets the user on. */
+const isNowhere = ({ message = '' }: GenerationTask): boolean => message.startsWith('暂未查到原请求');
+
+const stepOf = (task: GenerationTask): CardStep => cardState(task).step;
+const isDone = (task: GenerationTask): boolean => stepOf(task) === 'done';
+const isUnderWay = (task: GenerationTask): boolean => !isNowhere(task) && UNDER_WAY.includes(stepOf(task));
+const isReplay = ({ details }: GenerationTask): boolean => Boolean(details?.replaySourceTaskId);
+
+/** The cards that stand for a wish. */
+const cardsFor = ({ name }: Wish, tasks: readonly GenerationTask[]): GenerationTask[] =>
+  tasks.filter(({ details, regenerateRequest }) =>
+    `${details?.generationDraftKey} ${regenerateRequest?.payload.prompt}`.includes(`${name}，`),
+  );
+
+/** Reads the cards as people do, and presses again after every failure that the client reports. */
+export class SimulatedUser {
+  readonly wishes: readonly Wish[];
+  private readonly world: World;
+
+  constructor(world: World) {
+    this.world = world;
+    this.wishes = chooseWishes(world.chance);
+  }
+
+  /** Sees what is on screen. Cards of finished pictures go after two days, and their buttons with them. */
+  look(client: SimulatedClient, tasks = loadGenerationTasks()): void {
+    for (const wish of this.wishesOf(client)) {
+      const done = cardsFor(wish, tasks).filter(isDone);
+      wish.isThere ||= done.some((task) => !isReplay(task));
+      wish.isThereAgain ||= done.some(isReplay);
+      if (wish.isThere && done.length === 0) wish.wantsAnother = false;
+    }
+  }
+
+  /** Does what helps with all that this account has wished for. */
+  act(client: SimulatedClient): void {
+    const tasks = loadGenerationTasks();
+    this.look(client, tasks);
+    const pressed = new Set<number>();
+    for (const wish of this.wishesOf(client)) {
+      const cards = cardsFor(wish, tasks);
+      if (wish.isThere) this.getAnother(client, wish, cards);
+      else if (cards.some(isUnderWay)) this.saveSometimes(cards);
+      else if (!pressed.has(wish.form)) {
+        pressed.add(wish.form);
+        this.press(client, wish, cards);
+      }
+    }
+  }
+
+  /** What this account still waits for: cards without an end, and wishes that have not come true. */
+  complaints(client: SimulatedClient): string[] {
+    const open = loadGenerationTasks().filter(isUnderWay);
+    const wishes = this.wishesOf(client).filter(
+      ({ isThere, isThereAgain, wantsAnother }) => !isThere || (wantsAnother && !isThereAgain),
+    );
+    return [
+      ...open.map(({ id, status, message }) => `${id} has no end: ${status} ${message}`),
+      ...wishes.map((wish) => `${promptOf(wish)} has not come true`),
+    ];
+  }
+
+  private wishesOf({ account }: SimulatedClient): Wish[] {
+    return this.wishes.filter((wish) => wish.account === account);
+  }
+
+  private press(client: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
+    const { chance, time, tell } = this.world;
+    const isOfThisForm = ({ details }: GenerationTask) =>
+      details?.generationDraftKey?.includes(promptOf(wish));
+    if (cards.some((task) => isNowhere(task) && isOfThisForm(task))) wish.version += 1;
+    const [last] = cards;
+    tell(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}，${last.message}"` : ''}`);
+    const form = client.signedIn?.forms[wish.form];
+    form?.press(wish);
+    const pressAgain = () => form && client.signedIn?.forms.includes(form) && form.press(wish);
+    if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
+  }
+
+  private saveSometimes(cards: readonly GenerationTask[]): void {
+    const { chance, tell } = this.world;
+    const task = cards.find((card) => stepOf(card) === 'unsaved');
+    if (!task || !chance.happens(0.1)) return;
+    tell(`the user saves ${task.id}`);
+    const { resultImages: images = [] } = task;
+    saveCardResults({ task, images, target: 'any folder', isPartial: false }).catch(() => {});
+  }
+
+  private getAnother({ signedIn }: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
+    const done = cards.find((task) => !isReplay(task) && isDone(task));
+    const isOpen = cards.some((task) => isReplay(task) && isUnderWay(task));
+    if (!signedIn || !done || !wish.wantsAnother || wish.isThereAgain || isOpen || !canReplayTask(done))
+      return;
+    this.world.tell(`the user wants another of ${wish.name}`);
+    replayTask(done, signedIn.api, signedIn.session).catch(() => {});
+  }
+}

@@ -1,0 +1,17 @@
+import type { ApiClient } from '../../../pages/api/ApiClient';
+import type { Wish } from '../Wish';
+
+/** A page of the client as far as the user's money is concerned. */
+export interface SimulatedForm {
+  /** Shown; and left, which ends nothing that was sent. */
+  open(): void;
+  close(): void;
+  /** The button, with the form filled in for a wish. Impatient users press twice. */
+  press(wish: Wish): void;
+  /** The user changes a value and changes it back. */
+  edit(): void;
+  /** The user gives up what was not sent yet. */
+  cancel(): void;
+}
+
+export type MakeForm = (api: ApiClient) => SimulatedForm;

@@ -1,0 +1,29 @@
+import { ImageGeneration } from '../../../pages/image/ImageGeneration';
+import { firstForm } from '../../../pages/image/imageForm';
+import { promptOf } from '../Wish';
+import type { MakeForm } from './SimulatedForm';
+
+/** The image page itself, without what is drawn of it. */
+export const imagePageForm: MakeForm = (api) => {
+  const generation = new ImageGeneration(api, 'domestic');
+  let shown = '';
+  return {
+    open: () => generation.start(),
+    close: () => generation.stop(),
+    press(wish) {
+      const { model, count } = wish;
+      const prompt = promptOf(wish);
+      if (shown && shown !== prompt) generation.formChanged();
+      shown = prompt;
+      void generation.generate({
+        form: { ...firstForm, model, prompt, count },
+        images: [],
+        outputDir: '/image',
+        operator: '',
+        estimatedPoints: '',
+      });
+    },
+    edit: () => generation.formChanged(),
+    cancel: () => generation.cancelUnsent(),
+  };
+};

@@ -1,0 +1,47 @@
+import { makeClientRequestId } from '../../../pages/api/requestIds';
+import { wait } from '../../../pages/api/wait';
+import { submitLegacyPageRequest } from '../../../pages/tasks/legacyPageRequest';
+import { aTask } from '../../../pages/tasks/testing/aTask';
+import { promptOf } from '../Wish';
+import type { MakeForm } from './SimulatedForm';
+
+/** A page of the older models: its button rests until the service has answered. */
+export const olderForm: MakeForm = (api) => {
+  let isBusy = false;
+  return {
+    open() {},
+    close() {},
+    press(wish) {
+      if (isBusy) return;
+      isBusy = true;
+      const { model, count } = wish;
+      const prompt = promptOf(wish);
+      const id = makeClientRequestId('poster');
+      const { answered } = submitLegacyPageRequest({
+        api,
+        task: aTask({
+          id,
+          page: 'poster',
+          selectedClientModel: model,
+          outputDir: '/poster',
+          outputCount: String(count),
+          status: '上传素材',
+          details: { generationDraftKey: prompt },
+        }),
+        async prepare(say) {
+          await wait(1_000);
+          say({ status: '提交任务', progress: 40 });
+          return {
+            ...{ model, prompt, client_request_id: id, output_count: count },
+            ...{ business_mode: 'domestic', workspace: 'poster' },
+          };
+        },
+      });
+      void answered.then(() => {
+        isBusy = false;
+      });
+    },
+    edit() {},
+    cancel() {},
+  };
+};

@@ -1,0 +1,57 @@
+import { makeClientRequestId } from '../../../pages/api/requestIds';
+import { wait } from '../../../pages/api/wait';
+import { GenerationV2Workflow } from '../../../pages/tasks/GenerationV2Workflow';
+import type { ImageWorkflow } from '../../../pages/tasks/imageWorkflows';
+import { sliceMotherImage } from '../../../pages/tasks/sliceResults';
+import { aPendingRequest } from '../../../pages/tasks/testing/aPendingRequest';
+import { promptOf } from '../Wish';
+import type { MakeForm } from './SimulatedForm';
+
+const collage = {
+  slice_rows: 2,
+  slice_cols: 2,
+  display_output_count: 4,
+  client_result_flow: 'collage_then_client_slice',
+};
+const cutting = { grids: [{ rows: 2, cols: 2 }], otherGrid: '裁切方式不符', missingTiles: '裁切结果不完整' };
+
+/** A page of the newer image model, as most of them are built. Product pictures come as a collage of four. */
+export const workflowForm =
+  (pendingWorkflow: ImageWorkflow): MakeForm =>
+  (apiClient) => {
+    const isCollage = pendingWorkflow.workspace === 'product_main';
+    const draftRevisionRef = { current: 0 };
+    const workflow = new GenerationV2Workflow({
+      apiClient,
+      businessMode: 'domestic',
+      pendingWorkflow,
+      page: () => ({
+        draftRevisionRef,
+        ...(isCollage && { prepareResult: (task, end) => sliceMotherImage(task, end, cutting) }),
+      }),
+    });
+    let shown = '';
+    return {
+      open: () => workflow.start(),
+      close: () => workflow.stop(),
+      press(wish) {
+        const draftKey = promptOf(wish);
+        if (shown && shown !== draftKey) workflow.invalidateQuote();
+        shown = draftKey;
+        const build = async () => {
+          await wait(1_000);
+          const id = makeClientRequestId(pendingWorkflow.page);
+          const { page, workspace } = pendingWorkflow;
+          return [
+            aPendingRequest(
+              { id, page, details: { generationDraftKey: draftKey } },
+              { workspace, prompt: draftKey, ...(isCollage && { params: collage }) },
+            ),
+          ];
+        };
+        void workflow.beginQuote(build, { draftKey });
+      },
+      edit: () => workflow.invalidateQuote(),
+      cancel: () => void workflow.cancelPending(),
+    };
+  };

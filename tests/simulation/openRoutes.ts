@@ -1,0 +1,68 @@
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
+import type { Route } from '../../service/http/Call';
+import { serveRoutes } from '../../service/http/serveRoutes';
+import type { ServiceState } from '../../service/state/ServiceState';
+
+export interface ServiceRequest {
+  method: string;
+  url: string;
+  headers: Record<string, string>;
+  body?: string;
+}
+
+export interface ServiceReply {
+  status: number;
+  text: string;
+}
+
+interface Door {
+  method: string;
+  path: RegExp;
+  handler(request: FastifyRequest, reply: FastifyReply): Promise<unknown>;
+}
+
+/**
+ * The practice service's routes without a server: one function takes a request and gives the reply, or nothing when
+ * the service drops the connection. Nothing in it waits for real time.
+ */
+export function openRoutes(state: ServiceState, routes: Route[]) {
+  const doors: Door[] = [];
+  const app = {
+    route({ method, url, handler }: { method: string; url: string; handler: Door['handler'] }) {
+      doors.push({ method, path: new RegExp(`^${url.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handler });
+    },
+  };
+  serveRoutes(app as unknown as FastifyInstance, () => state, routes);
+
+  return async ({ method, url, headers, body }: ServiceRequest): Promise<ServiceReply | null> => {
+    const { pathname, searchParams } = new URL(url);
+    const door = doors.find((each) => each.method === method && each.path.test(pathname));
+    if (!door) throw new Error(`The simulated service has no ${method} ${pathname}`);
+    const params = Object.entries(door.path.exec(pathname)?.groups ?? {});
+    const request = {
+      method,
+      url: pathname,
+      headers,
+      body: body && JSON.parse(body),
+      params: Object.fromEntries(params.map(([name, value]) => [name, decodeURIComponent(value)])),
+      query: Object.fromEntries(searchParams),
+      raw: { socket: { destroy() {} } },
+    };
+    let answer: ServiceReply | null = null;
+    let status = 200;
+    const reply = {
+      raw: { once() {} },
+      hijack() {},
+      header: () => reply,
+      code(given: number) {
+        status = given;
+        return reply;
+      },
+      send(text: string) {
+        answer = { status, text };
+      },
+    };
+    await door.handler(request as unknown as FastifyRequest, reply as unknown as FastifyReply);
+    return answer;
+  };
+}
