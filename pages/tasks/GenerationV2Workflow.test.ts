@@ -110,6 +110,26 @@ test.each<[string, number, string, number]>([
   expect(workflow.getState().pending).toMatchObject([{ id: built ? 'new' : ID, taskId: expect.any(String) }]);
 });
 
+/** The request leaves, and nothing comes back. */
+const loseReply = () =>
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body as GenerationV2Body));
+    throw transportError('network_error');
+  });
+
+test('an answer that the computer heard only after its sleep tells nothing of what has arrived since', async () => {
+  loseReply();
+  api.lookupGenerationV2Request.mockImplementationOnce(async () => {
+    vi.setSystemTime(20 * 3_600_000);
+    return aLookup(ID, 'not_found');
+  });
+  await press(open()).done;
+  await seconds(1);
+  expect(loadGenerationTasks()).toMatchObject([{ message: '原请求仍在受理中，稍后自动查询；不会重复提交' }]);
+  await seconds(60);
+  expect(loadGenerationTasks()).toMatchObject([{ message: '暂未查到原请求，稍后自动查询；不会重复提交' }]);
+});
+
 test.each([
   ['quoteGenerationV2', '待确认报价'],
   ['lookupGenerationV2Request', '生成失败'],
@@ -117,10 +137,7 @@ test.each([
   'while storage is full after %s, the news waits, and the card says %s later',
   async (call, word) => {
     let setItem: ReturnType<typeof fillTaskList> | undefined;
-    api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
-      beforeSend?.(structuredClone(body as GenerationV2Body));
-      throw transportError('network_error');
-    });
+    loseReply();
     api[call].mockImplementationOnce(async () => {
       setItem = fillTaskList();
       if (call === 'quoteGenerationV2') throw transportError('network_error');
