@@ -58,7 +58,10 @@ export class StartedWindow {
     rmSync(portFile, { force: true });
     const started = performance.timeOrigin + performance.now();
     const process_ = spawn(program, args, { stdio: 'ignore', env: { ...process.env, ...environment } });
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${await portIn(portFile)}`);
+    const port = await portIn(portFile);
+    // Who listens in while a page loads slows it down, and most of all one with scripts.
+    await wait(2000);
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const page = browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error('The program shows no page');
     return new StartedWindow(process_, started, browser, page);
