@@ -19,7 +19,7 @@ const tasksOf = (words: string, earlier = '') =>
       .map((entry) => {
         const [pictureKey = '', status] = entry.split(':');
         const createdAt = time === 0 ? AFTER : BEFORE;
-        return aTask({ id: entry, status, createdAt, details: { pictureKey } });
+        return aTask({ id: entry, status, createdAt, updatedAt: createdAt, details: { pictureKey } });
       }),
   );
 
@@ -41,6 +41,16 @@ test.each([
   ['the last try counts', 'b:已完成 a:已完成 c:已完成', 'a:提交失败', 'abc', 3],
 ])('a press when %s', (_, words, earlier, sends, count) => {
   expect(press(tasksOf(words, earlier))).toEqual({ sends, count });
+});
+
+test('what ended after its photo was chosen is there; what never reached the service is missing', () => {
+  const made = tasksOf('c:已完成', 'a:已完成').map((task) => ({ ...task, updatedAt: AFTER }));
+  const lost = aTask({
+    status: '提交已停止等待',
+    generationSubmissionState: 'support_required',
+    details: { pictureKey: 'b', legacyLookupEvidence: 'not_found' },
+  });
+  expect(press([...made, lost])).toEqual({ sends: 'b', count: 1 });
 });
 
 test.each([

@@ -11,6 +11,8 @@ import { isSent, isUnsent } from './PendingImageRequest';
 export interface AskedPicture<Source> {
   source: Source;
   state?: CardState;
+  /** Its request never came to the service. */
+  isLost?: boolean;
 }
 
 const stands = ({ state }: AskedPicture<unknown>, ...steps: CardStep[]): boolean =>
@@ -20,7 +22,7 @@ const stands = ({ state }: AskedPicture<unknown>, ...steps: CardStep[]): boolean
 const isTaken = (picture: AskedPicture<unknown>) => stands(picture, 'running', 'saving', 'checking');
 
 /** It was paid for, or may have been; only who wants another one asks again. */
-const isHeld = (picture: AskedPicture<unknown>) => stands(picture, 'unsaved', 'stopped');
+const isHeld = (picture: AskedPicture<unknown>) => !picture.isLost && stands(picture, 'unsaved', 'stopped');
 
 /**
  * What became of each picture. Those that had ended before the sources were chosen don't count: who chooses a
@@ -40,9 +42,10 @@ export function askedPictures<Source>(
   return sources.map((source) => {
     const task = latest.get(keyOf(source));
     if (!task) return { source };
-    const picture = { source, state: cardState(task) };
-    const isRecent = (task.createdAt ?? '') >= chosenAt;
-    return isRecent || isTaken(picture) || isHeld(picture) ? picture : { source };
+    const isLost = task.details?.legacyLookupEvidence === 'not_found';
+    const picture = { source, state: cardState(task), isLost };
+    const hadEnded = (task.updatedAt ?? '') < chosenAt;
+    return !hadEnded || isTaken(picture) || isHeld(picture) ? picture : { source };
   });
 }
 
