@@ -274,6 +274,11 @@ it.each<[Partial<GenerationTask>[], string, string]>([
   [[{ status: '已完成' }, { status: '已完成' }], '已完成', '已自动保存 2 张图片'],
   [[{ status: '已完成' }, { status: '生成失败' }], '部分失败', '部分失败：已生成 1/2 张'],
   [[{ status: '生成失败', message: '内容违规' }, { status: '提交失败' }], '提交失败', '图片 1：内容违规'],
+  [
+    [{ status: '已完成' }, { status: '提交已停止等待', generationSubmissionState: 'support_required' }],
+    '部分失败',
+    '部分失败：已生成 1/2 张',
+  ],
   [[{ status: '已完成' }, { status: '等待恢复' }], '等待恢复', '已生成 1/2 张，其他任务正在处理'],
   [[{ status: '等待恢复' }, { status: '等待恢复' }], '等待恢复', '2 个任务正在恢复连接'],
   [[{ status: '已完成' }, { status: '生成中' }], '生成中', '已处理 1/2 张'],

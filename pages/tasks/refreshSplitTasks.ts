@@ -7,7 +7,10 @@ import { TaskUnderway, type TaskWords } from './TaskUnderway';
 /** What the record of several requests says, by theirs. */
 function splitTaskWords(children: readonly GenerationTask[], count: number): TaskWords {
   const made = children.filter((task) => isTaskDone(task.status) || isUnsaved(task));
-  const failed = children.filter((task) => isTaskFailed(task.status) && !isUnsaved(task));
+  // One whose outcome only a person can find out is not waited for.
+  const hasFailed = ({ status, generationSubmissionState: state }: GenerationTask) =>
+    isTaskFailed(status) || state === 'support_required';
+  const failed = children.filter((task) => hasFailed(task) && !made.includes(task));
   const ended = made.length + failed.length;
   const open = children.length - ended;
   if (open > 0) {
