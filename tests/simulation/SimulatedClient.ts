@@ -1,4 +1,5 @@
 import { assertGenerationV2Capabilities } from '../../contracts/generation-v2/assertGenerationV2Capabilities';
+import { recordText } from '../../contracts/values/fieldText';
 import type { AccountSession } from '../../pages/api/AccountSession';
 import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
 import { beginAccountScope } from '../../pages/api/accountScope';
@@ -9,6 +10,8 @@ import { readCapabilities } from '../../service/capabilities/readCapabilities';
 import { forms } from './forms/forms';
 import type { SimulatedForm } from './forms/SimulatedForm';
 import type { World } from './World';
+
+const PHOTOS = 'https://photos.test/';
 
 /** One sign-in: its pages are all open, as in the real client, and the recovery runs beside them. */
 interface SignIn {
@@ -29,6 +32,10 @@ function connect(baseUrl: string, { access_token: accessToken }: AccountSession)
       await api.fetchUploadConfig();
       return capabilities;
     },
+    // Photos come from elsewhere, and nothing about them goes wrong.
+    prepareUpload: async (file) => ({ upload_url: PHOTOS, object_key: recordText(file, ['filename']) }),
+    async uploadToOss() {},
+    completeUpload: async (upload) => ({ url: PHOTOS + recordText(upload, ['object_key']) }),
   };
 }
 

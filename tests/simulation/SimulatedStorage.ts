@@ -61,7 +61,7 @@ export class SimulatedStorage implements PageStorage {
   /** Only a little more fits; or the whole disk is full, and what pages write lives in memory alone. */
   fill(what: 'storage' | 'disk'): void {
     if (what === 'disk') this.isDiskFull = true;
-    else this.room = this.text.length + this.chance.between(0, 3_000);
+    else this.room = this.text.length + this.chance.between(0, this.chance.pick([0, 100, 3_000]));
   }
 
   empty(): void {

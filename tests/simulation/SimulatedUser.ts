@@ -3,6 +3,7 @@ import type { GenerationTask } from '../../pages/tasks/GenerationTask';
 import { loadGenerationTasks } from '../../pages/tasks/generationTaskStore';
 import { canReplayTask, replayTask } from '../../pages/tasks/replayTask';
 import { saveCardResults } from '../../pages/tasks/saveCardResults';
+import type { SimulatedForm } from './forms/SimulatedForm';
 import type { SimulatedClient } from './SimulatedClient';
 import { chooseWishes, promptOf, type Wish } from './Wish';
 import type { World } from './World';
@@ -18,16 +19,16 @@ const isDone = (task: GenerationTask): boolean => stepOf(task) === 'done';
 const isUnderWay = (task: GenerationTask): boolean => !isNowhere(task) && UNDER_WAY.includes(stepOf(task));
 const isReplay = ({ details }: GenerationTask): boolean => Boolean(details?.replaySourceTaskId);
 
-/** The cards that stand for a wish. */
-const cardsFor = ({ name }: Wish, tasks: readonly GenerationTask[]): GenerationTask[] =>
-  tasks.filter(({ details, regenerateRequest }) =>
-    `${details?.generationDraftKey} ${regenerateRequest?.payload.prompt}`.includes(`${name}，`),
-  );
+/** By what a card's request was made of. */
+const textOf = ({ details, regenerateRequest }: GenerationTask): string =>
+  [details?.generationDraftKey, details?.pictureKey, regenerateRequest?.payload.prompt].join();
 
 /** Reads the cards as people do, and presses again after every failure that the client reports. */
 export class SimulatedUser {
   readonly wishes: readonly Wish[];
   private readonly world: World;
+  /** The wish that each form was last filled in with, for as long as the form is there. */
+  private readonly filledIn = new WeakMap<SimulatedForm, Wish>();
 
   constructor(world: World) {
     this.world = world;
@@ -38,9 +39,10 @@ export class SimulatedUser {
   look(client: SimulatedClient, tasks = loadGenerationTasks()): void {
     for (const wish of this.wishesOf(client)) {
       const done = cardsFor(wish, tasks).filter(isDone);
-      wish.isThere ||= done.some((task) => !isReplay(task));
-      wish.isThereAgain ||= done.some(isReplay);
-      if (wish.isThere && done.length === 0) wish.wantsAnother = false;
+      const isMade = (photo: string) => done.some((task) => !isReplay(task) && isOf(photo, task));
+      for (const photo of wish.allPhotos) if (isMade(photo)) wish.made.add(photo);
+      const hasAnother = done.some(isReplay);
+      if (isThere(wish) && (hasAnother || done.length === 0)) wish.wantsAnother = false;
     }
   }
 
@@ -51,8 +53,9 @@ export class SimulatedUser {
     const pressed = new Set<number>();
     for (const wish of this.wishesOf(client)) {
       const cards = cardsFor(wish, tasks);
-      if (wish.isThere) this.getAnother(client, wish, cards);
-      else if (cards.some(isUnderWay)) this.saveSometimes(cards);
+      const isCared = (photo: string) => cards.some((task) => isOf(photo, task) && isUnderWay(task));
+      if (isThere(wish)) this.getAnother(client, wish, cards);
+      else if (missing(wish).every(isCared)) this.saveSometimes(cards);
       else if (!pressed.has(wish.form)) {
         pressed.add(wish.form);
         this.press(client, wish, cards);
@@ -63,9 +66,7 @@ export class SimulatedUser {
   /** What this account still waits for: cards without an end, and wishes that have not come true. */
   complaints(client: SimulatedClient): string[] {
     const open = loadGenerationTasks().filter(isUnderWay);
-    const wishes = this.wishesOf(client).filter(
-      ({ isThere, isThereAgain, wantsAnother }) => !isThere || (wantsAnother && !isThereAgain),
-    );
+    const wishes = this.wishesOf(client).filter((wish) => !isThere(wish) || wish.wantsAnother);
     return [
       ...open.map(({ id, status, message }) => `${id} has no end: ${status} ${message}`),
       ...wishes.map((wish) => `${promptOf(wish)} has not come true`),
@@ -78,14 +79,18 @@ export class SimulatedUser {
 
   private press(client: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
     const { chance, time, tell } = this.world;
-    const isOfThisForm = ({ details }: GenerationTask) =>
-      details?.generationDraftKey?.includes(promptOf(wish));
-    if (cards.some((task) => isNowhere(task) && isOfThisForm(task))) wish.version += 1;
+    const form = client.signedIn?.forms[wish.form];
+    if (!form) return;
+    const isLost = cards.some((task) => isNowhere(task) && textOf(task).includes(promptOf(wish)));
+    const isStuck = isLost && !cards.some(isUnderWay);
+    if (isStuck) wish.version += 1;
+    // Who fills in a form chooses what is still missing.
+    if (isStuck || this.filledIn.get(form) !== wish) wish.photos = missing(wish);
+    this.filledIn.set(form, wish);
     const [last] = cards;
     tell(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}，${last.message}"` : ''}`);
-    const form = client.signedIn?.forms[wish.form];
-    form?.press(wish);
-    const pressAgain = () => form && client.signedIn?.forms.includes(form) && form.press(wish);
+    form.press(wish);
+    const pressAgain = () => client.signedIn?.forms.includes(form) && form.press(wish);
     if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
   }
 
@@ -101,9 +106,17 @@ export class SimulatedUser {
   private getAnother({ signedIn }: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
     const done = cards.find((task) => !isReplay(task) && isDone(task));
     const isOpen = cards.some((task) => isReplay(task) && isUnderWay(task));
-    if (!signedIn || !done || !wish.wantsAnother || wish.isThereAgain || isOpen || !canReplayTask(done))
-      return;
+    if (!signedIn || !done || !wish.wantsAnother || isOpen || !canReplayTask(done)) return;
     this.world.tell(`the user wants another of ${wish.name}`);
     replayTask(done, signedIn.api, signedIn.session).catch(() => {});
   }
 }
+
+const cardsFor = ({ name }: Wish, tasks: readonly GenerationTask[]): GenerationTask[] =>
+  tasks.filter((task) => textOf(task).includes(`${name}，`));
+
+const isOf = (photo: string, { details }: GenerationTask): boolean =>
+  (details?.pictureKey ?? '').includes(photo);
+
+const missing = ({ allPhotos, made }: Wish): string[] => allPhotos.filter((photo) => !made.has(photo));
+const isThere = (wish: Wish): boolean => missing(wish).length === 0;

@@ -11,13 +11,16 @@ export interface Wish {
   readonly form: number;
   readonly model: ImageForm['model'];
   readonly count: number;
-  /** When it is there, the user wants one more of the same. */
-  wantsAnother: boolean;
+  /** The photos that pictures are to be made of, each by a request of its own; else one without a name. */
+  readonly allPhotos: readonly string[];
+  /** Those of them that the user has in the form now. */
+  photos: readonly string[];
+  /** Those whose pictures the user has seen. */
+  readonly made: Set<string>;
   /** Raised when the user changes a value in the form, to get on. */
   version: number;
-  /** What the user has seen come true. */
-  isThere: boolean;
-  isThereAgain: boolean;
+  /** When all is there, the user wants one more of the same. */
+  wantsAnother: boolean;
 }
 
 export const promptOf = ({ name, version }: Wish): string => `${name}，第 ${version} 版`;
@@ -25,21 +28,24 @@ export const promptOf = ({ name, version }: Wish): string => `${name}，第 ${ve
 export function chooseWishes(chance: Chance): Wish[] {
   return Array.from({ length: chance.between(1, 4) }, (_, place) => {
     const form = chance.between(0, forms.length - 1);
-    const { models, most, isCollage = false } = forms[form] ?? forms[0];
+    const { models, most, kind } = forms[form] ?? forms[0];
     const model = chance.pick(models);
     const count = chance.between(1, most);
+    const photos = Array.from({ length: count }, (_, index) => `photo-${place + 1}-${index + 1}.png`);
+    const allPhotos = kind === 'batch' ? photos : [''];
     // Only single pictures of Vessa 3.5 can be made anew.
-    const canHaveAnother = !isCollage && (model !== 'image_gpt_2_5' || count === 1);
+    const canHaveAnother = !kind && (model !== 'image_gpt_2_5' || count === 1);
     return {
       name: `愿望${place + 1}`,
       account: chance.pick(['main', 'main', 'other']),
       form,
       model,
       count,
-      wantsAnother: canHaveAnother && chance.happens(0.3),
+      allPhotos,
+      photos: allPhotos,
+      made: new Set<string>(),
       version: 1,
-      isThere: false,
-      isThereAgain: false,
+      wantsAnother: canHaveAnother && chance.happens(0.3),
     };
   });
 }

@@ -22,12 +22,17 @@ export function brokenPromises({ service, host }: World, wishes: readonly Wish[]
 
 const isReplay = ({ clientRequestId }: Task) => clientRequestId.includes('-replay-');
 
-function overpaid({ name }: Wish, tasks: readonly Task[]): string[] {
-  const paid = tasks.filter(
-    ({ charged, request }) => charged > 0 && JSON.stringify(request).includes(`${name}，`),
-  );
-  return [paid.filter((task) => !isReplay(task)), paid.filter(isReplay)].flatMap((same) =>
-    same.length > 1 ? `the user paid ${same.length} times for ${name}` : [],
+/** Of each photo one picture was wanted, by one request. */
+function overpaid({ name, allPhotos }: Wish, tasks: readonly Task[]): string[] {
+  const paid = tasks.filter(({ charged }) => charged > 0);
+  const of = (photo: string) =>
+    paid.filter(({ request }) =>
+      [`${name}，`, photo].every((part) => JSON.stringify(request).includes(part)),
+    );
+  return allPhotos.flatMap((photo) =>
+    [of(photo).filter((task) => !isReplay(task)), of(photo).filter(isReplay)].flatMap((same) =>
+      same.length > 1 ? `the user paid ${same.length} times for ${name} ${photo}` : [],
+    ),
   );
 }
 

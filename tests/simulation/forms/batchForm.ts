@@ -1,0 +1,63 @@
+import type { ApiClient } from '../../../pages/api/ApiClient';
+import { surroundings } from '../../../pages/api/surroundings';
+import { GenerationV2Workflow } from '../../../pages/tasks/GenerationV2Workflow';
+import { pendingTasksForDraft } from '../../../pages/tasks/generationDraftKey';
+import { pageTasks } from '../../../pages/tasks/generationTaskStore';
+import type { ImageWorkflow } from '../../../pages/tasks/imageWorkflows';
+import { askedPictures, nextPress } from '../../../pages/tasks/nextPress';
+import type { PendingImageRequest } from '../../../pages/tasks/PendingImageRequest';
+import { promptOf, type Wish } from '../Wish';
+import type { MakeForm } from './SimulatedForm';
+
+/** What a page for many pictures makes of a wish. */
+export interface FilledBatch {
+  photos: readonly File[];
+  keyOf(photo: File): string;
+  /** Names the form, when it asks for the newer model. */
+  draftKey: string | undefined;
+  older(api: ApiClient, photos: File[]): Promise<unknown>;
+  newest(api: ApiClient, photos: File[]): Promise<PendingImageRequest[]>;
+}
+
+/** A page that makes many pictures with one press: each press asks for those that are missing. */
+export const batchForm =
+  (pendingWorkflow: ImageWorkflow, fill: (wish: Wish) => FilledBatch): MakeForm =>
+  (apiClient) => {
+    const draftRevisionRef = { current: 0 };
+    const workflow = new GenerationV2Workflow({
+      apiClient,
+      businessMode: 'domestic',
+      pendingWorkflow,
+      page: () => ({ draftRevisionRef }),
+    });
+    let shown = '';
+    let chosenAt = '';
+    let isSending = false;
+    return {
+      open: () => workflow.start(),
+      close: () => workflow.stop(),
+      press(wish) {
+        const text = [promptOf(wish), ...wish.photos].join();
+        if (shown !== text) {
+          workflow.invalidateQuote();
+          chosenAt = new Date(surroundings.now()).toISOString();
+        }
+        shown = text;
+        const { photos, keyOf, draftKey, older, newest } = fill(wish);
+        const tasks = pageTasks(pendingWorkflow.page, 'domestic');
+        const pictures = askedPictures(photos, keyOf, chosenAt, tasks);
+        const { pending, busy } = workflow.getState();
+        const next = nextPress(pictures, draftKey ? pendingTasksForDraft(pending, draftKey) : []);
+        if (isSending || busy || next.isUnderWay) return;
+        isSending = true;
+        const sent = draftKey
+          ? workflow.beginQuote(() => newest(apiClient, next.sources), { draftKey })
+          : older(apiClient, next.sources);
+        void sent.finally(() => {
+          isSending = false;
+        });
+      },
+      edit: () => workflow.invalidateQuote(),
+      cancel: () => void workflow.cancelPending(),
+    };
+  };

@@ -1,0 +1,75 @@
+import { surroundings } from '../../../pages/api/surroundings';
+import { type CloneForm, cloneDraftKey, cloneKey } from '../../../pages/image/hot-clone/cloneOrder';
+import { prepareClones, sendClones } from '../../../pages/image/hot-clone/sendClones';
+import { prepareWhitePhotos, sendWhitePhotos } from '../../../pages/image/white-background/sendWhitePhotos';
+import {
+  photoKey,
+  type WhiteForm,
+  whiteDraftKey,
+} from '../../../pages/image/white-background/whiteBackgroundOrder';
+import { promptOf, type Wish } from '../Wish';
+import type { FilledBatch } from './batchForm';
+
+const aPhoto = (name: string): File =>
+  Object.assign(new File([], name, { type: 'image/png', lastModified: 0 }), {
+    // Without the real time that reading a file takes.
+    slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
+  }) as File;
+
+const press = (outputDir: string) => ({
+  outputDir,
+  operator: '',
+  orderedAt: new Date(surroundings.now()).toISOString(),
+});
+
+export function fillWhitePage(wish: Wish): FilledBatch {
+  const { model } = wish;
+  const isNewest = model === 'image_gpt_2_5';
+  const form: WhiteForm = {
+    businessMode: 'domestic',
+    model,
+    resolution: isNewest ? '1K' : '2K',
+    wish: promptOf(wish),
+  };
+  const photos = wish.photos.map(aPhoto);
+  const draftKey = whiteDraftKey(form, photos);
+  const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
+  return {
+    photos,
+    keyOf: (photo) => photoKey(form, photo),
+    draftKey: isNewest ? draftKey : undefined,
+    older: (api, chosen) => sendWhitePhotos(api, order(chosen)),
+    newest: (api, chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
+  };
+}
+
+export function fillClonePage(wish: Wish): FilledBatch {
+  const isNewest = wish.model === 'image_gpt_2_5';
+  const form: CloneForm = {
+    businessMode: 'domestic',
+    model: isNewest ? 'image_gpt_2_5' : 'image_gpt',
+    mode: 'multi',
+    ratio: '1:1',
+    resolution: '1K',
+    keepsPose: true,
+    keepsMood: true,
+    wish: promptOf(wish),
+  };
+  const product = aPhoto('product.png');
+  const photos = wish.photos.map(aPhoto);
+  const draftKey = cloneDraftKey(form, product, photos);
+  const order = (references: File[]) => ({
+    ...form,
+    title: '爆款复刻',
+    product,
+    references,
+    ...press('/clone'),
+  });
+  return {
+    photos,
+    keyOf: (photo) => cloneKey(form, product, photo),
+    draftKey: isNewest ? draftKey : undefined,
+    older: (api, chosen) => sendClones(api, order(chosen)),
+    newest: (api, chosen) => prepareClones(api, order(chosen), { draftKey, isWanted: () => true }),
+  };
+}
