@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process';
+import { type ChildProcess, execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -36,6 +36,7 @@ export class TestClient {
   readonly #options: LaunchOptions;
   readonly #started: ChildProcess[] = [];
   #host: ChildProcess | undefined;
+  #port = '';
   #browser: Browser | undefined;
   #page: Page | undefined;
 
@@ -108,14 +109,23 @@ export class TestClient {
     rmSync(portFile, { force: true });
     const host = this.spawnHost(commandLine);
     this.#host = host;
-    const port = await firstLineOf(portFile, host);
-    this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
-    const [context] = this.#browser.contexts();
-    const [page] = context?.pages() ?? [];
-    if (!page) throw new Error('The client shows no page.');
-    // The window is there before its page has drawn anything.
-    await page.locator('#root > *').first().waitFor();
-    this.#page = page;
+    this.#port = await firstLineOf(portFile, host);
+    await this.#connect();
+  }
+
+  /** Ends a part of the client without a word. The host brings back a page, and ends after its browser. */
+  async killPart(part: 'page' | 'browser'): Promise<void> {
+    const host = this.#host;
+    const mark = part === 'page' ? '--type=renderer' : '--remote-debugging-pipe';
+    const processes = execFileSync('ps', ['-eo', 'pgid=,pid=,args='], { encoding: 'utf8' }).split('\n');
+    for (const line of processes) {
+      const [group, pid] = line.trim().split(/\s+/).map(Number);
+      const isType = part === 'browser' && line.includes('--type=');
+      if (group === this.pid && pid && line.includes(mark) && !isType) process.kill(pid, 'SIGKILL');
+    }
+    if (part === 'browser' && host && !hasEnded(host)) await once(host, 'exit');
+    await this.#forget();
+    if (part === 'page') await this.#connect();
   }
 
   /** As if the power went: host and browser end at once, without a word to each other. */
@@ -153,6 +163,20 @@ export class TestClient {
     await this.kill();
     if (!this.#options.service) await this.service.stop();
     rmSync(this.root, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  async #connect(): Promise<void> {
+    for (;;) {
+      this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.#port}`);
+      const page = this.#browser.contexts()[0]?.pages()[0];
+      // The window is there before its page has drawn anything.
+      await page?.locator('#root > *').first().waitFor();
+      this.#page = page;
+      if (page) return;
+      // One that was killed is not there until the host has brought it back.
+      await this.#browser.close();
+      await wait(100);
+    }
   }
 
   async #forget(): Promise<void> {

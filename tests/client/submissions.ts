@@ -4,15 +4,19 @@ interface LogEntry {
   kind: string | null;
   clientRequestId: string;
   outcome: string;
+  body: unknown;
 }
 
 const log = async (client: TestClient) =>
   ((await client.control('GET', '/log')) as { entries: LogEntry[] }).entries;
 
-/** What became of every request for pictures: how often it came, was accepted and was paid for, with its refunds. */
-export async function submissions(client: TestClient) {
+/**
+ * What became of every request for pictures: how often it came, was accepted and was paid for, with its refunds. Only
+ * of those in which the given text stands, when there is one.
+ */
+export async function submissions(client: TestClient, about = '') {
   const ids = (await log(client))
-    .filter(({ kind }) => kind === 'submit')
+    .filter(({ kind, body }) => kind === 'submit' && JSON.stringify(body).includes(about))
     .map((entry) => entry.clientRequestId);
   const records = [...new Set(ids)].map(async (id) => {
     const record = await client.control('GET', `/submissions/${id}`);
