@@ -84,6 +84,13 @@ it('shows the end of a request that took days, in the list and to its journal', 
   expect(entry.createdAt).toBe(createdAt);
 });
 
+it('leaves a day to see what has ended', () => {
+  upsertGenerationTask(aTask({ id: 'a', taskId: 'image_1', status: '生成中', createdAt: ago(47 * HOUR) }));
+  patchGenerationTask('a', { status: '已完成' });
+  vi.advanceTimersByTime(24 * HOUR);
+  expect(ids()).toEqual(['a']);
+});
+
 it('merges changes, removes what is named without a value, and says so', () => {
   const onChange = vi.fn();
   surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, onChange);

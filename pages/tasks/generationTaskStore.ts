@@ -35,14 +35,14 @@ const FIRST_DATE = 'outfitOriginalCreatedAt';
 const isoNow = (): string => new Date(surroundings.now()).toISOString();
 
 /** A record without a readable date counts as new. */
-const isFresh = ({ createdAt, updatedAt }: GenerationTask): boolean =>
-  !(surroundings.now() - Date.parse(createdAt ?? updatedAt ?? '') > RETENTION_MS);
+const isFresh = ({ createdAt, updatedAt }: GenerationTask, most = RETENTION_MS): boolean =>
+  !(surroundings.now() - Date.parse(createdAt ?? updatedAt ?? '') > most);
 
 const isKept = (task: GenerationTask): boolean => isFresh(task) || isUnsettled(task);
 
 /** Dated now when it is too old to stay: what ends late is still seen, and found where it is looked for. */
-function datedAnew(task: GenerationTask): GenerationTask {
-  if (isFresh(task)) return task;
+function datedAnew(task: GenerationTask, most?: number): GenerationTask {
+  if (isFresh(task, most)) return task;
   const details = { ...task.details, [FIRST_DATE]: task.details?.[FIRST_DATE] ?? task.createdAt ?? '' };
   return { ...task, createdAt: isoNow(), details };
 }
@@ -65,7 +65,9 @@ const withRuntimeLogs = (task: GenerationTask): GenerationTask => ({
 /** The record with the changes. A field that is named without a value leaves it. */
 function changed(task: GenerationTask, changes: Partial<GenerationTask>): GenerationTask {
   const next = { ...task, ...changes, updatedAt: isoNow() };
-  return withRuntimeLogs(isUnsettled(task) && !isUnsettled(next) ? datedAnew(next) : next);
+  const hasEnded = isUnsettled(task) && !isUnsettled(next);
+  // Its user has at least a day to see it.
+  return withRuntimeLogs(hasEnded ? datedAnew(next, RETENTION_MS / 2) : next);
 }
 
 const isTask = (value: PlainRecord): value is PlainRecord & GenerationTask =>
