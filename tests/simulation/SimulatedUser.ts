@@ -88,7 +88,7 @@ export class SimulatedUser {
     if (isStuck || this.filledIn.get(form) !== wish) wish.photos = missing(wish);
     this.filledIn.set(form, wish);
     const [last] = cards;
-    tell(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}，${last.message}"` : ''}`);
+    tell(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}"` : ''}`);
     form.press(wish);
     const pressAgain = () => client.signedIn?.forms.includes(form) && form.press(wish);
     if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
