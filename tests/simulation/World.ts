@@ -6,22 +6,15 @@ import { SimulatedStorage } from './SimulatedStorage';
 import { SimulatedTime } from './SimulatedTime';
 
 /** Everything around the client that outlives it. */
-export function makeWorld(seed: number, tell: (text: string) => void) {
+export function makeWorld(seed: number, print: (line: string) => void) {
   const chance = new Chance(seed);
   const time = new SimulatedTime();
+  const tell = (text: string) =>
+    print(`${((time.now() - time.start) / 1_000).toFixed(3).padStart(10)} s  ${text}`);
   const storage = new SimulatedStorage(time, chance);
-  const tellAll = (text: string) =>
-    tell(`${((time.now() - time.start) / 1_000).toFixed(3).padStart(10)} s  ${text}`);
-  const service = new SimulatedService(time, chance, tellAll);
+  const service = new SimulatedService(time, chance, tell);
   const network = new SimulatedNetwork(time, chance, service);
-  const around = {
-    chance,
-    time,
-    storage,
-    service,
-    network,
-    tell: tellAll,
-  };
+  const around = { chance, time, tell, storage, service, network };
   const host = new SimulatedHost(around);
   return {
     ...around,

@@ -11,8 +11,8 @@ const QUIET_MS = 2 * 3_600_000;
  * Some minutes in the life of a client, its user and the service, in which anything can go wrong, and then as much
  * quiet time as they need. Answers which promises to the user were broken.
  */
-export async function playHistory(seed: number, tell: (text: string) => void = () => {}): Promise<string[]> {
-  const world = makeWorld(seed, tell);
+export async function playHistory(seed: number, print: (line: string) => void = () => {}): Promise<string[]> {
+  const world = makeWorld(seed, print);
   const { chance, time } = world;
   const user = new SimulatedUser(world);
   let client = new SimulatedClient(world);

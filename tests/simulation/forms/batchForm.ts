@@ -4,6 +4,8 @@ import { GenerationV2Workflow } from '../../../pages/tasks/GenerationV2Workflow'
 import { pendingTasksForDraft } from '../../../pages/tasks/generationDraftKey';
 import { pageTasks } from '../../../pages/tasks/generationTaskStore';
 import type { ImageWorkflow } from '../../../pages/tasks/imageWorkflows';
+import { followLegacyPageTask } from '../../../pages/tasks/legacyPageRequest';
+import { needsLegacyRecovery } from '../../../pages/tasks/needsLegacyRecovery';
 import { askedPictures, nextPress } from '../../../pages/tasks/nextPress';
 import type { PendingImageRequest } from '../../../pages/tasks/PendingImageRequest';
 import { promptOf, type Wish } from '../Wish';
@@ -34,7 +36,13 @@ export const batchForm =
     let chosenAt = '';
     let isSending = false;
     return {
-      open: () => workflow.start(),
+      open() {
+        workflow.start();
+        const open = pageTasks(pendingWorkflow.page, 'domestic').filter(
+          (task) => task.taskId && needsLegacyRecovery(task, Infinity),
+        );
+        for (const task of open) void followLegacyPageTask({ api: apiClient }, task);
+      },
       close: () => workflow.stop(),
       press(wish) {
         const text = [promptOf(wish), ...wish.photos].join();
