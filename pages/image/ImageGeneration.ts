@@ -3,7 +3,6 @@ import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { ApiClient } from '../api/ApiClient';
 import { makeClientRequestId } from '../api/requestIds';
 import { surroundings } from '../api/surroundings';
-import { wait } from '../api/wait';
 import type { GenerationTask } from '../tasks/GenerationTask';
 import { pendingTasksForDraft } from '../tasks/generationDraftKey';
 import { pageTasks, TASK_STORE_CHANGE_EVENT } from '../tasks/generationTaskStore';
@@ -11,6 +10,7 @@ import { submitLegacyPageRequest } from '../tasks/legacyPageRequest';
 import { isUnsent, type PendingImageRequest } from '../tasks/PendingImageRequest';
 import { noCapability, type RunnerCapability } from '../tasks/RunnerCapability';
 import { saveCardResults } from '../tasks/saveCardResults';
+import { takeASecond } from '../tasks/takeASecond';
 import type { Tone } from '../ui/Tone';
 import { type ImageOrder, orderedTask, orderKey } from './imageOrder';
 import { olderImageRequest } from './olderImageRequest';
@@ -32,9 +32,6 @@ interface ImageGenerationState {
   /** What no card says. */
   readonly message: Answer;
 }
-
-/** However fast the service answers, the second press of a double click finds the button busy. */
-const SHORTEST_PRESS_MS = 1_000;
 
 /**
  * The image page without its form: sends orders by the road of their model, keeps one task selected, and says what no
@@ -101,7 +98,7 @@ export class ImageGeneration {
     }
     this.change({ isSending: true, message: noAnswer });
     const sent = this.send(order).catch((error) => this.tell(customerMessage(error), 'error'));
-    await Promise.all([sent, wait(SHORTEST_PRESS_MS)]);
+    await takeASecond(sent);
     this.change({ isSending: false });
   };
 

@@ -16,6 +16,7 @@ import { askedPictures, type NextPress, nextPress } from './nextPress';
 import type { PendingImageRequest } from './PendingImageRequest';
 import { replayTask } from './replayTask';
 import type { LegacyPageOutcome } from './settleLegacyTask';
+import { takeASecond } from './takeASecond';
 import { useGenerationV2Workflow } from './useGenerationV2Workflow';
 import { useTaskStoreChanges } from './useTaskStoreChanges';
 
@@ -145,7 +146,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       setIsAnswer(false);
       setMessage(noMessage);
       try {
-        await send(roads);
+        await takeASecond(send(roads));
       } finally {
         sending.current = false;
         setPressed(null);

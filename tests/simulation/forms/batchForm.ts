@@ -8,6 +8,7 @@ import { followLegacyPageTask } from '../../../pages/tasks/legacyPageRequest';
 import { needsLegacyRecovery } from '../../../pages/tasks/needsLegacyRecovery';
 import { askedPictures, nextPress } from '../../../pages/tasks/nextPress';
 import type { PendingImageRequest } from '../../../pages/tasks/PendingImageRequest';
+import { takeASecond } from '../../../pages/tasks/takeASecond';
 import { promptOf, type Wish } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
 
@@ -61,7 +62,7 @@ export const batchForm =
         const sent = draftKey
           ? workflow.beginQuote(() => newest(apiClient, next.sources), { draftKey })
           : older(apiClient, next.sources);
-        void sent.finally(() => {
+        void takeASecond<unknown>(sent).finally(() => {
           isSending = false;
         });
       },
