@@ -12,7 +12,7 @@ import { loadGenerationTasks } from './generationTaskStore';
 import { pauseBetweenSteps } from './ImageRequestFollower';
 import type { ImageWorkflow } from './imageWorkflows';
 import type { PendingImageRequest } from './PendingImageRequest';
-import { acquireBatchPollTask, claimResultSave, releaseResultSave } from './taskClaims';
+import { acquireBatchPollTask, claimTaskSave } from './taskClaims';
 import { aPendingRequest, POSTER } from './testing/aPendingRequest';
 import { aLookup, aResult, imageCalls } from './testing/imageCalls';
 import type { WorkflowPage } from './WorkflowState';
@@ -261,11 +261,12 @@ test('a request that was open for days still ends, once', async () => {
 
 test('while its user saves a request from its card, the page waits with its own save', async () => {
   api.queryTask.mockResolvedValue(aResult(ID));
-  expect(claimResultSave('actor-1', `v2_${ID}`)).toBe(true);
+  // The card began before the service had named the task.
+  const release = claimTaskSave('actor-1', { id: ID });
   await press(open()).done;
   await seconds(10);
   expect(saved).toEqual([]);
-  releaseResultSave('actor-1', `v2_${ID}`);
+  release?.();
   await seconds(20);
   expect(saved).toHaveLength(1);
 });

@@ -6,7 +6,7 @@ import type { GenerationTask } from './GenerationTask';
 import { saveOutcomeMessage } from './saveResults';
 import { saveTaskResults } from './saveTaskResults';
 import { storedTask } from './TaskUnderway';
-import { claimResultSave, releaseResultSave } from './taskClaims';
+import { claimTaskSave } from './taskClaims';
 import { tellJournalOfSave } from './tellJournalOfSave';
 
 export interface CardSave {
@@ -25,8 +25,8 @@ export async function saveCardResults(save: CardSave): Promise<string> {
   const scope = currentAccountScope();
   if (images.length === 0 || taskAccountScope(task) !== scope.accountScope) return '';
   // Whoever is saving it already brings the card its news like any other change. Pages see to this themselves.
-  const saveId = task.taskId || task.id;
-  if (!onResave && !claimResultSave(scope.accountScope, saveId)) return '';
+  const release = onResave ? () => {} : claimTaskSave(scope.accountScope, task);
+  if (!release) return '';
   try {
     const own = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
     const folder = await chooseFolder(own, save.target);
@@ -36,7 +36,7 @@ export async function saveCardResults(save: CardSave): Promise<string> {
     await onResave(task, folder);
     return '';
   } finally {
-    if (!onResave) releaseResultSave(scope.accountScope, saveId);
+    release();
   }
 }
 

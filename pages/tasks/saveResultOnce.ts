@@ -33,7 +33,7 @@ export function saveResultOnce(
   key: string,
   save: (savedPaths: readonly string[]) => Promise<ShownSaveOutcome>,
   options: {
-    /** What the record has noted of a save before the last restart. */
+    /** What the record has noted of earlier saves. */
     savedPaths?: readonly string[];
     /** The user asks: now, and for all of them. */
     byUser?: boolean;
@@ -43,7 +43,9 @@ export function saveResultOnce(
   if (last && (last.isUnderWay || (!options.byUser && surroundings.now() < last.nextAt))) {
     return last.outcome;
   }
-  const earlier = last?.savedPaths ?? options.savedPaths ?? [];
+  // The record may know of files that were saved from elsewhere in the client.
+  const { savedPaths: noted = [] } = options;
+  const earlier = (last?.savedPaths ?? noted).map((path, place) => path || noted[place] || '');
   // Where one can't be saved again, its first file still counts.
   const outcome = save(options.byUser ? [] : earlier).then((result) => ({
     ...result,

@@ -19,7 +19,7 @@ import {
   saveOutcomeMessage,
   saveResultsForPreview,
 } from './saveResults';
-import { claimResultSave, releaseResultSave } from './taskClaims';
+import { claimTaskSave } from './taskClaims';
 
 /** Turns the service's pictures into those that the user asked for, such as the tiles of a collage. */
 export type PrepareResult = (
@@ -60,13 +60,8 @@ async function saveAlone(
   end: GenerationV2TerminalReceipt,
   options: ResultOptions,
 ): Promise<PendingImageRequest | null> {
-  const { accountScope } = list.scope;
-  if (!claimResultSave(accountScope, end.task_id)) return null;
-  try {
-    return await saveResults(list, entry, end, options);
-  } finally {
-    releaseResultSave(accountScope, end.task_id);
-  }
+  const release = claimTaskSave(list.scope.accountScope, entry);
+  return release && saveResults(list, entry, end, options).finally(release);
 }
 
 const finalWord = ({ status, partial_success: isPartial }: GenerationV2TerminalReceipt): string => {

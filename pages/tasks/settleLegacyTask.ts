@@ -12,7 +12,7 @@ import { type PreparedImages, saveOutcomeMessage } from './saveResults';
 import { saveTaskResults } from './saveTaskResults';
 import { storedTaskImages } from './sliceResults';
 import type { TaskUnderway, TaskWords } from './TaskUnderway';
-import { claimResultSave, releaseResultSave } from './taskClaims';
+import { claimTaskSave } from './taskClaims';
 import { publicTaskFailureMessage } from './taskDisplay';
 
 /** How a request stands when a part of its way has ended. Its record says the same, in the page's words. */
@@ -117,9 +117,8 @@ export async function settleLegacyTask(
     if (step === 'failed') announceQuotaChange();
     return { step, message: words.message ?? '' };
   }
-  const owner = task.storageAccountScope ?? '';
-  const saveId = task.taskId || task.id;
-  if (!claimResultSave(owner, saveId)) return { step: 'waiting', message: task.message ?? '' };
+  const release = claimTaskSave(task.storageAccountScope ?? '', task);
+  if (!release) return { step: 'waiting', message: task.message ?? '' };
   underway.followUser();
   try {
     const own = record(asPlainObject(reply).data) ?? asPlainObject(reply);
@@ -132,7 +131,7 @@ export async function settleLegacyTask(
     if (!isUnsaved(task)) underway.note({ status: '保存失败', progress: 100, message });
     return { step: 'unsaved', message };
   } finally {
-    releaseResultSave(owner, saveId);
+    release();
   }
 }
 

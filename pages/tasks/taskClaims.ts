@@ -31,3 +31,21 @@ export function claimResultSave(accountScope: string, taskId: string): boolean {
 
 export const releaseResultSave = (accountScope: string, taskId: string): void =>
   void saving().delete(saveName(accountScope, taskId));
+
+/**
+ * Claims a record's save under its own id and, once there is one, its task's: whoever began before the service named
+ * the task is found too. Gives what releases the claim, or nothing while somebody else is saving it.
+ */
+export function claimTaskSave(
+  accountScope: string,
+  { id, taskId = id }: { id: string; taskId?: string },
+): (() => void) | null {
+  const names = [...new Set([id, taskId])];
+  const claimed = names.filter((name) => claimResultSave(accountScope, name));
+  const release = () => {
+    for (const name of claimed) releaseResultSave(accountScope, name);
+  };
+  if (claimed.length === names.length) return release;
+  release();
+  return null;
+}
