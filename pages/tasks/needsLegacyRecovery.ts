@@ -26,7 +26,7 @@ function isOlderImageTask({ page, details, generationRoute, regenerateRequest }:
 }
 
 /** Whoever works on a request without holding it has had time to write. */
-const isQuiet = ({ updatedAt }: GenerationTask, now: number): boolean =>
+export const isQuiet = ({ updatedAt }: GenerationTask, now = surroundings.now()): boolean =>
   !(now - Date.parse(updatedAt ?? '') < QUIET_MS);
 
 /** A queued request whose fate the service could not tell. It may still find out. */
@@ -57,6 +57,6 @@ export const neverSentWords: TaskWords = {
 export function wasNeverSent(task: GenerationTask, isLeftBehind: boolean): boolean {
   const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
   if (taskId || isTaskDone(status) || isTaskFailed(status) || !isOlderImageTask(task)) return false;
-  if (state === 'unconfirmed') return isLeftBehind || isQuiet(task, surroundings.now());
+  if (state === 'unconfirmed') return isLeftBehind || isQuiet(task);
   return isLeftBehind && !state && !regenerateRequest && !/^(?:已?提交|生成)/.test(status);
 }

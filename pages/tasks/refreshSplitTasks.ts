@@ -1,7 +1,7 @@
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import { type GenerationTask, isUnsaved } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
-import { neverSentWords } from './needsLegacyRecovery';
+import { isQuiet, neverSentWords } from './needsLegacyRecovery';
 import { TaskUnderway, type TaskWords } from './TaskUnderway';
 
 /** What the record of several requests says, by theirs. */
@@ -38,7 +38,7 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
 /**
  * One press can send several requests, each with a record of its own (`details.parentRequestId`, `sourceIndex`). The
  * record of the whole (`details.taskRole` "split_summary") sends nothing; this brings every such record up to date.
- * One that was left behind before any request was made ends as never sent.
+ * One without any request was left behind, or found no room for them: it ends as never sent.
  */
 export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): void {
   const tasks = loadGenerationTasks();
@@ -48,8 +48,9 @@ export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): 
       .filter(({ details }) => details?.parentRequestId === summary.id && !details.replaySourceTaskId)
       .sort((a, b) => placeOf(a) - placeOf(b));
     const count = Math.max(children.length, Number(summary.outputCount) || 0);
+    const hasEnded = isTaskDone(summary.status) || isTaskFailed(summary.status);
     if (children.length > 0) new TaskUnderway(summary).note(splitTaskWords(children, count));
-    else if (leftBehind.has(summary.id) && !isTaskDone(summary.status) && !isTaskFailed(summary.status)) {
+    else if (!hasEnded && (leftBehind.has(summary.id) || isQuiet(summary))) {
       new TaskUnderway(summary).note(neverSentWords);
     }
   }
