@@ -57,6 +57,8 @@ export class ChromiumPage implements Page {
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
+      // Nobody reads where errors came from. To know it, the browser reads whole scripts again, at every start.
+      session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       session.send('Inspector.enable'),
       this.frames.begin(session),
     ]);
