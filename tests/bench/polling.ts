@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { launchClient, type TestClient } from '../client/launchClient';
 import { signIn } from '../client/signIn';
 import { processMemory, processTree } from './processMemory';
@@ -13,7 +15,8 @@ const minutes = Number(process.env.BENCH_MINUTES ?? 60);
 const firstMinutes = Math.min(5, minutes / 3);
 
 export async function measure(): Promise<number> {
-  const client = await launchClient();
+  const collector = join(projectRoot, 'tests/bench/collectOnSignal.mjs');
+  const client = await launchClient({ environment: { NODE_OPTIONS: `--import=${collector}` } });
   try {
     await signIn(client);
     await orderEndlessPicture(client);
@@ -38,13 +41,17 @@ async function orderEndlessPicture(client: TestClient): Promise<void> {
   await page.getByRole('article', { name: '图片生成' }).waitFor();
 }
 
-/** The host, the page's process, and the page's own objects, in megabytes: the least within a minute. */
+/**
+ * The host, the page's process, and the page's own objects, in megabytes: the least within a minute, in which both
+ * let go of what they need no more.
+ */
 async function weigh({ page, pid }: TestClient): Promise<number[]> {
   const isPage = (id: number) => readFileSync(`/proc/${id}/cmdline`, 'utf8').includes('--type=renderer');
   const pageProcess = processTree(pid).find(isPage) ?? 0;
   const session = await page.context().newCDPSession(page);
   const samples: number[][] = [];
   for (let second = 0; second < 60; second += 5) {
+    process.kill(pid, 'SIGUSR2');
     await session.send('HeapProfiler.collectGarbage');
     const { usedSize } = await session.send('Runtime.getHeapUsage');
     samples.push([processMemory(pid), processMemory(pageProcess), usedSize / 2 ** 20]);
