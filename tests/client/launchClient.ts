@@ -165,16 +165,17 @@ export class TestClient {
     rmSync(this.root, { recursive: true, force: true, maxRetries: 5 });
   }
 
+  /** A page that was killed is not there, or hears nothing, until the host has brought it back: then once more. */
   async #connect(): Promise<void> {
     for (;;) {
       this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.#port}`);
       const page = this.#browser.contexts()[0]?.pages()[0];
       // The window is there before its page has drawn anything.
-      await page?.locator('#root > *').first().waitFor();
+      const drawn = page?.locator('#root > *').first().waitFor({ timeout: 10_000 });
+      const isDrawn = await drawn?.then(() => true).catch(() => false);
       this.#page = page;
-      if (page) return;
-      // One that was killed is not there until the host has brought it back.
-      await this.#browser.close();
+      if (isDrawn) return;
+      await this.#forget();
       await wait(100);
     }
   }
