@@ -1,5 +1,6 @@
 import type { CallSender, Calls } from '../Desktop';
 import type { ChromiumWindow } from '../windows/ChromiumWindow';
+import type { ScriptContext } from '../windows/PageFrames';
 import { apartFromBytes, withBytes } from './apartFromBytes';
 import type { ByteExchange } from './ByteExchange';
 import type { PageMessage, Place } from './messages';
@@ -28,10 +29,9 @@ export class PageCalls implements Calls {
     this.handlers.set(name, handler);
   }
 
-  async receive(window: ChromiumWindow, context: number, call: Call): Promise<void> {
+  async receive(window: ChromiumWindow, context: ScriptContext, call: Call): Promise<void> {
     const { page } = window;
-    const frame = page.frames.ofContext(context);
-    if (!frame) return;
+    const { frame } = context;
     try {
       const handler = this.handlers.get(call.name);
       if (!handler) throw new Error(`Nothing answers the call ${call.name}`);
@@ -50,7 +50,7 @@ export class PageCalls implements Calls {
     }
   }
 
-  private async arguments(window: ChromiumWindow, context: number, call: Call): Promise<unknown[]> {
+  private async arguments(window: ChromiumWindow, context: ScriptContext, call: Call): Promise<unknown[]> {
     const found = await Promise.all(
       (call.bytes ?? []).map(async ([path, id]) => ({
         path,

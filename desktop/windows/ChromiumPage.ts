@@ -2,7 +2,7 @@ import { EventEmitter } from 'node:events';
 import type { EditCommand } from '../calls/messages';
 import type { ProtocolSession } from '../chromium/ProtocolConnection';
 import type { Page, PageFrame } from '../Desktop';
-import { PageFrames } from './PageFrames';
+import { PageFrames, type ScriptContext } from './PageFrames';
 import { watchAnswers } from './watchAnswers';
 
 /** One document tree in a window. */
@@ -118,9 +118,9 @@ export class ChromiumPage implements Page {
   }
 
   /** Calls one of the ears of a document. One that has gone in the meantime hears nothing. */
-  tell(context: number, call: string): void {
+  tell({ uniqueId }: ScriptContext, call: string): void {
     const expression = `void ${this.ears}.${call}`;
-    this.session.tell('Runtime.evaluate', { expression, contextId: context, silent: true });
+    this.session.tell('Runtime.evaluate', { expression, uniqueContextId: uniqueId, silent: true });
   }
 
   /** Runs an expression in the top document. */
@@ -140,10 +140,10 @@ export class ChromiumPage implements Page {
   }
 
   /** The local path of a file that the user picked in the page. */
-  async pickedPath(context: number, id: string): Promise<string> {
+  async pickedPath({ uniqueId }: ScriptContext, id: string): Promise<string> {
     const { result } = await this.session.send('Runtime.evaluate', {
       expression: `${this.ears}.pickedFile(${JSON.stringify(id)})`,
-      contextId: context,
+      uniqueContextId: uniqueId,
     });
     if (!result.objectId) throw new Error('The page no longer has the file');
     const { path } = await this.session.send('DOM.getFileInfo', { objectId: result.objectId });

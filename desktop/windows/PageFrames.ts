@@ -7,6 +7,13 @@ class Frame implements PageFrame {
   address = '';
 }
 
+/** Where a frame's script runs. */
+export interface ScriptContext {
+  readonly frame: PageFrame;
+  /** The browser's numbers begin anew after a crash; this never comes twice. */
+  readonly uniqueId: string;
+}
+
 interface FrameNotices {
   /** The top frame shows another document; `unreachable` names the address when it is the browser's error page. */
   arrived: [unreachable: string | undefined];
@@ -17,7 +24,7 @@ interface FrameNotices {
 /** The frames of a page with their current addresses, and the script contexts that belong to them. */
 export class PageFrames extends EventEmitter<FrameNotices> {
   private readonly frames = new Map<string, Frame>();
-  private readonly contexts = new Map<number, Frame>();
+  private readonly contexts = new Map<number, ScriptContext>();
   topId = '';
 
   constructor(session: ProtocolSession) {
@@ -29,7 +36,8 @@ export class PageFrames extends EventEmitter<FrameNotices> {
       this.emit('arrived', frame.unreachableUrl);
     });
     session.on('Runtime.executionContextCreated', ({ context }) => {
-      if (context.auxData?.isDefault) this.contexts.set(context.id, this.frame(context.auxData.frameId));
+      const { id, uniqueId, auxData } = context;
+      if (auxData?.isDefault) this.contexts.set(id, { frame: this.frame(auxData.frameId), uniqueId });
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       this.contexts.delete(executionContextId);
@@ -48,16 +56,13 @@ export class PageFrames extends EventEmitter<FrameNotices> {
     return this.frames.get(this.topId) ?? null;
   }
 
-  /** The frame whose script made a call. */
-  ofContext(context: number): PageFrame | null {
-    return this.contexts.get(context) ?? null;
+  /** Undefined for a document that has gone. */
+  context(number: number): ScriptContext | undefined {
+    return this.contexts.get(number);
   }
 
-  /** Where the top frame's script runs. */
-  topContext(): number | undefined {
-    const { top } = this;
-    for (const [context, frame] of this.contexts) if (frame === top) return context;
-    return undefined;
+  topContext(): ScriptContext | undefined {
+    return [...this.contexts.values()].find(({ frame }) => frame === this.top);
   }
 
   /** The page's process or window is gone. */

@@ -39,6 +39,8 @@ export async function preparePage(
       console.error('A message of a page could not be followed:', error);
     });
   });
+  // The next documents are numbered like those before the crash.
+  page.on('crashed', () => begun.clear());
   forgetLoggedObjects(session);
   const source = pageScript({ ...at.setup, title, frameless, keys: at.menus.keys() });
   await Promise.all([
@@ -70,8 +72,10 @@ async function hear(
   at: Surroundings,
 ): Promise<void> {
   switch (message.kind) {
-    case 'call':
-      return at.calls.receive(window, context, message);
+    case 'call': {
+      const caller = window.page.frames.context(context);
+      return caller && at.calls.receive(window, caller, message);
+    }
     case 'stored':
       return at.journal.record(message.key, message.value);
     case 'restore':

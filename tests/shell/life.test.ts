@@ -85,6 +85,41 @@ test('a failed load and a crash are told, and the next load works again', async 
   ]);
 });
 
+test('a page hears no answer that was meant for a crashed one before it', async () => {
+  await shell.run(({ desktop, kept }) => {
+    const callers: unknown[] = [];
+    kept.callers = callers;
+    desktop.calls.handle('size', () => new Promise((answer) => callers.push(answer)));
+  });
+  /** Its contexts and calls are numbered like those of every page that comes after a crash. */
+  const callFromNewPage = () =>
+    shell.run(async ({ window }) => {
+      const page = window.page as unknown as {
+        session: { tell(command: string): void };
+        evaluate(code: string): Promise<unknown>;
+      };
+      const crashed = new Promise<void>((resolve) => window.page.on('crashed', () => resolve()));
+      page.session.tell('Page.crash');
+      await crashed;
+      await window.page.load('http://shell.localhost/');
+      await page.evaluate('answered = []; void shell.group.size().then((answer) => answered.push(answer))');
+    });
+  const answer = (caller: number, text: string) =>
+    shell.run(
+      async ({ window, kept }, caller, text) => {
+        (kept.callers as ((text: string) => void)[])[caller]?.(text);
+        await new Promise((resolve) => setTimeout(resolve, 100));
+        return (window.page as unknown as { evaluate(code: string): unknown }).evaluate('answered');
+      },
+      caller,
+      text,
+    );
+  await callFromNewPage();
+  await callFromNewPage();
+  expect(await answer(0, 'for the crashed page')).toEqual([]);
+  expect(await answer(1, 'for this one')).toEqual(['for this one']);
+});
+
 test('what a page logs does not stay in memory', async () => {
   const held = await shell.run(async ({ window }) => {
     const { session, evaluate } = window.page as unknown as {
