@@ -7,6 +7,7 @@ import type { PlainRecord } from '../../contracts/values/records';
 import capabilities from '../../service/capabilities/generation-v2.json';
 import { beginAccountScope } from '../api/accountScope';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
+import { wait } from '../api/wait';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 import { loadGenerationTasks } from './generationTaskStore';
 import { pauseBetweenSteps } from './ImageRequestFollower';
@@ -269,6 +270,25 @@ test('while its user saves a request from its card, the page waits with its own 
   release?.();
   await seconds(20);
   expect(saved).toHaveLength(1);
+});
+
+test('requests that wait for their turn are asked about once, however often the page looks at its list', async () => {
+  const requests = ['a', 'b', 'c', 'd', 'e', 'f'].map((id) => aPendingRequest({ id, generationBatchId: id }));
+  const earlier = open();
+  await earlier.beginQuote(async () => requests);
+  await seconds(1);
+  earlier.stop();
+  const asked: string[] = [];
+  api.queryTask.mockImplementation(async (taskId) => {
+    asked.push(taskId);
+    await wait(1_000);
+    throw transportError('network_error');
+  });
+  const workflow = open();
+  // Any operation of the page ends with a look at its list.
+  await workflow.saveSelected();
+  await seconds(2);
+  expect(asked.sort()).toEqual(requests.map(({ id }) => `v2_${id}`));
 });
 
 test('two pages with the same request save its pictures once', async () => {

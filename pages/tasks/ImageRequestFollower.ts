@@ -70,15 +70,14 @@ export class ImageRequestFollower {
   /** Takes up those that aren't followed yet, a few at a time, and lets go of all others. */
   async follow(ids: readonly string[]): Promise<void> {
     this.keepOnly(ids);
-    const isNew = (id: string) => !this.courses.has(id);
-    await runWithConcurrency(ids.filter(isNew), (id) => this.advance(id));
+    await this.begin(ids);
   }
 
   /** Now, and as if for the first time: the user asks. */
   async followAnew(ids: readonly string[]): Promise<void> {
     const waiting = ids.filter((id) => this.courses.get(id)?.step === 'waiting');
     for (const id of waiting) this.forget(id);
-    await runWithConcurrency(waiting, (id) => this.advance(id));
+    await this.begin(waiting);
   }
 
   resume(): void {
@@ -90,6 +89,13 @@ export class ImageRequestFollower {
     this.isStopped = true;
     for (const [id, { step }] of this.courses) if (step === 'waiting') this.forget(id);
     this.keepOnly([]);
+  }
+
+  private async begin(ids: readonly string[]): Promise<void> {
+    await runWithConcurrency(ids, async (id) => {
+      // Asked when its turn comes: somebody else may have begun it meanwhile, or the page may have closed.
+      if (!this.courses.has(id) && !this.isStopped) await this.advance(id);
+    });
   }
 
   private async advance(id: string): Promise<void> {
