@@ -119,6 +119,11 @@ test('a request that its page still tries to save is over once the user has save
   expect(workflow.getState().pending).toEqual([]);
   expect(record()).toMatchObject({ status: '已完成', outputDir: '/elsewhere' });
   expect(host.saved).toHaveLength(1);
+
+  // Its page still shows it as it stood before.
+  await workflow.saveSelected();
+  expect(record()).toMatchObject({ status: '已完成', outputDir: '/elsewhere' });
+  expect(host.requests.at(-1)).toMatchObject({ outputDir: '/elsewhere' });
   workflow.stop();
   vi.useRealTimers();
 });

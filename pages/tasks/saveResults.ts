@@ -139,6 +139,12 @@ export function ecommerceSetSaveNaming(task: GenerationTask, count: number): Ima
   };
 }
 
+/** How the files of a task's pictures are called, beside their base name. What its page has decided counts first. */
+export function resultFileNaming(task: GenerationTask, count: number): ImageNaming {
+  const { subDirs, imageBaseNames = poseGarmentFileNames(task, count) } = task.resultFiles ?? {};
+  return { ...ecommerceSetSaveNaming(task, count), ...(subDirs && { subDirs }), imageBaseNames };
+}
+
 const MAX_GARMENT_NAME = 70;
 
 /** Pose pictures are called like the garment in them; nothing for other tasks. */

@@ -8,10 +8,9 @@ import { restoredTaskChanges } from './restoredTaskChanges';
 import { cacheResultImages } from './resultImageCache';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
-  ecommerceSetSaveNaming,
   notedSavedPaths,
   type PreparedImages,
-  poseGarmentFileNames,
+  resultFileNaming,
   type ShownSaveOutcome,
   saveResultsForPreview,
 } from './saveResults';
@@ -64,9 +63,7 @@ export async function saveTaskResults(
     images,
     outputDir,
     baseName: `${resultFiles?.baseName ?? usualName}${isNamedAnew ? '_recovered' : ''}`,
-    ...ecommerceSetSaveNaming(task, images.length),
-    ...(resultFiles?.subDirs && { subDirs: resultFiles.subDirs }),
-    imageBaseNames: resultFiles?.imageBaseNames ?? poseGarmentFileNames(task, images.length),
+    ...resultFileNaming(task, images.length),
   };
   const noted = notedSavedPaths(task, outputDir, images.length);
   const outcome = await saveResultOnce(

@@ -10,10 +10,9 @@ import { isStoredImageList } from './isStoredImageList';
 import { type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
 import { saveResultOnce } from './saveResultOnce';
 import {
-  ecommerceSetSaveNaming,
   notedSavedPaths,
   type PreparedImages,
-  poseGarmentFileNames,
+  resultFileNaming,
   type ShownSaveOutcome,
   savedPathDetails,
   saveOutcomeMessage,
@@ -96,7 +95,13 @@ async function saveResults(
     const outcome = await saveResultOnce(
       saveKey(list, saving, count),
       (savedPaths) =>
-        saveResultsForPreview({ ...saveNaming(saving, count), images: prepared, outputDir, savedPaths }),
+        saveResultsForPreview({
+          images: prepared,
+          outputDir,
+          savedPaths,
+          baseName: saving.resultFiles?.baseName ?? id,
+          ...resultFileNaming(saving, count),
+        }),
       { savedPaths: notedSavedPaths(saving, outputDir, count), byUser: options.byUser },
     );
     const shown = [outcome.previewImages, results.images].find(isStoredImageList) ?? [];
@@ -159,12 +164,6 @@ async function preparedImages(
 /** How many tiles a collage holds; 0 for anything else. */
 export const displayCount = ({ regenerateRequest }: GenerationTask): number =>
   numberField(asPlainObject(regenerateRequest?.payload.params), 'display_output_count');
-
-export const saveNaming = (task: GenerationTask, count: number) => ({
-  baseName: task.resultFiles?.baseName ?? task.id,
-  ...ecommerceSetSaveNaming(task, count),
-  imageBaseNames: poseGarmentFileNames(task, count),
-});
 
 const saveKey = (
   { scope, businessMode, workflow }: ImageRequestList,
