@@ -1,5 +1,7 @@
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { asPlainObject } from '../../contracts/values/records';
+import { keepSetting } from './keepSetting';
+import { surroundings } from './surroundings';
 
 /** Where results are saved. The choices belong to the computer, not to an account. */
 
@@ -11,7 +13,7 @@ export const DEFAULT_OUTPUT_ROOT_CHANGE_EVENT = 'orvx.default.output.root.change
 
 export function rememberedDefaultOutputRoot(): string {
   try {
-    return localStorage.getItem(ROOT_KEY)?.trim() ?? '';
+    return surroundings.storage.getItem(ROOT_KEY)?.trim() ?? '';
   } catch {
     return '';
   }
@@ -20,12 +22,12 @@ export function rememberedDefaultOutputRoot(): string {
 /** Every page falls back to its folder under the new root. */
 export function rememberDefaultOutputRoot(folder: string): void {
   if (!folder.trim()) return;
-  localStorage.setItem(ROOT_KEY, folder.trim());
-  localStorage.removeItem(FOLDERS_KEY);
-  globalThis.dispatchEvent(new Event(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT));
+  keepSetting(ROOT_KEY, folder.trim());
+  surroundings.storage.removeItem(FOLDERS_KEY);
+  surroundings.events.dispatchEvent(new Event(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT));
 }
 
-export const markDefaultOutputRootPrompted = (): void => localStorage.setItem(PROMPTED_KEY, '1');
+export const markDefaultOutputRootPrompted = (): void => keepSetting(PROMPTED_KEY, '1');
 
 /** Pages whose folder is called like them. */
 const FOLDER_PAGES = new Set([
@@ -75,7 +77,7 @@ const folderKey = (page: string, businessMode: BusinessMode): string => `${busin
 
 function rememberedFolders(): Record<string, unknown> {
   try {
-    return asPlainObject(JSON.parse(localStorage.getItem(FOLDERS_KEY) ?? '{}'));
+    return asPlainObject(JSON.parse(surroundings.storage.getItem(FOLDERS_KEY) ?? '{}'));
   } catch {
     return {};
   }
@@ -89,7 +91,7 @@ export function rememberedOutputDir(page: string, businessMode: BusinessMode): s
 export function rememberOutputDir(page: string, businessMode: BusinessMode, folder: string): void {
   if (!folder.trim()) return;
   const folders = { ...rememberedFolders(), [folderKey(page, businessMode)]: folder.trim() };
-  localStorage.setItem(FOLDERS_KEY, JSON.stringify(folders));
+  keepSetting(FOLDERS_KEY, JSON.stringify(folders));
 }
 
 /** Empty when nothing was chosen yet; the host knows a root of its own then. */

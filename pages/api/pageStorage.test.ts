@@ -73,6 +73,20 @@ test('a chosen folder counts until another root is chosen', () => {
   expect(changed).toHaveBeenCalledTimes(2);
 });
 
+test('while storage is full, signing in and choosing a folder work as ever', () => {
+  vi.stubGlobal('localStorage', {
+    getItem: () => null,
+    removeItem: () => {},
+    setItem: () => {
+      throw new Error('QuotaExceededError');
+    },
+  });
+  expect(getDeviceId()).toMatch(/^orvx-/);
+  saveRememberedLogin('b', '');
+  rememberDefaultOutputRoot('/out');
+  rememberOutputDir('white', 'domestic', '/mine');
+});
+
 test('what can not be read back refuses the step after it', () => {
   const storage = { setItem: () => {}, getItem: () => 'other' } as unknown as Storage;
   expect(() => writeVerified('k', 'v', '未保存', storage)).toThrow('未保存');

@@ -1,14 +1,17 @@
 import { asPlainObject } from '../../contracts/values/records';
+import { keepSetting } from './keepSetting';
+import { randomUuid } from './requestIds';
+import { surroundings } from './surroundings';
 
 const DEVICE_ID_KEY = 'orvx.device.id.v1';
 const REMEMBERED_LOGIN_KEY = 'orvx.remembered.login.v1';
 
 /** This computer's id, which the service counts devices by. */
 export function getDeviceId(): string {
-  const stored = localStorage.getItem(DEVICE_ID_KEY);
+  const stored = surroundings.storage.getItem(DEVICE_ID_KEY);
   if (stored) return stored;
-  const id = `orvx-${crypto.randomUUID()}`;
-  localStorage.setItem(DEVICE_ID_KEY, id);
+  const id = `orvx-${randomUuid()}`;
+  keepSetting(DEVICE_ID_KEY, id);
   return id;
 }
 
@@ -18,7 +21,7 @@ export function getDeviceId(): string {
  */
 export function loadRememberedLogin(): { username: string; password: '' } {
   try {
-    const stored = localStorage.getItem(REMEMBERED_LOGIN_KEY) ?? '{}';
+    const stored = surroundings.storage.getItem(REMEMBERED_LOGIN_KEY) ?? '{}';
     const { username } = asPlainObject(JSON.parse(stored));
     const name = typeof username === 'string' ? username : '';
     if (stored !== JSON.stringify({ username: name })) storeName(name);
@@ -28,8 +31,7 @@ export function loadRememberedLogin(): { username: string; password: '' } {
   }
 }
 
-const storeName = (username: string) =>
-  localStorage.setItem(REMEMBERED_LOGIN_KEY, JSON.stringify({ username }));
+const storeName = (username: string): void => keepSetting(REMEMBERED_LOGIN_KEY, JSON.stringify({ username }));
 
 export function saveRememberedLogin(username: string, password: string): void {
   storeName(username);
@@ -38,6 +40,6 @@ export function saveRememberedLogin(username: string, password: string): void {
 }
 
 export function clearRememberedLogin(): void {
-  localStorage.removeItem(REMEMBERED_LOGIN_KEY);
+  surroundings.storage.removeItem(REMEMBERED_LOGIN_KEY);
   globalThis.orvanta?.clearRememberedLogin().catch(() => {});
 }
