@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { asPlainObject } from '../../contracts/values/records';
-import { keepSetting } from './keepSetting';
 import { surroundings } from './surroundings';
+import { writeIfRoom } from './writeIfRoom';
 
 /** Where results are saved. The choices belong to the computer, not to an account. */
 
@@ -22,12 +22,12 @@ export function rememberedDefaultOutputRoot(): string {
 /** Every page falls back to its folder under the new root. */
 export function rememberDefaultOutputRoot(folder: string): void {
   if (!folder.trim()) return;
-  keepSetting(ROOT_KEY, folder.trim());
+  writeIfRoom(ROOT_KEY, folder.trim());
   surroundings.storage.removeItem(FOLDERS_KEY);
   surroundings.events.dispatchEvent(new Event(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT));
 }
 
-export const markDefaultOutputRootPrompted = (): void => keepSetting(PROMPTED_KEY, '1');
+export const markDefaultOutputRootPrompted = (): void => void writeIfRoom(PROMPTED_KEY, '1');
 
 /** Pages whose folder is called like them. */
 const FOLDER_PAGES = new Set([
@@ -91,7 +91,7 @@ export function rememberedOutputDir(page: string, businessMode: BusinessMode): s
 export function rememberOutputDir(page: string, businessMode: BusinessMode, folder: string): void {
   if (!folder.trim()) return;
   const folders = { ...rememberedFolders(), [folderKey(page, businessMode)]: folder.trim() };
-  keepSetting(FOLDERS_KEY, JSON.stringify(folders));
+  writeIfRoom(FOLDERS_KEY, JSON.stringify(folders));
 }
 
 /** Empty when nothing was chosen yet; the host knows a root of its own then. */

@@ -1,7 +1,7 @@
 import { asPlainObject } from '../../contracts/values/records';
-import { keepSetting } from './keepSetting';
 import { randomUuid } from './requestIds';
 import { surroundings } from './surroundings';
+import { writeIfRoom } from './writeIfRoom';
 
 const DEVICE_ID_KEY = 'orvx.device.id.v1';
 const REMEMBERED_LOGIN_KEY = 'orvx.remembered.login.v1';
@@ -11,7 +11,7 @@ export function getDeviceId(): string {
   const stored = surroundings.storage.getItem(DEVICE_ID_KEY);
   if (stored) return stored;
   const id = `orvx-${randomUuid()}`;
-  keepSetting(DEVICE_ID_KEY, id);
+  writeIfRoom(DEVICE_ID_KEY, id);
   return id;
 }
 
@@ -31,7 +31,8 @@ export function loadRememberedLogin(): { username: string; password: '' } {
   }
 }
 
-const storeName = (username: string): void => keepSetting(REMEMBERED_LOGIN_KEY, JSON.stringify({ username }));
+const storeName = (username: string): boolean =>
+  writeIfRoom(REMEMBERED_LOGIN_KEY, JSON.stringify({ username }));
 
 export function saveRememberedLogin(username: string, password: string): void {
   storeName(username);

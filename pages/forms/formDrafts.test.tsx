@@ -58,6 +58,14 @@ describe('the draft of a page', () => {
     expect(loadFormDraft('detail', 'domestic')).toEqual({ params, locked });
   });
 
+  test('is forgotten while storage is full, and typing goes on', () => {
+    const setItem = () => {
+      throw new Error('QuotaExceededError');
+    };
+    vi.stubGlobal('sessionStorage', { getItem: () => null, setItem });
+    saveFormDraft('detail', 'domestic', { prompt_卖点: '轻' });
+  });
+
   test('is read from older and from broken storage', () => {
     const key = 'orvx.form.drafts.v1:account:actor-1';
     sessionStorage.setItem(key, JSON.stringify({ 'domestic:white': { product_type: '杯子', other: 1 } }));

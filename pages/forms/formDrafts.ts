@@ -4,6 +4,7 @@ import type { PageKey } from '../../contracts/values/pages';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
 import { scopedStorageKey } from '../api/accountScope';
 import { surroundings } from '../api/surroundings';
+import { writeIfRoom } from '../api/writeIfRoom';
 
 /**
  * What the user has typed into the forms of the pages, for as long as the window lives. Each account has its own.
@@ -38,7 +39,7 @@ function readAll(key: string): PlainRecord {
 
 function writeEntry(key: string, name: string, entry: object): void {
   const all = { ...readAll(key), [name]: entry };
-  surroundings.windowStorage.setItem(scopedStorageKey(key), JSON.stringify(all));
+  writeIfRoom(scopedStorageKey(key), JSON.stringify(all), surroundings.windowStorage);
 }
 
 const draftName = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;

@@ -1,6 +1,7 @@
 import { recordsIn } from '../../contracts/values/records';
 import { type AccountScope, isCurrentAccountScope, scopedStorageKey } from '../api/accountScope';
 import { surroundings } from '../api/surroundings';
+import { writeIfRoom } from '../api/writeIfRoom';
 
 /** The cards that an account has closed. They stay away for two days, and their tasks are untouched. */
 
@@ -43,10 +44,5 @@ export function dismissTaskCard(id: string, scope: AccountScope): boolean {
   const now = surroundings.now();
   const others = readDismissedTaskCards(scope, now).filter((card) => card.id !== id);
   const cards = [{ id, at: now }, ...others].slice(0, MAX_CARDS);
-  try {
-    surroundings.storage.setItem(scopedStorageKey(DISMISSED_TASK_CARDS_KEY, scope), JSON.stringify(cards));
-    return true;
-  } catch {
-    return false;
-  }
+  return writeIfRoom(scopedStorageKey(DISMISSED_TASK_CARDS_KEY, scope), JSON.stringify(cards));
 }

@@ -1,5 +1,6 @@
 import { boundAccountScopeOfId, currentAccountScope, scopedStorageKey } from '../api/accountScope';
 import { surroundings } from '../api/surroundings';
+import { writeIfRoom } from '../api/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
 
 /** What a window showed as a task's results, kept for as long as the window, under the record's or the service's id. */
@@ -15,11 +16,8 @@ export function cacheResultImages(
   owner = boundAccountScopeOfId(id),
 ): void {
   if (!id || images.length === 0 || !owner || owner !== currentAccountScope().accountScope) return;
-  try {
-    surroundings.windowStorage.setItem(cacheKey(id), JSON.stringify(images.slice(0, MAX_RESULT_IMAGES)));
-  } catch {
-    // Only previews are lost.
-  }
+  const text = JSON.stringify(images.slice(0, MAX_RESULT_IMAGES));
+  writeIfRoom(cacheKey(id), text, surroundings.windowStorage);
 }
 
 export function loadCachedResultImages(id: string): string[] {
