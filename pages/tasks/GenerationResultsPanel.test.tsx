@@ -56,14 +56,17 @@ beforeEach(() => {
 afterEach(async () => {
   await act(async () => root.unmount());
   vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 test('the progress of one task draws one card anew, and moves none', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
   store(5);
   await show();
   const before = titles();
   drawn.mockClear();
-  await act(async () => patchGenerationTask('task-3', { progress: 62 }));
+  patchGenerationTask('task-3', { progress: 62 });
+  await act(async () => void vi.runAllTimers());
   expect(drawn.mock.calls.map(([{ id }]) => id)).toEqual(['task-3']);
   expect(place.textContent).toContain('62%');
   expect(titles()).toEqual(before);

@@ -163,6 +163,33 @@ it('writes many new records at once', () => {
   expect(setItem).toHaveBeenCalledTimes(2);
 });
 
+it('gathers word of progress for a second, and gives it way to what has to be stored', () => {
+  const tasks = ['a', 'b', 'c'].map((id) => aTask({ id, taskId: `image_${id}`, status: '生成中' }));
+  writeGenerationTasks(tasks);
+  const setItem = vi.spyOn(surroundings.storage, 'setItem');
+  const onChange = vi.fn();
+  surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, onChange);
+  const progress = (id: string) => loadGenerationTasks().find((task) => task.id === id)?.progress;
+  for (const { id } of tasks) patchGenerationTask(id, { progress: 50, message: '50%' });
+  expect([progress('c'), setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([50, 0, 0]);
+  vi.advanceTimersByTime(1_000);
+  expect([setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([1, 1]);
+
+  patchGenerationTask('a', { progress: 60 });
+  patchGenerationTask('b', { generationSubmissionState: 'unknown' });
+  expect(setItem).toHaveBeenCalledTimes(2);
+  expect(setItem.mock.lastCall?.[1]).toContain('"progress":60');
+  vi.advanceTimersByTime(1_000);
+  expect(setItem).toHaveBeenCalledTimes(2);
+
+  // Another window has written: what it says counts.
+  patchGenerationTask('a', { progress: 70 });
+  const [key = '', text = ''] = setItem.mock.lastCall ?? [];
+  surroundings.storage.setItem(key, text.replace('"progress":60', '"progress":65'));
+  vi.advanceTimersByTime(1_000);
+  expect([progress('a'), setItem.mock.calls.length]).toEqual([65, 3]);
+});
+
 it('offers a page what it was working on or has just shown', () => {
   const task = { page: 'white', status: '已完成' } as const;
   upsertGenerationTask(aTask({ id: 'shown', ...task, taskId: 'image_1', resultIndex: 1 }));

@@ -2,7 +2,6 @@ import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
 import type { PageKey } from '../../contracts/values/pages';
-import { type PlainRecord, recordsIn } from '../../contracts/values/records';
 import {
   type AccountScope,
   bindIdToAccountScope,
@@ -12,9 +11,10 @@ import {
   scopedStorageKey,
   taskAccountScope,
 } from '../api/accountScope';
-import { pageWide, surroundings } from '../api/surroundings';
+import { surroundings } from '../api/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
+import { holdTaskList, readTaskList, storeTaskList, storeTaskListSoon } from './storedTaskList';
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
 
 /**
@@ -54,6 +54,7 @@ function trimTaskResultImages(task: GenerationTask): GenerationTask {
     image.length <= MAX_ADDRESS_LENGTH &&
     (isLocalPreviewAsset(image) || /^https?:\/\//i.test(image));
   const images = task.resultImages.filter(isKeptImage).slice(0, MAX_RESULT_IMAGES);
+  if (images.length > 0 && images.length === task.resultImages.length) return task;
   return { ...task, resultImages: images.length > 0 ? images : undefined };
 }
 
@@ -70,34 +71,6 @@ function changed(task: GenerationTask, changes: Partial<GenerationTask>): Genera
   return withRuntimeLogs(hasEnded ? datedAnew(next, RETENTION_MS / 2) : next);
 }
 
-const isTask = (value: PlainRecord): value is PlainRecord & GenerationTask =>
-  Boolean(value.id && value.businessMode && value.workspace);
-
-/** The list that `writeTogether` holds back. */
-const heldBack = pageWide((): { key?: string; tasks: GenerationTask[] } => ({ tasks: [] }));
-
-function readTasks(key: string): GenerationTask[] {
-  if (heldBack().key === key) return heldBack().tasks;
-  try {
-    return recordsIn(JSON.parse(surroundings.storage.getItem(key) ?? '[]')).filter(isTask);
-  } catch {
-    return [];
-  }
-}
-
-function storeTasks(key: string, tasks: GenerationTask[]): boolean {
-  if (heldBack().key === key) {
-    heldBack().tasks = tasks;
-    return true;
-  }
-  try {
-    surroundings.storage.setItem(key, JSON.stringify(tasks));
-    return true;
-  } catch {
-    return false;
-  }
-}
-
 const bindTask = ({ id, taskId }: GenerationTask, accountScope: string): void => {
   bindIdToAccountScope(id, accountScope);
   if (taskId) bindIdToAccountScope(taskId, accountScope);
@@ -105,25 +78,47 @@ const bindTask = ({ id, taskId }: GenerationTask, accountScope: string): void =>
 
 export function loadGenerationTasks(): GenerationTask[] {
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
-  const stored = readTasks(key);
+  const stored = readTaskList(key);
   const tasks = stored.filter(isKept);
   for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
-  if (tasks.length < stored.length) storeTasks(key, tasks);
+  if (tasks.length < stored.length) storeTaskList(key, tasks);
   return tasks;
 }
 
+const announceChange = (): void => void surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
+
+/** How far a task has come, which the next answer of the service tells again. */
+const PROGRESS_FIELDS: readonly string[] = ['progress', 'message', 'runtimeLogs', 'updatedAt'];
+
+function isProgressOnly(before: GenerationTask, after: GenerationTask): boolean {
+  const fields = Object.keys({ ...before, ...after }) as (keyof GenerationTask)[];
+  return fields.every(
+    (field) =>
+      before[field] === after[field] ||
+      PROGRESS_FIELDS.includes(field) ||
+      JSON.stringify(before[field]) === JSON.stringify(after[field]),
+  );
+}
+
 /** Replaces the whole list; one record of another account refuses it. False when nothing was written. */
-export function writeGenerationTasks(tasks: readonly GenerationTask[]): boolean {
+export const writeGenerationTasks = (tasks: readonly GenerationTask[]): boolean => writeTasks(tasks);
+
+function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean {
   const { accountScope } = currentAccountScope();
   if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
   const newestFirst = tasks
     .filter(isKept)
-    .map((task) => ({ ...trimTaskResultImages(task), storageAccountScope: accountScope }))
+    .map(trimTaskResultImages)
+    .map((task) =>
+      task.storageAccountScope === accountScope ? task : { ...task, storageAccountScope: accountScope },
+    )
     .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
   const kept = newestFirst.filter((task, place) => place < MAX_TASKS || isUnsettled(task));
-  if (!storeTasks(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), kept)) return false;
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  if (canWait) storeTaskListSoon(key, kept, announceChange);
+  else if (!storeTaskList(key, kept)) return false;
   for (const task of kept) bindTask(task, accountScope);
-  surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
+  if (!canWait) announceChange();
   return true;
 }
 
@@ -131,20 +126,20 @@ export function writeGenerationTasks(tasks: readonly GenerationTask[]): boolean 
  * Many new records at the cost of one: each write is of the whole list. What they say must be read back later, before
  * anything paid relies on it.
  */
-export function writeTogether<Result>(write: () => Result): Result {
-  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
-  const held = heldBack();
-  Object.assign(held, { key, tasks: readTasks(key) });
-  try {
-    return write();
-  } finally {
-    held.key = undefined;
-    storeTasks(key, held.tasks);
-  }
-}
+export const writeTogether = <Result>(write: () => Result): Result =>
+  holdTaskList(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), write);
 
 const replaced = (tasks: readonly GenerationTask[], next: GenerationTask): GenerationTask[] =>
   tasks.map((task) => (task.id === next.id ? next : task));
+
+function replaceTask(
+  tasks: readonly GenerationTask[],
+  stored: GenerationTask,
+  changes: Partial<GenerationTask>,
+): boolean {
+  const next = changed(stored, changes);
+  return writeTasks(replaced(tasks, next), isProgressOnly(stored, next));
+}
 
 /** Adds a record, or brings the stored one of the same id up to date. False when nothing was written. */
 export function upsertGenerationTask(task: GenerationTask): boolean {
@@ -153,8 +148,7 @@ export function upsertGenerationTask(task: GenerationTask): boolean {
   bindIdToAccountScope(task.id, accountScope);
   const tasks = loadGenerationTasks();
   const stored = tasks.find(({ id }) => id === task.id);
-  const next = stored ? replaced(tasks, changed(stored, task)) : [withRuntimeLogs(task), ...tasks];
-  return writeGenerationTasks(next);
+  return stored ? replaceTask(tasks, stored, task) : writeTasks([withRuntimeLogs(task), ...tasks]);
 }
 
 export function patchGenerationTask(id: string, changes: Partial<GenerationTask>): void {
@@ -162,7 +156,7 @@ export function patchGenerationTask(id: string, changes: Partial<GenerationTask>
   if (owner && owner !== currentAccountScope().accountScope) return;
   const tasks = loadGenerationTasks();
   const stored = tasks.find((task) => task.id === id);
-  if (stored) writeGenerationTasks(replaced(tasks, changed(stored, changes)));
+  if (stored) replaceTask(tasks, stored, changes);
 }
 
 /**
@@ -184,7 +178,7 @@ export function patchGenerationTaskAfterSave(
 ): boolean {
   if (scope.accountScope !== `actor-${ownerKey}`) return false;
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY, scope);
-  const tasks = readTasks(key);
+  const tasks = readTaskList(key);
   const stored = tasks.find(
     (task) =>
       task.id === id &&
@@ -194,7 +188,7 @@ export function patchGenerationTaskAfterSave(
   );
   if (!stored) return false;
   if (!isCurrentAccountScope(scope)) {
-    return storeTasks(key, replaced(tasks, trimTaskResultImages(changed(stored, changes))));
+    return storeTaskList(key, replaced(tasks, trimTaskResultImages(changed(stored, changes))));
   }
   patchGenerationTask(id, changes);
   return true;

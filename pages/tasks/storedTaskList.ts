@@ -1,0 +1,106 @@
+import { type PlainRecord, recordsIn } from '../../contracts/values/records';
+import { pageWide, surroundings } from '../api/surroundings';
+import type { GenerationTask } from './GenerationTask';
+
+/**
+ * An account's records as they stand in page storage. Each write is of the whole list, which the browser takes its
+ * time over: word of progress waits for company, and only records that have changed are written out anew. All readers
+ * share the records, so nobody changes one in place.
+ */
+
+interface KnownList {
+  /** What stood in storage when it was last looked at. */
+  text?: string | null;
+  tasks: readonly GenerationTask[];
+  /** More than storage has. */
+  isAhead?: boolean;
+  isHeld?: boolean;
+  isPlanned?: boolean;
+}
+
+const PROGRESS_PAUSE_MS = 1_000;
+
+const lists = pageWide(() => new Map<string, KnownList>());
+const texts = new WeakMap<GenerationTask, string>();
+
+const isTask = (value: PlainRecord): value is PlainRecord & GenerationTask =>
+  Boolean(value.id && value.businessMode && value.workspace);
+
+/** The record as it will be read after a restart. */
+function asStored(task: GenerationTask): GenerationTask {
+  if (texts.has(task)) return task;
+  const text = JSON.stringify(task);
+  const stored: GenerationTask = Object.freeze(JSON.parse(text));
+  texts.set(stored, text);
+  return stored;
+}
+
+function parsed(text: string | null): GenerationTask[] {
+  try {
+    return recordsIn(JSON.parse(text ?? '[]'))
+      .filter(isTask)
+      .map(asStored);
+  } catch {
+    return [];
+  }
+}
+
+/** What another window has written meanwhile counts. */
+function listAt(key: string): KnownList {
+  const list = lists().get(key) ?? { tasks: [] };
+  lists().set(key, list);
+  const text = surroundings.storage.getItem(key);
+  if (text !== list.text) Object.assign(list, { text, tasks: parsed(text), isAhead: false });
+  return list;
+}
+
+function write(key: string, list: KnownList, tasks: readonly GenerationTask[]): boolean {
+  const text = `[${tasks.map((task) => texts.get(task)).join()}]`;
+  try {
+    surroundings.storage.setItem(key, text);
+  } catch {
+    return false;
+  }
+  Object.assign(list, { text, tasks, isAhead: false });
+  return true;
+}
+
+export const readTaskList = (key: string): readonly GenerationTask[] => listAt(key).tasks;
+
+/** False when storage refuses the list: then it stays as it was. */
+export function storeTaskList(key: string, changed: readonly GenerationTask[]): boolean {
+  const list = listAt(key);
+  const tasks = changed.map(asStored);
+  if (!list.isHeld) return write(key, list, tasks);
+  Object.assign(list, { tasks, isAhead: true });
+  return true;
+}
+
+/** Readers here see the list at once. It is stored a moment later, or with the next change that can't wait. */
+export function storeTaskListSoon(
+  key: string,
+  changed: readonly GenerationTask[],
+  onStored: () => void,
+): void {
+  const list = listAt(key);
+  Object.assign(list, { tasks: changed.map(asStored), isAhead: true });
+  if (list.isPlanned) return;
+  list.isPlanned = true;
+  surroundings.after(PROGRESS_PAUSE_MS, () => {
+    list.isPlanned = false;
+    const { isAhead, tasks } = listAt(key);
+    if (isAhead && write(key, list, tasks)) onStored();
+  });
+}
+
+/** Everything that is stored meanwhile is written once, at the end. */
+export function holdTaskList<Result>(key: string, work: () => Result): Result {
+  const list = listAt(key);
+  list.isHeld = true;
+  try {
+    return work();
+  } finally {
+    list.isHeld = false;
+    if (list.isAhead && !write(key, list, list.tasks)) list.text = undefined;
+  }
+}
