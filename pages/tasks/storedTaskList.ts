@@ -1,6 +1,7 @@
-import { type PlainRecord, recordsIn } from '../../contracts/values/records';
+import { recordsIn } from '../../contracts/values/records';
 import { pageWide, surroundings } from '../api/surroundings';
 import type { GenerationTask } from './GenerationTask';
+import { readStoredTask } from './readStoredTask';
 
 /**
  * An account's records as they stand in page storage. Each write is of the whole list, which the browser takes its
@@ -23,9 +24,6 @@ const PROGRESS_PAUSE_MS = 1_000;
 const lists = pageWide(() => new Map<string, KnownList>());
 const texts = new WeakMap<GenerationTask, string>();
 
-const isTask = (value: PlainRecord): value is PlainRecord & GenerationTask =>
-  Boolean(value.id && value.businessMode && value.workspace);
-
 /** The record as it will be read after a restart. */
 function asStored(task: GenerationTask): GenerationTask {
   if (texts.has(task)) return task;
@@ -37,9 +35,8 @@ function asStored(task: GenerationTask): GenerationTask {
 
 function parsed(text: string | null): GenerationTask[] {
   try {
-    return recordsIn(JSON.parse(text ?? '[]'))
-      .filter(isTask)
-      .map(asStored);
+    const tasks = recordsIn(JSON.parse(text ?? '[]')).map(readStoredTask);
+    return tasks.filter((task) => task !== null).map(asStored);
   } catch {
     return [];
   }
