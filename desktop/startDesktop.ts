@@ -84,7 +84,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   commands.tell('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions });
 
   const journal = new StorageJournal(join(userData, 'page-storage.journal'));
-  const lost = journal.entries();
+  const lost = journal.lost();
   const calls = new PageCalls(bytes, object.pathCalls);
   const menus = new PageMenus(() => windows.focused() ?? windows.all()[0] ?? null);
   const line = `shell${randomBytes(12).toString('hex')}`;
@@ -132,7 +132,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     process: new ProgramLife({
       name,
       browser,
-      browserEnded: () => journal.forgetAll(join(profile, 'Default/Local Storage/leveldb')),
+      browserEnded: () => journal.browserEnded(join(profile, 'Default/Local Storage/leveldb')),
     }),
   };
 }

@@ -30,8 +30,11 @@ export function launchChromium(flags: string[], profile: string): RunningChromiu
   (complaints as Readable).on('data', (text) => {
     lastWords = `${lastWords}${text}`.slice(-2000);
   });
+  // What the pages said last may still be on its way when the process is gone.
+  const silent = new Promise((resolve) => (notices as Readable).once('close', resolve));
   const ended = new Promise<string>((resolve) => {
-    child.on('exit', (code, signal) => {
+    child.on('exit', async (code, signal) => {
+      await silent;
       resolve(code === 0 ? '' : `The browser ended (${signal ?? code}): ${lastWords.trim()}`);
     });
     child.on('error', (error) => resolve(`${program} could not be started: ${error.message}`));

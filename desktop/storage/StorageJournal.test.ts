@@ -1,12 +1,4 @@
-import {
-  appendFileSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs';
+import { appendFileSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -53,12 +45,20 @@ test('a long journal is written anew with the last values alone, and goes on', a
   ]);
 });
 
-test('an end in order leaves nothing behind', () => {
-  const journal = new StorageJournal(path);
-  journal.record('a', '1');
+test('only an end in order leaves nothing to put back, and only for one start', () => {
   const storage = join(folder, 'storage');
   mkdirSync(storage);
   writeFileSync(join(storage, 'log'), 'x');
-  journal.forgetAll(storage);
-  expect(readFileSync(path, 'utf8')).toBe('');
+  const first = new StorageJournal(path);
+  first.record('a', '1');
+  first.record('b', '2');
+  first.record('b', null);
+  first.browserEnded(storage);
+  expect(new StorageJournal(path).lost()).toEqual([]);
+  // That start was cut off, and so was this one.
+  new StorageJournal(path).record('c', '3');
+  expect(new StorageJournal(path).lost()).toEqual([
+    ['a', '1'],
+    ['c', '3'],
+  ]);
 });

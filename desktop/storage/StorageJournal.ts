@@ -8,8 +8,10 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  readSync,
   renameSync,
   rmSync,
+  statfsSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -24,10 +26,14 @@ const sync = promisify(fdatasync);
 const roomyBytes = 32 << 20;
 /** How long a write waits for the disk when no paid work asks for it earlier. */
 const idleDelay = 1000;
+/** With less room on its disk the browser may fail to open or write its storage, and then throws all of it away. */
+const leastRoom = 50 << 20;
+/** The last line, while the browser has everything too. */
+const wholeMark = '\n"whole"';
 
 /**
- * What pages have stored since the browser last ended in order, so that neither a crash nor a power cut loses
- * it: the browser itself writes such things only seconds later.
+ * A second copy of what pages have stored, so that no crash, power cut or full disk loses it: the browser itself
+ * writes such things only seconds later, and begins anew with nothing when its files can't be read or written.
  */
 export class StorageJournal implements PageStorage {
   private readonly path: string;
@@ -35,6 +41,9 @@ export class StorageJournal implements PageStorage {
   /** Lines that a full disk has refused so far. */
   private refused = '';
   private unsaved = false;
+  /** The last run ended in order, and the browser has everything too. */
+  private readonly isWhole: boolean;
+  private wasCrowded = false;
   private timer: NodeJS.Timeout | null = null;
   /** Once the disk has failed, this stays rejected: nothing paid may build on it. */
   private saving: Promise<void> = Promise.resolve();
@@ -42,11 +51,21 @@ export class StorageJournal implements PageStorage {
   constructor(path: string) {
     this.path = path;
     const isNew = !existsSync(path);
-    this.file = openSync(path, 'a', 0o600);
+    this.file = openSync(path, 'a+', 0o600);
     if (isNew) syncEntry(path);
+    const end = Math.max(0, fstatSync(this.file).size - wholeMark.length);
+    const lastLine = Buffer.alloc(wholeMark.length);
+    readSync(this.file, lastLine, 0, lastLine.length, end);
+    this.isWhole = lastLine.toString() === wholeMark;
+    if (this.isWhole) ftruncateSync(this.file, end);
+    this.noteRoom();
   }
 
-  /** What stands here at a start was written by a run that did not end in order. */
+  /** What must be put back at this start: nothing, or everything. */
+  lost(): StoredEntry[] {
+    return this.isWhole && !this.wasCrowded ? [] : this.entries();
+  }
+
   entries(): StoredEntry[] {
     const last = new Map<string, string | null>();
     for (const line of readFileSync(this.path, 'utf8').split('\n')) {
@@ -72,6 +91,7 @@ export class StorageJournal implements PageStorage {
   async saved(): Promise<void> {
     if (this.timer) clearTimeout(this.timer);
     this.timer = null;
+    this.noteRoom();
     if (this.refused) {
       writeFileSync(this.file, this.refused);
       this.refused = '';
@@ -79,31 +99,45 @@ export class StorageJournal implements PageStorage {
     if (this.unsaved) {
       this.unsaved = false;
       this.saving = this.saving.then(() => sync(this.file));
-      if (fstatSync(this.file).size > roomyBytes) this.saving = this.saving.then(() => this.shrink());
+      if (fstatSync(this.file).size > roomyBytes)
+        this.saving = this.saving.then(() => this.rewrite(this.entries()));
     }
     await this.saving;
   }
 
-  /** The browser has ended in order and written everything to `folder`; once that is safe, no copy is needed. */
-  forgetAll(folder: string): void {
+  /** The browser has ended in order and written everything to `folder`, if there was always room. */
+  browserEnded(folder: string): void {
+    this.noteRoom();
+    if (this.wasCrowded) return;
     for (const name of readdirSync(folder)) syncPath(join(folder, name));
-    ftruncateSync(this.file);
+    this.rewrite(
+      this.entries().filter(([, value]) => value !== null),
+      wholeMark,
+    );
+  }
+
+  /** Looked at again and again: what the browser could not write once, it may never write. */
+  private noteRoom(): void {
+    const { bavail, bsize } = statfsSync(dirname(this.path));
+    this.wasCrowded ||= bavail * bsize < leastRoom;
   }
 
   /** The old file stays when a full disk has no room for the new one beside it. */
-  private shrink(): void {
+  private rewrite(entries: StoredEntry[], end = ''): void {
     const draft = `${this.path}.new`;
+    let file: number | undefined;
     try {
-      const file = openSync(draft, 'w', 0o600);
-      writeFileSync(file, this.entries().map(asLine).join(''));
+      file = openSync(draft, 'w', 0o600);
+      writeFileSync(file, entries.map(asLine).join('') + end);
       fsyncSync(file);
       renameSync(draft, this.path);
-      closeSync(this.file);
-      this.file = file;
     } catch {
+      if (file !== undefined) closeSync(file);
       rmSync(draft, { force: true });
       return;
     }
+    closeSync(this.file);
+    this.file = file;
     syncEntry(this.path);
   }
 }

@@ -12,11 +12,11 @@ export async function restoreStorage(
 ): Promise<void> {
   await page.load(emptyPage.href);
   const storageId = { storageKey: `${emptyPage.origin}/`, isLocalStorage: true };
-  await Promise.all(
-    entries.map(([key, value]) =>
-      value === null
-        ? page.session.send('DOMStorage.removeDOMStorageItem', { storageId, key })
-        : page.session.send('DOMStorage.setDOMStorageItem', { storageId, key, value }),
-    ),
+  const { session } = page;
+  // All old values go first: beside them, new ones might find no room, and would be refused without a word.
+  const removed = entries.map(([key]) => session.send('DOMStorage.removeDOMStorageItem', { storageId, key }));
+  const set = entries.map(([key, value]) =>
+    value === null ? null : session.send('DOMStorage.setDOMStorageItem', { storageId, key, value }),
   );
+  await Promise.all([...removed, ...set]);
 }

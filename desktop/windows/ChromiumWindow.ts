@@ -97,7 +97,8 @@ export class ChromiumWindow implements DesktopWindow {
 
   async close(): Promise<void> {
     const { browser, targetId } = this.parts;
-    await browser.send('Target.closeTarget', { targetId });
+    // With its last window the browser ends, and may not answer any more.
+    browser.tell('Target.closeTarget', { targetId });
   }
 
   onClosed(listener: () => void): () => void {

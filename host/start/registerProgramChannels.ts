@@ -16,12 +16,7 @@ export function registerProgramChannels(host: HostContext, mainWindow: MainWindo
   host.handleFrom(channels.setWindowMode, (sender, mode) => mainWindow.setWindowMode(sender.window, mode));
   host.handle(channels.closeWindow, async () => {
     // The answer would have no page to go to once the window is closed.
-    setImmediate(() =>
-      mainWindow
-        .current()
-        ?.close()
-        .catch(() => {}),
-    );
+    setImmediate(() => void mainWindow.current()?.close());
   });
   host.handle(channels.minimizeWindow, async () => mainWindow.current()?.minimize());
   host.handle(channels.toggleMaximizeWindow, async () => {

@@ -1,5 +1,6 @@
+import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -66,7 +67,13 @@ test(`a kill at the moment of a paid call loses nothing that was stored before i
   service.close();
 });
 
-test('after an end in order the browser keeps the storage alone', async () => {
+const end = async (shell: TestShell) => {
+  const ended = once(shell.host, 'exit');
+  await shell.run(({ window }) => void window.close());
+  expect(await ended).toEqual([0, null]);
+};
+
+test('after an end in order the browser is asked for the storage alone', async () => {
   const first = await launchShell({ userData });
   await first.page.evaluate(() => {
     localStorage.setItem('kept.one', '1');
@@ -74,11 +81,77 @@ test('after an end in order the browser keeps the storage alone', async () => {
   });
   const journal = join(userData, 'page-storage.journal');
   await expect.poll(() => readFileSync(journal, 'utf8')).toBe('\n["kept.one","1"]');
-  const ended = once(first.host, 'exit');
-  await first.run(({ window }) => void window.close());
-  expect(await ended).toEqual([0, null]);
-  expect(readFileSync(journal, 'utf8')).toBe('');
+  await end(first);
+  expect(readFileSync(journal, 'utf8')).toBe('\n["kept.one","1"]\n"whole"');
 
   shell = await launchShell({ userData });
   expect(await storedAtStart(shell)).toEqual({ 'kept.one': '1', other: '2' });
+});
+
+test('a browser that has thrown its storage away is given all of it again, however large', async () => {
+  const size = 4_500_000;
+  /** Answers when the host has heard of it. */
+  const store = ({ page }: TestShell, value: string, key: string, gone = '') =>
+    page.evaluate(
+      ([value, key, gone, size]) => {
+        localStorage.removeItem(gone);
+        localStorage.setItem(key, value.repeat(size));
+        localStorage.setItem('kept.last', key);
+        return (globalThis as unknown as { shell: { echo(): Promise<void> } }).shell.echo();
+      },
+      [value, key, gone, size] as const,
+    );
+  const found = (shell: TestShell) =>
+    shell.page.evaluate(() => {
+      const { stored } = (globalThis as unknown as { seenFirst: { stored: Record<string, string> } })
+        .seenFirst;
+      return Object.entries(stored).map(([key, value]) => `${key} ${value.slice(0, 8)} ${value.length}`);
+    });
+
+  const first = await launchShell({ userData });
+  await store(first, 'x', 'kept.one');
+  await end(first);
+  rmSync(join(userData, 'browser/Default/Local Storage'), { recursive: true });
+  // The next start has no reason to doubt the browser; the one after it was cut off does.
+  const second = await launchShell({ userData });
+  await second.kill();
+  const third = await launchShell({ userData });
+  expect(await found(third)).toEqual(['kept.last kept.one 8', `kept.one xxxxxxxx ${size}`]);
+
+  // The two large values have no room beside each other.
+  await store(third, 'y', 'kept.two', 'kept.one');
+  await third.kill();
+  shell = await launchShell({ userData });
+  expect(await found(shell)).toEqual(['kept.last kept.two 8', `kept.two yyyyyyyy ${size}`]);
+});
+
+test('a full disk takes nothing that was stored, and lets nothing paid leave', async ({ skip }) => {
+  const options = ['-t', 'tmpfs', '-o', 'size=200m', 'small', userData];
+  if (spawnSync('mount', options).status !== 0) skip('This test may not mount a small file system here.');
+  const fill = (name: string, size: number) => {
+    const { bavail, bsize } = statfsSync(userData);
+    spawnSync('fallocate', ['--length', String(bavail * bsize - size), join(userData, name)]);
+  };
+  try {
+    shell = await launchShell({ userData });
+    await shell.page.evaluate(() => localStorage.setItem('kept.one', '1'));
+    await end(shell);
+    fill('much', 10 << 20);
+    // What the browser does when it can't open its storage for want of room.
+    rmSync(join(userData, 'browser/Default/Local Storage'), { recursive: true });
+    shell = await launchShell({ userData });
+    expect(await storedAtStart(shell)).toEqual({ 'kept.one': '1' });
+
+    fill('rest', 0);
+    await shell.page.evaluate(() => localStorage.setItem('kept.two', '2'.repeat(10_000)));
+    const saved = await shell.run(({ desktop }) => desktop.storage.saved().catch(({ code }) => code));
+    expect(saved).toBe('ENOSPC');
+    await end(shell);
+    rmSync(join(userData, 'much'));
+    shell = await launchShell({ userData });
+    expect(await storedAtStart(shell)).toMatchObject({ 'kept.one': '1' });
+  } finally {
+    await shell?.kill();
+    spawnSync('umount', [userData]);
+  }
 });
