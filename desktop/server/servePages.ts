@@ -19,16 +19,13 @@ function pagesInFolder(folder: string): RequestHandler {
         response.writeHead(400).end();
         return;
       }
-      await sendFile(request, response, join(folder, path), { 'cache-control': lifetimeOf(path) });
+      // Built files carry a hash of their content in their name, so the browser may keep them compiled.
+      const built = request.url?.startsWith('/assets/');
+      await sendFile(request, response, join(folder, path), {
+        'cache-control': built ? 'max-age=31536000, immutable' : 'no-cache',
+      });
     },
   };
-}
-
-function lifetimeOf(path: string): string {
-  // Built files carry a hash of their content in their name, so the browser may keep them compiled.
-  if (path.startsWith('/assets/')) return 'max-age=31536000, immutable';
-  // A picture that is shown again is there with the page. After an update, an old one may be seen for an hour.
-  return /\.(jpg|png|mp4)$/.test(path) ? 'max-age=3600' : 'no-cache';
 }
 
 /** The path inside the folder; null for an address that can't be decoded. */
