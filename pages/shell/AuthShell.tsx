@@ -1,7 +1,8 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
-import { API_BASE_URL } from '../api/requestJson';
+import { API_BASE_URL } from '../api/pageRoute';
+import { classNames } from '../ui/classNames';
 import { Logo } from '../ui/Logo';
 import { Picture } from '../ui/Picture';
 import { StatusLine } from '../ui/StatusLine';
@@ -30,9 +31,15 @@ interface AuthShellProps extends AuthScreen {
 
 /** The first screen: signs in, or leads to the account's web pages. */
 export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthShellProps) {
-  const [notice, setNotice] = useState(firstNotice);
-  const shown = API_BASE_URL ? notice : noService;
-  const form = { phone, onNotice: setNotice };
+  const [notice, setNotice] = useState(API_BASE_URL ? firstNotice : noService);
+  const [said, setSaid] = useState(Boolean(notice.text));
+  const say = (next: Message) => {
+    if (!API_BASE_URL) return;
+    setNotice(next);
+    // Its room stays: with every further attempt, all above the form would jump down and up again.
+    if (next.text) setSaid(true);
+  };
+  const form = { phone, onNotice: say };
   return (
     <main className={styles.screen}>
       <Picture atOnce src="showcase/v6/hero.jpg" alt="" className={styles.picture} />
@@ -49,8 +56,8 @@ export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter 
             <p>AI 图片 / 视频生成工作台</p>
           </div>
         </header>
-        <div className={styles.notice}>
-          <StatusLine message={shown.text} tone={shown.tone} />
+        <div className={classNames(said && styles.notice)}>
+          <StatusLine message={notice.text} tone={notice.tone} />
         </div>
         {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
         {view === 'register' && <RegisterCard {...form} />}

@@ -9,12 +9,16 @@ import type { Shell } from './Shell';
 const loadSignedInShell = async () => (await import('./SignedInShell')).SignedInShell;
 const SignedInShell = lazy(async () => ({ default: await loadSignedInShell() }));
 
+/** What was changed before can be seen now. */
+const nextPaint = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
+
 /** Everything on screen: the sign-in screen or the workbench, and what runs beside them. */
 export function ClientShell({ shell }: { shell: Shell }) {
   const { auth, signedIn } = useSyncExternalStore(shell.subscribe, shell.getState);
   const signingIn = auth !== null;
   const accessToken = signedIn?.account.getState().session.access_token ?? '';
   const [quiet, setQuiet] = useState(false);
+  const [entering, setEntering] = useState(false);
 
   useEffect(() => {
     orvanta.setWindowMode(signingIn ? 'auth' : 'workspace').catch(() => {});
@@ -28,10 +32,17 @@ export function ClientShell({ shell }: { shell: Shell }) {
   }, []);
 
   const enter = async (session: AccountSession) => {
-    // The window grows first: the workbench would be seen squeezed into the small one, and drawn twice.
-    const grown = orvanta.setWindowMode('workspace').catch(() => {});
-    await Promise.all([Promise.race([grown, wait(500)]), loadSignedInShell()]);
-    shell.signIn(session);
+    await loadSignedInShell();
+    // The window grows first: the workbench would be seen squeezed into the small one, and drawn twice. It grows
+    // empty, or the sign-in screen would lie in its corner until the workbench is drawn.
+    setEntering(true);
+    try {
+      await Promise.race([nextPaint(), wait(100)]);
+      await Promise.race([orvanta.setWindowMode('workspace').catch(() => {}), wait(500)]);
+      shell.signIn(session);
+    } finally {
+      setEntering(false);
+    }
   };
 
   return (
@@ -42,12 +53,14 @@ export function ClientShell({ shell }: { shell: Shell }) {
       onContextMenu={blockContextMenuOutsideEditable}
     >
       {auth && (
-        <AuthShell
-          key={`${auth.view}:${auth.phone}:${auth.notice.text}`}
-          {...auth}
-          onSwitch={shell.showAuth}
-          onEnter={enter}
-        />
+        <div hidden={entering}>
+          <AuthShell
+            key={`${auth.view}:${auth.phone}:${auth.notice.text}`}
+            {...auth}
+            onSwitch={shell.showAuth}
+            onEnter={enter}
+          />
+        </div>
       )}
       {(quiet || signedIn) && (
         <Suspense>

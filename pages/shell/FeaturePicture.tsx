@@ -16,6 +16,17 @@ const marks = {
   pattern: <span className={styles.pattern} />,
 } satisfies Record<NonNullable<FeatureArt['mark']>, React.ReactNode>;
 
+const address = (file: string) => `showcase/v6/${file}`;
+
+/** The browser lets go of pictures that nothing holds, and the overview would fill up one by one. */
+const held = new Map<string, HTMLImageElement>();
+
+export function fetchFeaturePictures(): void {
+  for (const { file } of Object.values(featureArt).flatMap(({ pictures }) => pictures)) {
+    if (!held.has(file)) held.set(file, Object.assign(new Image(), { src: address(file) }));
+  }
+}
+
 /** The picture of a feature. Its name stands beside it, so it says nothing to a screen reader. */
 export function FeaturePicture({ page }: { page: PageKey }) {
   const art = featureArt[page];
@@ -26,7 +37,13 @@ export function FeaturePicture({ page }: { page: PageKey }) {
       key={index}
       className={classNames(styles.cut, whole && styles.whole, change && styles[change])}
     >
-      <img src={`showcase/v6/${file}`} alt="" style={{ objectPosition: position }} draggable={false} />
+      <img
+        src={address(file)}
+        alt=""
+        decoding="sync"
+        style={{ objectPosition: position }}
+        draggable={false}
+      />
     </span>
   ));
   return (

@@ -31,6 +31,7 @@ export function ForgotForm({ phone, onNotice }: AuthFormProps) {
         name="phone"
         placeholder="手机号（可选）"
         defaultValue={phoneParam(phone)}
+        autoFocus
       />
       <Button type="submit" look="strong" size="large" wide className={styles.submit}>
         打开网页找回密码

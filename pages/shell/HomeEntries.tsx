@@ -62,7 +62,7 @@ const entries: readonly HomeEntry[] = [
     look: styles.canvas,
     art: [
       picture('model-oat-a.jpg', '画布参考示意'),
-      <svg key="arrow" viewBox="0 0 64 20" preserveAspectRatio="none" aria-hidden>
+      <svg key="arrow" viewBox="0 0 64 20" preserveAspectRatio="xMaxYMid slice" aria-hidden>
         <path d="M4 10h54M52 4l6 6-6 6" />
       </svg>,
       picture('model-neutral.jpg', '画布构图示意'),

@@ -61,6 +61,15 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
       username: readFormValue(form.current, 'username'),
       password: readFormValue(form.current, 'password'),
     };
+    const missing = [
+      { label: '账号', field: account, text: login.username },
+      { label: '密码', field: password, text: login.password },
+    ].find(({ text }) => !text);
+    if (missing) {
+      onNotice({ text: `请填写${missing.label}`, tone: 'error' });
+      missing.field.current?.focus();
+      return;
+    }
     onNotice(noMessage);
     setSubmitting(true);
     try {

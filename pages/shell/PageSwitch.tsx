@@ -1,12 +1,11 @@
 import { Suspense } from 'react';
-import { ComingSoonPage } from './ComingSoonPage';
 import styles from './PageSwitch.module.css';
 import type { ScreenProps } from './ScreenProps';
-import { screens } from './screens';
+import { later, screens } from './screens';
 
 /** Shows the page that a key stands for. */
 export function PageSwitch(props: ScreenProps) {
-  const Screen = screens[props.page] ?? ComingSoonPage;
+  const Screen = screens[props.page] ?? later;
   return (
     <Suspense fallback={<p className={styles.loading}>正在加载 {props.title}...</p>}>
       <Screen {...props} />

@@ -21,7 +21,7 @@ export function RegisterCard({ phone, onNotice }: AuthFormProps) {
       <p className={styles.box}>
         {number ? `预填手机号：${number}` : '当前没有可预填手机号，可直接在网页里填写。'}
       </p>
-      <Button look="strong" size="large" wide className={styles.submit} onClick={open}>
+      <Button look="strong" size="large" wide className={styles.submit} onClick={open} autoFocus>
         打开网页注册
       </Button>
     </div>

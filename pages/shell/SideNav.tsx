@@ -1,5 +1,5 @@
 import { ChevronRight, CircleQuestionMark, CircleUserRound, LayoutGrid, type LucideIcon } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { FeatureCatalogueEntry, FeatureCatalogueSection, PageKey } from '../../contracts/values/pages';
 import { pageIcons } from './pageIcons';
@@ -61,6 +61,17 @@ export function SideNav({
   );
 }
 
+/** Scrolls the groups alone. `scrollIntoView` would also have the Tab key go on from there. */
+function bringIntoSight(element: Element) {
+  const list = element.closest(`.${styles.groups}`);
+  if (!list) return;
+  const [frame, box] = [list.getBoundingClientRect(), element.getBoundingClientRect()];
+  const above = box.top - frame.top;
+  const below = box.bottom - frame.bottom;
+  if (above < 0) list.scrollBy({ top: above });
+  else if (below > 0) list.scrollBy({ top: Math.min(above, below) });
+}
+
 interface GroupProps {
   title: string;
   /** The active page is in this group. The group follows when that changes; in between the user folds it freely. */
@@ -77,7 +88,10 @@ function Group({ title, here, children }: GroupProps) {
       open={state.open}
       onToggle={(event) => {
         const { open } = event.currentTarget;
-        if (open !== state.open) setState({ here, open });
+        if (open === state.open) return;
+        setState({ here, open });
+        // At the foot of a small window it would open out of sight.
+        if (open) bringIntoSight(event.currentTarget);
       }}
     >
       <summary>
@@ -97,8 +111,13 @@ interface EntryProps {
 }
 
 function Entry({ label, icon: Icon, active = false, onClick }: EntryProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (active && button.current) bringIntoSight(button.current);
+  }, [active]);
   return (
     <button
+      ref={button}
       type="button"
       className={styles.entry}
       aria-current={active ? 'page' : undefined}

@@ -1,13 +1,33 @@
-import { type ComponentType, createElement, lazy } from 'react';
-import type { PageKey } from '../../contracts/values/pages';
+import { type ComponentType, createElement, lazy, useState } from 'react';
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import type { FeatureCatalogueEntry, PageKey } from '../../contracts/values/pages';
 import { ComingSoonPage } from './ComingSoonPage';
 import { HomeDashboard } from './HomeDashboard';
+import { sideNavGroups } from './navGroups';
 import type { ScreenProps } from './ScreenProps';
 
 type Screen = ComponentType<ScreenProps>;
 
-/** A page that is fetched when it is first shown. It takes what it needs of what the shell gives. */
-const screen = (load: () => Promise<Screen>): Screen => lazy(async () => ({ default: await load() }));
+const fetches: (() => Promise<void>)[] = [];
+
+/** Fetches every page before it is asked for, one after the other. */
+export async function fetchScreens(): Promise<void> {
+  for (const fetch of fetches) await fetch();
+}
+
+/** A page with a file of its own. It takes what it needs of what the shell gives. */
+function screen(load: () => Promise<Screen>): Screen {
+  let there: Screen | undefined;
+  const awaited = lazy(async () => ({ default: await load() }));
+  fetches.push(async () => {
+    there = await load();
+  });
+  return (given) => {
+    // Decided once: another component in the same place would lose what the user has entered.
+    const [Page] = useState(() => there ?? awaited);
+    return createElement(Page, given);
+  };
+}
 
 /** The same for a page with names of its own, or with settings. */
 const screenWith = <Props extends object>(
@@ -20,7 +40,15 @@ const screenWith = <Props extends object>(
   });
 
 /** Not built yet; the comment says where the page will live. */
-const later: Screen = ComingSoonPage;
+export const later: Screen = ({ title, businessMode, onNavigate }) =>
+  createElement(ComingSoonPage, { title, onNavigate, open: openFeatures(businessMode) });
+
+/** The first few features of a market that can be used. */
+const openFeatures = (businessMode: BusinessMode): FeatureCatalogueEntry[] =>
+  sideNavGroups(businessMode)
+    .flatMap(({ items }) => items)
+    .filter(({ key }) => screens[key] !== later)
+    .slice(0, 5);
 
 /** Every page that can be opened. */
 export const screens: { readonly [page in PageKey]?: Screen } = {

@@ -3,7 +3,9 @@ import type { AccountSession } from '../api/AccountSession';
 import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../api/quotaChange';
 import { getDeviceId } from '../api/rememberedLogin';
 import { useLegacyImageRecovery } from '../tasks/useLegacyImageRecovery';
+import { fetchFeaturePictures } from './FeaturePicture';
 import type { SignedIn } from './Shell';
+import { fetchScreens } from './screens';
 
 /**
  * A hook that runs from sign-in to sign-out, whatever page is shown. Each sign-in starts it anew; what it
@@ -31,8 +33,22 @@ const useOutsideAgents: SignedInService = ({ bound }) => {
   }, [bound]);
 };
 
+/** Once the first page stands, so that whatever is opened next is there at once. */
+const useFetchingAhead: SignedInService = () => {
+  useEffect(() => {
+    const fetch = () => {
+      fetchFeaturePictures();
+      fetchScreens().catch(() => {});
+    };
+    // A busy computer, which needs it most, may never be idle.
+    const waiting = requestIdleCallback(fetch, { timeout: 2000 });
+    return () => cancelIdleCallback(waiting);
+  }, []);
+};
+
 export const signedInServices: Readonly<Record<string, SignedInService>> = {
   useQuotaEvents,
   useOutsideAgents,
+  useFetchingAhead,
   useImageRecovery: ({ client, session }) => useLegacyImageRecovery(client, session),
 };
