@@ -6,11 +6,17 @@ export interface ProgramEnd {
   errors: string;
 }
 
+interface ProgramOptions {
+  environment?: Record<string, string>;
+  /** When this process ends, nobody is left to hear what the program would say. */
+  endsWithUs?: boolean;
+}
+
 /** Runs one of the system's own programs to its end. Fails only when it can't be started. */
 export function runProgram(
   program: string,
   args: string[],
-  environment: Record<string, string> = {},
+  { environment = {}, endsWithUs = false }: ProgramOptions = {},
 ): Promise<ProgramEnd> {
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
@@ -26,7 +32,12 @@ export function runProgram(
     child.stderr.setEncoding('utf8').on('data', (text: string) => {
       errors += text;
     });
+    const end = () => void child.kill();
+    if (endsWithUs) process.once('exit', end);
     child.on('error', reject);
-    child.on('close', (code) => resolve({ code, output, errors }));
+    child.on('close', (code) => {
+      process.off('exit', end);
+      resolve({ code, output, errors });
+    });
   });
 }

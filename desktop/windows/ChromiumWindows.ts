@@ -52,8 +52,11 @@ export class ChromiumWindows implements Windows {
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {
       const window = this.windows.get(sessionId);
+      if (!window) return;
       this.windows.delete(sessionId);
-      window?.end();
+      window.end();
+      // Results in windows of their own would keep the program running, and nobody could open it again.
+      if (this.windows.size === 0) browser.tell('Browser.close');
     });
     browser.tell('Target.setAutoAttach', {
       autoAttach: true,

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { hands } from './hands';
 import { launchShell, type TestShell } from './launchShell';
 
 let shell: TestShell;
@@ -10,12 +11,12 @@ beforeEach(async () => {
 });
 afterEach(() => shell.close());
 
-/** Everything that runs on this start's folders. */
-const processes = () =>
+/** Everything that was started with this word, such as the path of this start's folders. */
+const processes = (word = shell.userData) =>
   readdirSync('/proc').filter((pid) => {
     const commandLine = join('/proc', pid, 'cmdline');
     try {
-      return existsSync(commandLine) && readFileSync(commandLine, 'utf8').includes(shell.userData);
+      return existsSync(commandLine) && readFileSync(commandLine, 'utf8').includes(word);
     } catch {
       return false;
     }
@@ -43,7 +44,7 @@ test('closing the last window runs the last steps in their order and ends every 
   await shell.run(({ window }) => void window.close());
   expect(await ended).toEqual([0, null]);
   expect(said).toEqual(['closed', 'first', 'last']);
-  await expect.poll(processes, { timeout: 5000 }).toEqual([]);
+  await expect.poll(() => processes(), { timeout: 5000 }).toEqual([]);
 });
 
 test('the browser ends when its host is killed, and the next start need not wait for that', async () => {
@@ -55,6 +56,33 @@ test('the browser ends when its host is killed, and the next start need not wait
   expect(await next.page.evaluate(() => location.href)).toBe('http://shell.localhost/');
   await next.kill();
   expect(browsers()).not.toContain(first);
+});
+
+test('a browser that hangs after its host was killed is ended by the next start', async () => {
+  const main = processes().find((pid) => {
+    const line = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+    return line.includes('pipe') && !line.includes('--type=');
+  });
+  process.kill(Number(main), 'SIGSTOP');
+  shell.host.kill('SIGKILL');
+  const next = await launchShell({ userData: shell.userData });
+  expect(processes()).not.toContain(main);
+  await next.kill();
+});
+
+test('a window that closes takes its dialog and the windows of results with it', async () => {
+  const opened = shell.page.context().waitForEvent('page');
+  await shell.page.evaluate(() => void open(URL.createObjectURL(new Blob(['a result']))));
+  await opened;
+  const title = `选择 ${shell.host.pid}`;
+  void shell
+    .run(({ desktop, window: owner }, title) => desktop.dialogs.open({ title, kind: 'folder', owner }), title)
+    .catch(() => {});
+  hands.turnTo(title);
+  const ended = once(shell.host, 'exit');
+  await shell.run(({ window }) => void window.close());
+  expect(await ended).toEqual([0, null]);
+  await expect.poll(() => processes(title)).toEqual([]);
 });
 
 test('a failed load and a crash are told, and the next load works again', async () => {

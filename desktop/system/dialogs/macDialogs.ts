@@ -37,7 +37,9 @@ async function run<Answer>(
   request: object,
 ): Promise<Answer | null> {
   const options = ['-l', 'JavaScript', '-e', script, JSON.stringify(request)];
-  const { code, output, errors } = await whileOwnerWaits(owner, () => runProgram('osascript', options));
+  const { code, output, errors } = await whileOwnerWaits(owner, () =>
+    runProgram('osascript', options, { endsWithUs: true }),
+  );
   if (code === 0) return JSON.parse(output);
   if (errors.includes('-128')) return null;
   throw new Error(errors.trim() || 'The dialog could not be shown');

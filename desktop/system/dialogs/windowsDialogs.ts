@@ -59,7 +59,10 @@ $script:chosen
 async function run(owner: SaveDialogOptions['owner'], script: string, request: object): Promise<string[]> {
   const options = ['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass', '-Command', script];
   const { output, errors, code } = await whileOwnerWaits(owner, () =>
-    runProgram('powershell.exe', options, { SHELL_DIALOG: JSON.stringify(request) }),
+    runProgram('powershell.exe', options, {
+      environment: { SHELL_DIALOG: JSON.stringify(request) },
+      endsWithUs: true,
+    }),
   );
   if (code !== 0) throw new Error(errors.trim() || 'The dialog could not be shown');
   return output.split(/\r?\n/).filter(Boolean);

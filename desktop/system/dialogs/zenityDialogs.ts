@@ -9,7 +9,9 @@ const separator = '//';
 
 function ask(owner: SaveDialogOptions['owner'], options: string[]): Promise<ProgramEnd> {
   return whileOwnerWaits(owner, (window) =>
-    runProgram('zenity', [...(window === null ? [] : ['--modal', `--attach=${window}`]), ...options]),
+    runProgram('zenity', [...(window === null ? [] : ['--modal', `--attach=${window}`]), ...options], {
+      endsWithUs: true,
+    }),
   );
 }
 
