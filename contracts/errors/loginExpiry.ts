@@ -1,8 +1,6 @@
 import { customerMessage, errorText } from './customerMessage';
 import { DEVICE_REPLACED_MESSAGE, isDeviceReplacedText, LOGIN_EXPIRED_MESSAGE } from './describeHttpError';
 
-export { isDeviceReplacedText };
-
 /**
  * Any call may be the one that learns that the login ended, also because another device took it over. What
  * follows is the same for all: back to the sign-in screen.

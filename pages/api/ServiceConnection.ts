@@ -1,4 +1,5 @@
-import { API_BASE_URL, type RequestOptions, requestJson } from './requestJson';
+import { API_BASE_URL } from './pageRoute';
+import { type RequestOptions, requestJson } from './requestJson';
 
 export interface CallOptions extends RequestOptions {
   headers?: Record<string, string>;

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { ACCOUNT_QUOTA_CHANGED_EVENT, isGenerationPath, requestJson, unwrapEnvelope } from './requestJson';
+import { ACCOUNT_QUOTA_CHANGED_EVENT } from './quotaChange';
+import { isGenerationPath, requestJson, unwrapEnvelope } from './requestJson';
 
 const address = 'https://service.test/client/x';
 const answered = (status: number, body: unknown) => ({

@@ -7,9 +7,6 @@ import { beginCancellation, type CallCancellation } from './callCancellation';
 import { pageRoute } from './pageRoute';
 import { announceQuotaChange, notifyQuotaChange } from './quotaChange';
 
-export { API_BASE_URL } from './pageRoute';
-export { ACCOUNT_QUOTA_CHANGED_EVENT, notifyQuotaChange } from './quotaChange';
-
 const READ_REQUEST_TIMEOUT_MS = 30_000;
 const PAGE_GENERATION_TIMEOUT_MS = 1_200_000;
 

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
 import type { ApiClient } from './ApiClient';
-import { uploadAssetFile, uploadErrorDetail, uploadFiles } from './uploads';
+import { uploadAssetFile } from './uploadAssetFile';
+import { uploadErrorDetail } from './uploadFailures';
+import { uploadFiles } from './uploads';
 
 type Step = 'config' | 'prepare' | 'put' | 'complete' | 'server' | 'proof';
 

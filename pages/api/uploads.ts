@@ -7,11 +7,6 @@ import { type UploadClient, uploadAssetFile } from './uploadAssetFile';
 import { type UploadConfig, uploadConfigForClient } from './uploadConfig';
 import { mergedReply } from './uploadFailures';
 
-export { compressImageToLimit, compressImageWithinLimit } from './compressImage';
-export { type AssetReference, uploadAssetFile } from './uploadAssetFile';
-export { uploadConfigForClient } from './uploadConfig';
-export { collapseRetryHints, uploadErrorDetail, uploadFailureError } from './uploadFailures';
-
 export interface UploadedFile {
   url: string;
   assetId?: string;

@@ -7,8 +7,8 @@ import type { GenerationTask } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
 import { needsLegacyRecovery, neverSentWords, wasNeverSent } from './needsLegacyRecovery';
 import { recoverLegacyTask } from './recoverLegacyTask';
+import { recoverReplayTasks } from './recoverReplayTasks';
 import { refreshSplitTasks } from './refreshSplitTasks';
-import { recoverReplayTasks } from './replayTask';
 import { runWithConcurrency } from './runWithConcurrency';
 import { storedTask, TaskUnderway } from './TaskUnderway';
 
@@ -38,7 +38,13 @@ export class LegacyImageRecovery {
   }
 
   start(): void {
-    void this.pass();
+    if (!this.isPassing && this.isLive) {
+      this.isPassing = true;
+      // One that breaks off is no reason to leave all requests alone from then on.
+      void this.pass().finally(() => {
+        this.isPassing = false;
+      });
+    }
     this.callOff = surroundings.after(PASS_EVERY_MS, () => this.start());
   }
 
@@ -52,8 +58,6 @@ export class LegacyImageRecovery {
   }
 
   private async pass(): Promise<void> {
-    if (!this.isLive || this.isPassing) return;
-    this.isPassing = true;
     recoverReplayTasks(this.api, this.session).catch(() => {});
     const tasks = loadGenerationTasks();
     for (const task of tasks) if (wasNeverSent(task, this.leftBehind.has(task.id))) endUnsent(task);
@@ -74,7 +78,6 @@ export class LegacyImageRecovery {
     };
     await runWithConcurrency(open, takeUp, { concurrency: STEPS_AT_ONCE });
     if (this.isLive) refreshSplitTasks(this.leftBehind);
-    this.isPassing = false;
   }
 
   private isOpen = (task: GenerationTask): boolean =>

@@ -1,5 +1,6 @@
 import { isTaskFailed } from '../../contracts/errors/taskStatusWords';
-import { type GenerationTask, isCancelledGenerationQuote, isLegacyMultiImageTask } from './GenerationTask';
+import { type GenerationTask, isCancelledGenerationQuote } from './GenerationTask';
+import { awaitsSettlement } from './needsLegacyRecovery';
 import { taskPointDisplay } from './taskDisplay';
 
 /** Accepted by the older route's queue, which may still hand it back. */
@@ -16,13 +17,6 @@ export const isRefundedImage = (task: GenerationTask): boolean =>
 export const isCancelledUnsent = (task: GenerationTask): boolean =>
   isCancelledGenerationQuote(task) ||
   (task.status === '已取消生成' && !task.taskId && task.generationSubmissionState !== 'unknown');
-
-/** The pictures are there before the service has settled their price. */
-export function awaitsSettlement(task: GenerationTask): boolean {
-  const settlement = task.details?.legacyImageSettlement;
-  const isOpen = settlement === 'pending' || (task.status === '待保存结果' && settlement !== 'confirmed');
-  return isOpen && isLegacyMultiImageTask(task);
-}
 
 export function pointsText(task: GenerationTask): string {
   if (awaitsSettlement(task)) return '正在核对实扣';

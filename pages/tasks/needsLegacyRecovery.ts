@@ -33,9 +33,12 @@ export const isQuiet = ({ updatedAt }: GenerationTask, now = surroundings.now())
 export const isUnderReview = ({ page, status, generationSubmissionState: state }: GenerationTask): boolean =>
   page === 'multi_image' && status === '任务回执待核对' && state === 'support_required';
 
-/** Saved, but what it cost is not certain yet. */
-export const awaitsSettlement = (task: GenerationTask): boolean =>
-  isLegacyMultiImageTask(task) && task.details?.legacyImageSettlement === 'pending';
+/** The pictures are there before the service has settled their price. */
+export function awaitsSettlement(task: GenerationTask): boolean {
+  const settlement = task.details?.legacyImageSettlement;
+  const isOpen = settlement === 'pending' || (task.status === '待保存结果' && settlement !== 'confirmed');
+  return isOpen && isLegacyMultiImageTask(task);
+}
 
 /** Whether a request that may have been sent is open, and nobody seems to work on it. */
 export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now()): boolean {

@@ -15,9 +15,6 @@ import { replayFileNames } from './replayFileNames';
 import { replayRoad } from './replayRoad';
 import { storedTask } from './TaskUnderway';
 
-export { canReplayTask } from './canReplayTask';
-export { recoverReplayTasks } from './recoverReplayTasks';
-
 /** Facts about the first picture's charge, files and form, which say nothing of the next one. */
 const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;
 const OWN_MARKS =

@@ -1,8 +1,8 @@
 import { currentAccountScope, isCurrentAccountScope, taskAccountScope } from '../api/accountScope';
 import { initialOutputDir } from '../api/outputFolders';
 import type { SaveTarget } from './cardActions';
-import { awaitsSettlement } from './cardPoints';
 import type { GenerationTask } from './GenerationTask';
+import { awaitsSettlement } from './needsLegacyRecovery';
 import { saveOutcomeMessage } from './saveResults';
 import { saveTaskResults } from './saveTaskResults';
 import { storedTask } from './TaskUnderway';

@@ -1,7 +1,8 @@
+import { canReplayTask } from '../../pages/tasks/canReplayTask';
 import { type CardStep, cardState } from '../../pages/tasks/cardState';
 import type { GenerationTask } from '../../pages/tasks/GenerationTask';
 import { loadGenerationTasks } from '../../pages/tasks/generationTaskStore';
-import { canReplayTask, replayTask } from '../../pages/tasks/replayTask';
+import { replayTask } from '../../pages/tasks/replayTask';
 import { saveCardResults } from '../../pages/tasks/saveCardResults';
 import type { SimulatedForm } from './forms/SimulatedForm';
 import type { SimulatedClient } from './SimulatedClient';
