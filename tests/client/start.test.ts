@@ -55,6 +55,12 @@ test('a second start ends by itself and leaves the first alone', async () => {
   expect(windows()).toHaveLength(1);
 });
 
+test('a start right after the window was closed opens the next one', async () => {
+  client.page.evaluate(() => void orvanta.closeWindow()).catch(() => {});
+  await client.start();
+  expect(windows()).toHaveLength(1);
+});
+
 test('a frame inside the page is never trusted; the page itself may end the client', async () => {
   const answers = await client.page.evaluate(async () => {
     const frame = document.createElement('iframe');
