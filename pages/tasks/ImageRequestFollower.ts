@@ -1,5 +1,5 @@
 import { surroundings } from '../api/surroundings';
-import { pauseAfterFailures } from './createPollBackoff';
+import { LONG_TASK_MS, LONG_TASK_PAUSE_MS, pauseAfterFailures } from './createPollBackoff';
 import { runWithConcurrency } from './runWithConcurrency';
 import { acquireBatchPollTask, releaseBatchPollTask } from './taskClaims';
 
@@ -16,8 +16,6 @@ interface Course {
 }
 
 const PAUSE_MS = 3_000;
-const LONG_TASK_MS = 15 * 60_000;
-const LONG_TASK_PAUSE_MS = 60_000;
 
 /** How long to wait before the next step, by how long a request has been followed and how often in a row in vain. */
 export function pauseBetweenSteps(followedMs: number, failures: number): number {

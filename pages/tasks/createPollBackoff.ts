@@ -1,7 +1,8 @@
 import { surroundings } from '../api/surroundings';
 
-const LONG_TASK_MS = 15 * 60_000;
-const LONG_TASK_PAUSE_MS = 60_000;
+/** After this time a task is asked for less often. */
+export const LONG_TASK_MS = 15 * 60_000;
+export const LONG_TASK_PAUSE_MS = 60_000;
 const FORGIVEN_FAILURES = 3;
 const FIRST_FAILURE_PAUSE_MS = 30_000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
@@ -54,5 +55,3 @@ export function createPollBackoff(now: () => number = () => surroundings.now(), 
     clear: (): void => courses.clear(),
   };
 }
-
-export type PollBackoff = ReturnType<typeof createPollBackoff>;

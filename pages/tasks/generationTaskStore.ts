@@ -1,6 +1,5 @@
 import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../contracts/values/businessMode';
-import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
 import type { PageKey } from '../../contracts/values/pages';
 import {
   type AccountScope,
@@ -13,6 +12,7 @@ import {
 } from '../api/accountScope';
 import { surroundings } from '../api/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
+import { isStoredImage } from './isStoredImageList';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
 import { holdTaskList, readTaskList, storeTaskList, storeTaskListSoon } from './storedTaskList';
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
@@ -28,7 +28,6 @@ export const TASK_STORE_CHANGE_EVENT = 'orvx-task-store-change';
 
 const RETENTION_MS = 48 * 60 * 60_000;
 const MAX_TASKS = 120;
-const MAX_ADDRESS_LENGTH = 8192;
 /** Where a record that was dated anew keeps its first date; named after the first page that needed it. */
 const FIRST_DATE = 'outfitOriginalCreatedAt';
 
@@ -49,11 +48,7 @@ function datedAnew(task: GenerationTask, most?: number): GenerationTask {
 
 function trimTaskResultImages(task: GenerationTask): GenerationTask {
   if (!task.resultImages) return task;
-  const isKeptImage = (image: unknown) =>
-    typeof image === 'string' &&
-    image.length <= MAX_ADDRESS_LENGTH &&
-    (isLocalPreviewAsset(image) || /^https?:\/\//i.test(image));
-  const images = task.resultImages.filter(isKeptImage).slice(0, MAX_RESULT_IMAGES);
+  const images = task.resultImages.filter(isStoredImage).slice(0, MAX_RESULT_IMAGES);
   if (images.length > 0 && images.length === task.resultImages.length) return task;
   return { ...task, resultImages: images.length > 0 ? images : undefined };
 }

@@ -69,9 +69,6 @@ export function saveResultOnce(
   return outcome;
 }
 
-/** The request is settled everywhere: nobody will ask for its results again. */
-export const forgetResultSave = (key: string): void => void saves().delete(key);
-
 /** A save that failed as a whole names no paths at all. */
 function keepEarlier(paths: readonly string[], earlier: readonly string[]): string[] {
   const places = Math.max(paths.length, earlier.length);

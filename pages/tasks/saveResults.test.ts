@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openTestPage } from '../api/testing/openTestPage';
-import { forgetResultSave, isResultSavePaused, saveResultOnce } from './saveResultOnce';
+import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
   ecommerceSetSaveNaming,
   notedSavedPaths,
@@ -101,7 +101,8 @@ it('saves a result once, and what is missing after ever longer pauses', async ()
   await vi.advanceTimersByTimeAsync(3_600_000);
   await save();
   expect(requests).toHaveLength(before + 1);
-  forgetResultSave('key');
+  // After a restart, only the record knows.
+  openTestPage();
   await save({ savedPaths: ['/out/a', '/out/b', ''] });
   expect(requests.at(-1)?.images).toEqual(['https://r.test/c']);
 });
