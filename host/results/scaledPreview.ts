@@ -4,11 +4,17 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HostContext } from '../bridge/HostContext';
 import { defaultCacheRoot } from '../files/installFolders';
+import { limitFolder } from '../files/limitFolder';
 import { openPicture } from '../files/openPicture';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 
 /** Scaling takes threads that reading and writing files need too. */
 const atATime = 2;
+
+/** Some hundred megabytes. */
+const mostCopies = 10_000;
+const quietMs = 30_000;
+let clearing: NodeJS.Timeout | undefined;
 
 /** A small copy of a picture, made when it is first asked for; the picture itself when there can be none. */
 export async function scaledPreview(
@@ -19,16 +25,25 @@ export async function scaledPreview(
   try {
     const { size, mtimeMs } = await stat(path);
     const digest = createHash('sha256').update([path, size, mtimeMs, width].join('\n')).digest();
-    const copy = join(defaultCacheRoot(host), 'scaled', `${digest.toString('hex', 0, 16)}.webp`);
+    const folder = join(defaultCacheRoot(host), 'scaled');
+    const copy = join(folder, `${digest.toString('hex', 0, 16)}.webp`);
     const isMade = () => existsSync(copy);
     // Two tiles that want the same copy wait in the same line, and the second finds it made.
     const line = `scaled previews ${digest.readUInt8() % atATime}`;
-    if (!isMade())
+    if (!isMade()) {
       await queuePerKey(line, async () => isMade() || replaceFile(copy, await scale(path, width)));
+      clearSoon(folder);
+    }
     return copy;
   } catch {
     return path;
   }
+}
+
+/** The folder grows only here. It is looked through when no more copies were wanted for a while. */
+function clearSoon(folder: string): void {
+  clearTimeout(clearing);
+  clearing = setTimeout(() => limitFolder(folder, mostCopies).catch(() => {}), quietMs).unref();
 }
 
 const scale = (path: string, width: number): Promise<Uint8Array> =>

@@ -1,0 +1,16 @@
+import { readdir, rm, stat } from 'node:fs/promises';
+import { join } from 'node:path';
+
+/** Once a folder holds more than `most` files, those go that were not read for the longest time, a quarter at once. */
+export async function limitFolder(folder: string, most: number): Promise<void> {
+  const names = await readdir(folder);
+  if (names.length <= most) return;
+  const files: { path: string; readAt: number }[] = [];
+  // One by one, so that nobody else waits for the disk.
+  for (const name of names) {
+    const path = join(folder, name);
+    files.push({ path, readAt: (await stat(path)).atimeMs });
+  }
+  files.sort((one, other) => other.readAt - one.readAt);
+  for (const { path } of files.slice(Math.ceil(most * 0.75))) await rm(path, { force: true });
+}
