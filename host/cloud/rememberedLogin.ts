@@ -1,8 +1,9 @@
-import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RememberedLogin } from '../../contracts/bridge/records';
 import { asPlainObject } from '../../contracts/values/records';
 import type { HostContext } from '../bridge/HostContext';
+import { replaceFile } from '../files/replaceFile';
 
 const loginPath = (host: HostContext): string => join(host.userData, 'remembered_login_v1.json');
 
@@ -29,8 +30,7 @@ export async function saveRememberedLogin(host: HostContext, login: RememberedLo
   const password = textOf(login?.password);
   if (!username || !password || !(await secrets.available())) return clearRememberedLogin(host);
   const hidden = Buffer.from(await secrets.encrypt(password)).toString('base64');
-  await mkdir(host.userData, { recursive: true });
-  await writeFile(loginPath(host), JSON.stringify({ username, password: hidden }), { mode: 0o600 });
+  await replaceFile(loginPath(host), JSON.stringify({ username, password: hidden }));
   return { ok: true };
 }
 

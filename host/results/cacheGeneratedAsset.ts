@@ -1,10 +1,11 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
 import { extensionFromAsset } from '../files/fileSignatures';
 import { defaultCacheRoot } from '../files/installFolders';
+import { writeWhole } from '../files/writeWhole';
 import { type FetchedAsset, fetchAssetBuffer, localPreviewUrl } from './assetSource';
 
 /** Keeps a copy of one result on this computer, for pages to show. */
@@ -20,7 +21,7 @@ export async function cacheGeneratedAsset(
     `${safeFilePart(baseName)}_${uniqueStamp()}_01.${cachedExtension(asset, fetched)}`,
   );
   await mkdir(folder, { recursive: true });
-  await writeFile(path, fetched.bytes);
+  await writeWhole(path, fetched.bytes);
   return { path, previewUrl: localPreviewUrl(path) };
 }
 

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SliceGeneratedImageRequest, SliceGeneratedImageResult } from '../../contracts/bridge/records';
 import type { HostContext } from '../bridge/HostContext';
 import { maskText } from '../cloud/maskText';
 import { defaultCacheRoot } from '../files/installFolders';
 import { openPicture } from '../files/openPicture';
+import { writeWhole } from '../files/writeWhole';
 import { type FetchedAsset, fetchAssetBuffer, localPreviewUrl } from './assetSource';
 import { cachedExtension } from './cacheGeneratedAsset';
 import { logLocalStep } from './logLocalStep';
@@ -106,7 +107,7 @@ async function keepSource(
   external?: ExternalSliceContext,
 ): Promise<void> {
   await external?.authorizeWrite(path);
-  await writeFile(path, bytes, { flag: external ? 'wx' : 'w' });
+  await writeWhole(path, bytes, external && 'wx');
 }
 
 export async function observeBackgroundSourceWrite(

@@ -1,7 +1,6 @@
-import { rm, writeFile } from 'node:fs/promises';
 import type { Sharp } from 'sharp';
-import { errorCode } from '../files/errorCode';
 import { openPicture } from '../files/openPicture';
+import { writeWhole } from '../files/writeWhole';
 import { writePngSlicesWithWorkers } from './pngSliceWorkers';
 
 /** A picture as it arrived, with the size that its head tells. */
@@ -65,16 +64,8 @@ async function writeRowByRow(mother: Mother, jobs: SliceJob[], format: TileForma
   );
 }
 
-/** A tile that can't be written whole doesn't stay. */
-export async function writeTile({ outputPath }: SliceJob, tile: Sharp, flag = 'w'): Promise<void> {
-  const content = await tile.toBuffer();
-  try {
-    await writeFile(outputPath, content, { flag });
-  } catch (error) {
-    // Taken already: that file is somebody else's.
-    if (errorCode(error) !== 'EEXIST') await rm(outputPath, { force: true }).catch(() => {});
-    throw error;
-  }
+export async function writeTile({ outputPath }: SliceJob, tile: Sharp, flag?: string): Promise<void> {
+  await writeWhole(outputPath, await tile.toBuffer(), flag);
 }
 
 /** The pixels of some of a picture's lines. */
