@@ -1,5 +1,5 @@
 import { mkdtempSync, rmdirSync } from 'node:fs';
-import { isAbsolute, join, relative } from 'node:path';
+import { isAbsolute, join, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 interface Installation {
@@ -20,7 +20,8 @@ export const defaultCacheRoot = (installation: Installation): string =>
 /** True for what lies below the parent, not for the parent itself. */
 export function isPathInside(parent: string, child: string): boolean {
   const way = relative(parent, child);
-  return way !== '' && !way.startsWith('..') && !isAbsolute(way);
+  // A name may begin with two dots as well.
+  return way !== '' && way.split(sep)[0] !== '..' && !isAbsolute(way);
 }
 
 const tried = new Map<string, boolean>();

@@ -4,7 +4,8 @@ const longestNameBytes = 255;
 /** The beginning of a name that leaves room for what is still to come. A Chinese character takes three bytes. */
 export function shortenName(name: string, ending: string): string {
   const room = longestNameBytes - Buffer.byteLength(ending);
-  let short = name;
-  while (Buffer.byteLength(short) > room) short = short.slice(0, -1);
-  return short;
+  // By whole characters, some of which are pairs in a text.
+  const characters = [...name];
+  while (Buffer.byteLength(characters.join('')) > room) characters.pop();
+  return characters.join('');
 }
