@@ -183,13 +183,10 @@ export interface SecretStorage {
 
 export interface StandardFolders {
   /** Fails when the system names none. */
-  path(name: 'home' | 'applicationData' | 'pictures' | 'documents' | 'downloads' | 'temporary'): string;
-  /** Where this program keeps its own things. */
-  userData(): string;
+  path(name: 'applicationData' | 'pictures' | 'documents' | 'downloads'): string;
 }
 
 export interface Displays {
-  workAreas(): Promise<Rectangle[]>;
   primaryWorkArea(): Promise<Rectangle>;
   /** Work area of the display that best matches the rectangle. */
   workAreaFor(bounds: Rectangle): Promise<Rectangle>;

@@ -127,7 +127,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     menus,
     opener: systemOpener,
     secrets: new KeyringSecrets(name),
-    folders: { path: standardFolder, userData: () => userData },
+    folders: { path: standardFolder },
     displays: windows.displays,
     process: new ProgramLife({
       name,

@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
-import { homedir, tmpdir } from 'node:os';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StandardFolders } from '../Desktop';
 
@@ -11,8 +11,6 @@ type MediaFolder = 'pictures' | 'documents' | 'downloads';
 export function standardFolder(name: FolderName): string {
   const home = homedir();
   if (!home) throw new Error('The system names no home folder');
-  if (name === 'home') return home;
-  if (name === 'temporary') return tmpdir();
   if (name === 'applicationData') return applicationData(home);
   if (process.platform === 'darwin') return join(home, englishNames[name]);
   return (

@@ -23,10 +23,6 @@ export class ChromiumDisplays implements Displays {
     this.anyPage = anyPage;
   }
 
-  async workAreas(): Promise<Rectangle[]> {
-    return (await this.screens()).map(({ primary, ...area }) => area);
-  }
-
   async primaryWorkArea(): Promise<Rectangle> {
     const screens = await this.screens();
     const { primary, ...area } = screens.find((screen) => screen.primary) ?? (screens[0] as Screen);
@@ -34,7 +30,7 @@ export class ChromiumDisplays implements Displays {
   }
 
   async workAreaFor(bounds: Rectangle): Promise<Rectangle> {
-    const areas = await this.workAreas();
+    const areas = (await this.screens()).map(({ primary, ...area }) => area);
     return areas.reduce((best, area) => (shared(area, bounds) > shared(best, bounds) ? area : best));
   }
 

@@ -128,10 +128,8 @@ export function testDesktop(folder: string): TestDesktop {
         mkdirSync(path, { recursive: true });
         return path;
       },
-      userData: () => join(folder, 'userData'),
     },
     displays: {
-      workAreas: async () => [workArea],
       primaryWorkArea: async () => workArea,
       workAreaFor: async () => workArea,
       onChanged: () => () => {},

@@ -48,7 +48,7 @@ export function testHost(options: TestOptions = {}): TestHost {
   return {
     desktop,
     cloud: openCloud({ cloudApiBaseUrl: '', developmentService: null, ...options, isTrustedPage }),
-    userData: desktop.folders.userData(),
+    userData: join(folder, 'userData'),
     packaged: options.packaged ?? false,
     mainWindow: () => (window.closed ? null : window),
     handle: (channel, handler) =>

@@ -7,7 +7,6 @@ function sizedWindow(mac: boolean, workArea: Rectangle = { x: 0, y: 25, width: 1
   const window = testWindow();
   const display = { workArea, changed: () => {}, listening: false };
   const displays: Displays = {
-    workAreas: async () => [display.workArea],
     primaryWorkArea: async () => display.workArea,
     workAreaFor: async () => display.workArea,
     onChanged(listener) {
