@@ -31,7 +31,7 @@ export const isTaskUnavailable = (text: string): boolean =>
 export const isContentTooLongText = (text: string): boolean =>
   /string_too_long|at most 5000|body["',:[\]\s]+content|内容过长/i.test(text);
 
-export const withFullStop = (text: string): string => (text.endsWith('。') ? text : `${text}。`);
+const withFullStop = (text: string): string => (text.endsWith('。') ? text : `${text}。`);
 
 interface FailedReply {
   status: number;

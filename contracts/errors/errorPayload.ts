@@ -110,7 +110,7 @@ const PERMISSION_CODES = [
   'processor_not_configured',
 ] as const;
 
-export type PermissionErrorCode = (typeof PERMISSION_CODES)[number];
+type PermissionErrorCode = (typeof PERMISSION_CODES)[number];
 
 const PERMISSION_CODE_WITHIN = new RegExp(`(?<![a-z0-9_])(?:${PERMISSION_CODES.join('|')})(?![a-z0-9_])`);
 

@@ -2,7 +2,7 @@ import { asPlainObject } from '../values/records';
 import { ApiRequestError } from './ApiRequestError';
 import { describeHttpError } from './describeHttpError';
 
-export type TransportCode = 'request_timeout' | 'request_aborted' | 'network_error';
+type TransportCode = 'request_timeout' | 'request_aborted' | 'network_error';
 
 const TRANSPORT_FAILURES: Record<TransportCode, { name: string; message: string }> = {
   request_timeout: { name: 'TimeoutError', message: '请求响应超时，请稍后重试' },

@@ -35,7 +35,7 @@ export interface GenerationV2ResolutionOption {
 }
 
 /** The fields of a request that choose its picture size; pages pass the request itself. */
-export interface ImageSizeSelection {
+interface ImageSizeSelection {
   resolution?: unknown;
   aspect_ratio?: unknown;
   aspectRatio?: unknown;

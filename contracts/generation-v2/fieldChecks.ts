@@ -8,7 +8,7 @@ import { type PlainRecord, record } from '../values/records';
  */
 
 /** An uploaded asset, named by its id or by its address. */
-export type WorkflowAsset = { asset_id: string } | { url: string };
+type WorkflowAsset = { asset_id: string } | { url: string };
 
 /** An uploaded asset and its part in the request. */
 export type GenerationV2Reference = { role: string } & WorkflowAsset;

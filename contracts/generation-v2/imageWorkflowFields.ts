@@ -173,7 +173,7 @@ export const fieldsByWorkflow = {
   }),
 } satisfies Record<string, (variant: WorkflowVariant) => WorkflowFields>;
 
-export type ImageWorkflowId = keyof typeof fieldsByWorkflow;
+type ImageWorkflowId = keyof typeof fieldsByWorkflow;
 
 /** `product_main_fast` and `hot_clone_fast` have no schema: they may be listed, but never used. */
 export function hasImageWorkflowSchema(id: string): id is ImageWorkflowId {

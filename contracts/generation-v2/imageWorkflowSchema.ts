@@ -25,7 +25,7 @@ export const buyerShowRatios: readonly string[] = [
   ...['3:2', '2:3', '5:4', '4:5', '21:9'],
 ];
 
-export interface WorkflowSchema extends SchemaNode {
+interface WorkflowSchema extends SchemaNode {
   properties: SchemaNode;
   required: string[];
 }

@@ -53,7 +53,7 @@ export interface GenerationV2TerminalReceipt extends GenerationV2TaskReceipt {
 }
 
 /** What a receipt is checked against: a canonical body, or any record with these settled fields. */
-export interface ReceiptRequest {
+interface ReceiptRequest {
   model: string;
   client_request_id?: string;
   output_count: number;

@@ -127,7 +127,7 @@ export function normalizeHelpWriteAssets(value: unknown): PlainRecord[] {
   });
 }
 
-export interface HelpWriteRefs {
+interface HelpWriteRefs {
   assets?: unknown;
   imageRefs?: unknown;
   videoRefs?: unknown;

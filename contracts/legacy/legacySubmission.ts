@@ -9,7 +9,7 @@ import { rejectGpt25OnLegacyRoute } from './requestFields';
 import { serverWorkspace } from './serverWorkspace';
 import { plainImageBody, skuImageBody, vessa21WhiteBackgroundBody } from './strictImageBodies';
 
-export const SUBMIT_PATH = '/client/generation/submit';
+const SUBMIT_PATH = '/client/generation/submit';
 export const WHITE_BACKGROUND_PATH = '/client/generation/white-bg/submit';
 
 /** One request on the older routes, as it is sent. */

@@ -9,7 +9,7 @@ import {
 import { paramValue } from './formFields';
 import { numberField, promptOf } from './requestFields';
 
-export interface OlderImagePrompts {
+interface OlderImagePrompts {
   prompt: string;
   requirements: string;
 }

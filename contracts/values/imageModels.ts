@@ -18,7 +18,7 @@ export interface ImageModelOption {
   label: string;
 }
 
-export interface NotedImageModelOption {
+interface NotedImageModelOption {
   label: string;
   note: string;
   value: ImageModelId;
@@ -35,7 +35,7 @@ export interface ImageModelSelection {
   resolution: string;
 }
 
-export type ImageModelSelectionCheck =
+type ImageModelSelectionCheck =
   ({ ok: true; aspectRatio: string } & ImageModelSelection) | { ok: false; error: string };
 
 const modelOption = (id: ImageModelId, label: string): ImageModelOption => ({ id, value: id, label });

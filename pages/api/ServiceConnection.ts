@@ -1,7 +1,7 @@
 import { API_BASE_URL } from './pageRoute';
 import { type RequestOptions, requestJson } from './requestJson';
 
-export interface CallOptions extends RequestOptions {
+interface CallOptions extends RequestOptions {
   headers?: Record<string, string>;
   signal?: AbortSignal;
 }

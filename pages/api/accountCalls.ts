@@ -4,13 +4,13 @@ import { type AppVersionInfo, normalizeAppVersionInfo } from './appVersion';
 import { firstAvailableRoute } from './firstAvailableRoute';
 import type { ServiceConnection } from './ServiceConnection';
 
-export interface LoginRequest {
+interface LoginRequest {
   username: string;
   password: string;
   device_id: string;
 }
 
-export interface NewSubaccount {
+interface NewSubaccount {
   username: string;
   phone?: string;
   name: string;

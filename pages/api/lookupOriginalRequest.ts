@@ -36,7 +36,7 @@ export type HistoryScanResult =
   | { kind: 'found'; taskId: string; record: PlainRecord }
   | { kind: 'unresolved'; reason: 'not_found' | 'scan_incomplete' | 'conflict' | 'no_task_id' };
 
-export interface OriginalRequest {
+interface OriginalRequest {
   clientRequestId: string;
   actorUserId: number;
   modelId: string;

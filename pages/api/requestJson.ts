@@ -10,7 +10,7 @@ import { announceQuotaChange, notifyQuotaChange } from './quotaChange';
 const READ_REQUEST_TIMEOUT_MS = 30_000;
 const PAGE_GENERATION_TIMEOUT_MS = 1_200_000;
 
-export interface JsonRequest {
+interface JsonRequest {
   method?: string;
   headers?: Record<string, string>;
   body?: string;

@@ -76,7 +76,7 @@ interface QuoteSource {
 const EDITING_PAUSE_MS = 600;
 
 /** Prices the requests one after the other; the first that is refused ends it. */
-export async function estimateLabel(
+async function estimateLabel(
   client: QuoteSource,
   requests: readonly PlainRecord[],
   signal: AbortSignal,

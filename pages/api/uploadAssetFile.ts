@@ -54,7 +54,7 @@ export type UploadClient = Pick<
   'fetchUploadConfig' | 'prepareUpload' | 'completeUpload' | 'uploadToOss' | 'uploadViaServer'
 >;
 
-export interface UploadAssetOptions {
+interface UploadAssetOptions {
   /** Further names of the kind, for services that don't know the first. */
   prepareKinds?: readonly string[];
   /** Refuse a file above the limits before anything is sent. */

@@ -7,12 +7,12 @@ import { type UploadClient, uploadAssetFile } from './uploadAssetFile';
 import { type UploadConfig, uploadConfigForClient } from './uploadConfig';
 import { mergedReply } from './uploadFailures';
 
-export interface UploadedFile {
+interface UploadedFile {
   url: string;
   assetId?: string;
 }
 
-export interface UploadOptions {
+interface UploadOptions {
   /** Send pictures as they are, also large ones. */
   preserveImageBytes?: boolean;
   directUploadTimeoutMs?: number;

@@ -7,8 +7,7 @@ import { isSent } from './PendingImageRequest';
  */
 export const makeGenerationDraftKey = (values: readonly unknown[]): string => JSON.stringify(values);
 
-export type FileIdentity =
-  [name: string, size: number | null, lastModified: number | null, type: string] | null;
+type FileIdentity = [name: string, size: number | null, lastModified: number | null, type: string] | null;
 
 export function fileIdentity(
   file: { name: string; size?: number; lastModified?: number; type?: string } | null | undefined,

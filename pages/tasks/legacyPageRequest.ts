@@ -55,7 +55,7 @@ export type LegacyPageApi = Pick<
 >;
 
 /** Neither promise ever fails: how it went stands in the outcome. */
-export interface LegacyPageSubmission {
+interface LegacyPageSubmission {
   /** The service has answered, or nothing was sent. */
   answered: Promise<LegacyPageOutcome>;
   ended: Promise<LegacyPageOutcome>;

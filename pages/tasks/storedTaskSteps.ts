@@ -12,7 +12,7 @@ const STEP_LABELS: { readonly [page: string]: readonly string[] } = {
   multi_image: ['读取素材', '上传素材', '提交任务', '等待服务端返回', '读取生成结果'],
 };
 
-export function taskProgress(task: GenerationTask): number {
+function taskProgress(task: GenerationTask): number {
   const percent = Math.round(Number(task.progress));
   return Number.isFinite(percent) ? Math.min(100, Math.max(0, percent)) : 0;
 }
