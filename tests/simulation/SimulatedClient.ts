@@ -1,3 +1,4 @@
+import type { ApiRequestPayload } from '../../contracts/bridge/records';
 import { assertGenerationV2Capabilities } from '../../contracts/generation-v2/assertGenerationV2Capabilities';
 import { recordText } from '../../contracts/values/fieldText';
 import type { AccountSession } from '../../pages/api/AccountSession';
@@ -9,6 +10,7 @@ import { LegacyImageRecovery } from '../../pages/tasks/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
 import { forms } from './forms/forms';
 import type { SimulatedForm } from './forms/SimulatedForm';
+import type { SimulatedHost } from './SimulatedHost';
 import type { World } from './World';
 
 const PHOTOS = 'https://photos.test/';
@@ -39,9 +41,14 @@ function connect(baseUrl: string, { access_token: accessToken }: AccountSession)
   };
 }
 
-const noNetwork = async () => {
-  throw new TypeError('Failed to fetch');
-};
+/** The page's own road to the service, on which it asks once more where the host got no answer. */
+const openFetch =
+  ({ apiRequest }: ReturnType<SimulatedHost['openBridge']>) =>
+  async (url: string, request: Omit<ApiRequestPayload, 'url'>) => {
+    const { status, body } = await apiRequest({ ...request, url, timeoutMs: 0 });
+    if (status === 0) throw new TypeError('Failed to fetch');
+    return { status, text: async () => body };
+  };
 
 /** The client's page, from its start until it ends without a word. */
 export class SimulatedClient {
@@ -54,8 +61,8 @@ export class SimulatedClient {
   constructor(world: World) {
     this.world = world;
     const { time, chance, storage, host } = world;
-    // Where the host gets no answer, the page itself asks once more.
-    Object.assign(globalThis, { orvanta: host.openBridge(() => this.isThere), fetch: noNetwork });
+    const orvanta = host.openBridge(() => this.isThere);
+    Object.assign(globalThis, { orvanta, fetch: openFetch(orvanta) });
     enterSurroundings({
       now: time.now,
       after: (milliseconds, step) => time.after(milliseconds, () => this.isThere && step()),

@@ -6,6 +6,7 @@ import type {
   SaveGeneratedImagesResult,
   SliceGeneratedImageRequest,
 } from '../../contracts/bridge/records';
+import { recordsSaved } from '../../host/cloud/recordsSaved';
 import type { Chance } from './Chance';
 import { noAnswer, type SimulatedNetwork } from './SimulatedNetwork';
 import type { SimulatedService } from './SimulatedService';
@@ -118,8 +119,11 @@ export class SimulatedHost {
   private async call(request: ApiRequestPayload, step: Passing): Promise<BridgeHttpResult> {
     const { time, storage, network } = this.world;
     const { url, method = 'GET', headers = {}, body, timeoutMs } = request;
-    const isSafe = method === 'GET' || (await step(storage.saved()));
-    if (!isSafe) return noAnswer;
+    try {
+      await step(recordsSaved({ storage }, method));
+    } catch {
+      return noAnswer;
+    }
     const reply = network.carry({ url, method, headers, body: body as string });
     const limit = timeoutMs ?? (url.includes('/client/generation/') ? SLOW_CALL_MS : 0);
     if (limit <= 0) return reply;

@@ -1,3 +1,4 @@
+import type { PageStorage as SafeStorage } from '../../desktop/Desktop';
 import type { PageStorage } from '../../pages/api/surroundings';
 import type { Chance } from './Chance';
 import type { SimulatedTime } from './SimulatedTime';
@@ -11,7 +12,7 @@ const IDLE_MS = 1_000;
  * Page storage with the shell's journal behind it. Pages see their writes at once. The journal takes them in their
  * order: what it has taken survives the client's end, and what it has synced also a power cut.
  */
-export class SimulatedStorage implements PageStorage {
+export class SimulatedStorage implements PageStorage, SafeStorage {
   isDiskFull = false;
   /** When a write last found no room. */
   refusedAt = 0;
@@ -69,16 +70,15 @@ export class SimulatedStorage implements PageStorage {
     this.isDiskFull = false;
   }
 
-  /** Whether every write so far has reached the disk. */
-  async saved(): Promise<boolean> {
-    if (this.isDiskFull && this.refused.length > 0) return false;
+  /** Finishes once every write so far has reached the disk; fails when that has no room. */
+  async saved(): Promise<void> {
+    if (this.isDiskFull && this.refused.length > 0) throw new Error('ENOSPC');
     this.written.push(...this.refused.splice(0));
     const latest = this.written.at(-1);
     await this.time.wait(this.chance.between(1, 30));
     // Another call, or the client's end, may have dealt with them meanwhile.
     const place = latest ? this.written.indexOf(latest) : -1;
     keep(this.safe, this.written.splice(0, place + 1));
-    return true;
   }
 
   killDuringWrite(kill: () => void): void {
@@ -111,7 +111,7 @@ export class SimulatedStorage implements PageStorage {
     this.isSyncPlanned = true;
     this.time.after(IDLE_MS, () => {
       this.isSyncPlanned = false;
-      void this.saved();
+      this.saved().catch(() => {});
     });
   }
 
