@@ -74,6 +74,19 @@ test('a review is sent once, as it was priced, and only for the form that it was
   expect(api.submitGenerationV2).toHaveBeenCalledOnce();
 });
 
+test('confirmed twice, here or on another page, a request leaves once', async () => {
+  const [here, there] = [openDesk(), openDesk()];
+  const { reviewKey } = await here.quote([aPendingRequest()], 0);
+  let offer = (_capabilities: unknown) => {};
+  api.getGenerationV2Capabilities.mockReturnValueOnce(new Promise((resolve) => (offer = resolve)) as never);
+  const late = here.confirm(reviewKey);
+  await expect(here.confirm(reviewKey)).rejects.toThrow('请勿重复提交');
+  const other = await there.quote(there.list.read(), 0);
+  expect(await there.confirm(other.reviewKey)).toMatchObject([{ state: 'accepted' }]);
+  offer(capabilities);
+  expect(await late).toMatchObject([{ state: 'awaiting_confirmation' }]);
+});
+
 test('nothing leaves when it could not be marked as sent', async () => {
   const { quote, confirm, list } = openDesk();
   const { reviewKey } = await quote([aPendingRequest()], 0);
