@@ -128,6 +128,19 @@ it('takes up at once what the last run left behind', async () => {
   expect(requests).toHaveLength(2);
 });
 
+it('asks for a task that is still at work as often as its page would', async () => {
+  fakeSaving();
+  const api = fakeApi({ status: 'processing' });
+  upsertGenerationTask(accepted());
+  await signIn(api, 3 * MINUTE);
+  const { length } = api.queryTask.mock.calls;
+  expect(length).toBeGreaterThan(30);
+  expect(length).toBeLessThan(45);
+  api.queryTask.mockResolvedValue({ ...done, task_id: 'image_1' });
+  await vi.advanceTimersByTimeAsync(6 * SECOND);
+  expect(card()).toMatchObject({ status: '已完成' });
+});
+
 it('leaves alone what somebody works on', async () => {
   const api = fakeApi();
   upsertGenerationTask(accepted());

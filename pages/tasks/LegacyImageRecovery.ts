@@ -1,3 +1,4 @@
+import { isRunningStatus } from '../../contracts/errors/taskStatusWords';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { makeScopeGuard } from '../api/makeScopeGuard';
@@ -13,6 +14,8 @@ import { runWithConcurrency } from './runWithConcurrency';
 import { storedTask, TaskUnderway } from './TaskUnderway';
 
 const PASS_EVERY_MS = 30_000;
+/** For a task that is seen at work: its user waits for it as for any other. */
+const ASK_AGAIN_AFTER_MS = 5_000;
 const STEPS_AT_ONCE = 3;
 const STEPS_PER_PASS = 20;
 
@@ -28,6 +31,8 @@ export class LegacyImageRecovery {
   private readonly lastAttempts = new Map<string, number>();
   /** What this sign-in found. Whoever worked on it has gone, so there is nothing to wait for. */
   private readonly leftBehind = new Set(loadGenerationTasks().map(({ id }) => id));
+  /** Tasks that are asked for again in a moment. */
+  private readonly awaited = new Set<string>();
   private isStopped = false;
   private isPassing = false;
   private callOff = () => {};
@@ -88,7 +93,24 @@ export class LegacyImageRecovery {
     this.lastAttempts.set(id, surroundings.now());
     this.leftBehind.delete(id);
     const step = recoverLegacyTask(this.api, underway, this.session.actor_user_id);
-    this.gate.finish(id, !(await step.catch(() => false)));
+    const hasFailed = !(await step.catch(() => false));
+    this.gate.finish(id, hasFailed);
+    const { taskId, status } = underway.task;
+    if (hasFailed || !taskId || !isRunningStatus(status) || this.awaited.has(id)) return;
+    this.awaited.add(id);
+    surroundings.after(ASK_AGAIN_AFTER_MS, () => {
+      this.awaited.delete(id);
+      void this.askAgain(id);
+    });
+  }
+
+  private async askAgain(id: string): Promise<void> {
+    const task = storedTask(id);
+    if (!this.isLive || !task || !needsLegacyRecovery(task, Infinity)) return;
+    const underway = new TaskUnderway(task);
+    if (!underway.claim()) return;
+    if (this.gate.begin(id)) await this.advance(underway);
+    underway.release();
   }
 }
 
