@@ -20,7 +20,7 @@ function screen(load: () => Promise<Screen>): Screen {
   let there: Screen | undefined;
   const awaited = lazy(async () => ({ default: await load() }));
   fetches.push(async () => {
-    there = await load();
+    there ??= await load();
   });
   return (given) => {
     // Decided once: another component in the same place would lose what the user has entered.

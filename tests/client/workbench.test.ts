@@ -51,6 +51,15 @@ async function outOfReach(): Promise<string[]> {
   }, controls);
 }
 
+test('what is missing is asked for before anything is sent', async () => {
+  const password = client.page.getByLabel('密码', { exact: true });
+  await password.fill('');
+  await button('登录').click();
+  await client.page.getByRole('alert').getByText('请填写密码').waitFor();
+  expect(await password.evaluate((field) => field === document.activeElement)).toBe(true);
+  expect(await requests('/account/login')).toEqual([]);
+});
+
 test('a wrong password is said plainly, and the fields keep what was typed', async () => {
   await client.page.getByLabel('密码', { exact: true }).fill('wrong');
   await client.page.keyboard.press('Enter');
@@ -113,6 +122,13 @@ test('every page opens in both markets', async () => {
   const found = await obstacles();
   expect(found.filter((obstacle) => !obstacle.startsWith('landmark-unique'))).toEqual([]);
   await unveiled.evaluate((style) => (style as HTMLStyleElement).remove());
+});
+
+test('a page that is not built yet leads on to one that is', async () => {
+  await button('充值中心').click();
+  await client.page.getByRole('heading', { name: '充值中心' }).waitFor();
+  await client.page.getByRole('main').getByRole('button', { name: '图片生成' }).click();
+  await client.page.getByRole('textbox', { name: '生成提示词' }).waitFor();
 });
 
 test('a page keeps its input while another is shown', async () => {
