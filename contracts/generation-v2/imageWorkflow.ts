@@ -1,5 +1,6 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { type PlainRecord, record } from '../values/records';
+import { SKU_REFERENCE_MODES, SKU_TEMPLATES } from '../values/skuChoices';
 import { ecommerceSetFields } from './ecommerceSetFields';
 import {
   allowedKeys,
@@ -130,21 +131,6 @@ function skuFields(input: PlainRecord): PlainRecord {
     selling_points: Array.isArray(sellingPoints) ? points : sellingPoints,
   };
 }
-
-const SKU_TEMPLATES: readonly unknown[] = [
-  'minimal_premium',
-  'white_background',
-  'skincare_clean',
-  'stock_up_set',
-  'detail_page_premium',
-];
-const SKU_REFERENCE_MODES: readonly unknown[] = [
-  'auto',
-  'background',
-  'lighting',
-  'composition',
-  'overall_style',
-];
 
 function hotCloneFields(input: PlainRecord): PlainRecord {
   const roles = record(input.reference_roles);

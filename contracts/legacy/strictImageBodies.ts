@@ -4,6 +4,7 @@ import { wireBusinessMode } from '../values/businessMode';
 import { contentFieldText, recordText } from '../values/fieldText';
 import { validateOrdinaryModelSelection } from '../values/imageModels';
 import type { PlainRecord } from '../values/records';
+import { SKU_REFERENCE_MODES, SKU_TEMPLATES } from '../values/skuChoices';
 import { promptOf } from './requestFields';
 import { serverWorkspace } from './serverWorkspace';
 
@@ -31,15 +32,6 @@ function agreedText(request: PlainRecord, names: string[], message: string): str
 
 const defaultTier = (model: string): string => (model === 'image_vessa2_5' ? '2K' : '1K');
 
-const SKU_TEMPLATES = [
-  'minimal_premium',
-  'white_background',
-  'skincare_clean',
-  'stock_up_set',
-  'detail_page_premium',
-];
-const SKU_REFERENCE_MODES = ['auto', 'background', 'lighting', 'composition', 'overall_style'];
-
 export function skuImageBody(request: PlainRecord, model: string): PlainRecord {
   agreedText(request, ['model', 'model_id'], '图片模型参数不一致');
   refuseIf(request.output_count !== 1, 'SKU 图片一次只支持生成一张');
@@ -50,7 +42,7 @@ export function skuImageBody(request: PlainRecord, model: string): PlainRecord {
   refuseIf(!isOffered, '当前模型不支持所选 SKU 图片比例');
   const selection = validateOrdinaryModelSelection(model, tier || defaultTier(model), ratio);
   refuseIf(!isWholeNumber(request.sku_quantity, 12), 'SKU 数量必须是 1–12 的整数');
-  refuseIf(!SKU_TEMPLATES.includes(String(request.template_id)), 'SKU 画面风格不合法');
+  refuseIf(!SKU_TEMPLATES.includes(request.template_id), 'SKU 画面风格不合法');
   const referenceMode = recordText(request, ['reference_mode'], 'auto');
   refuseIf(!SKU_REFERENCE_MODES.includes(referenceMode), 'SKU 参考方式不合法');
   const product = contentFieldText(request.product_image_url);
