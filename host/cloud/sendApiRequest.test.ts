@@ -3,6 +3,8 @@ import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
+import { describeHttpError } from '../../contracts/errors/describeHttpError';
+import { codedError } from '../files/errorCode';
 import { testCloudHost, testServer } from './testService';
 
 const logOf = async (host: { userData: string }) => {
@@ -129,11 +131,13 @@ test('what may cost points leaves only after the records of pages are on the dis
   expect(steps).toEqual(['GET arrived', 'saved', 'POST arrived']);
 
   host.desktop.storage.saved = async () => {
-    throw new Error('ENOSPC');
+    throw codedError('ENOSPC', 'no space left on device');
   };
-  expect(await host.call(channels.apiRequest, { url, method: 'POST' })).toMatchObject({
-    ok: false,
-    status: 0,
-  });
+  const refused = await host.call(channels.apiRequest, { url, method: 'POST' });
+  // To pages it is certain that nothing was sent.
+  expect(refused).toMatchObject({ ok: false, status: 400 });
+  expect(describeHttpError(refused.status, JSON.parse(refused.body))).toBe(
+    '磁盘空间不足，请清理空间后重试。',
+  );
   expect(steps).toHaveLength(3);
 });

@@ -1,9 +1,10 @@
 import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/records';
 import type { HostContext } from '../bridge/HostContext';
+import { errorCode } from '../files/errorCode';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { maskText } from './maskText';
-import { recordsSaved } from './recordsSaved';
+import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
 import { timeLimit } from './timeLimit';
 
@@ -48,10 +49,7 @@ export async function sendApiRequest(
     }
     return { ok, status, statusText, body };
   } catch (error) {
-    // The word stands for the time limit, whatever it was: pages know it.
-    const answer = limit?.aborted
-      ? unanswered(408, 'request-timeout', 'request_timeout_1200s')
-      : unanswered(0, 'network-error', 'network_error');
+    const answer = limit?.aborted ? outOfTime : answerToFailure(error);
     const { status, statusText } = answer;
     await appendApiDebug(host, {
       time: new Date().toISOString(),
@@ -73,6 +71,16 @@ const unanswered = (status: number, statusText: string, detail: string): BridgeH
   statusText,
   body: JSON.stringify({ detail }),
 });
+
+/** The word stands for the time limit, whatever it was: pages know it. */
+const outOfTime = unanswered(408, 'request-timeout', 'request_timeout_1200s');
+
+function answerToFailure(error: unknown): BridgeHttpResult {
+  // Like a refusal: nobody has to find out whether it arrived.
+  return error instanceof Error && errorCode(error) === recordsNotSaved
+    ? unanswered(400, recordsNotSaved, error.message)
+    : unanswered(0, 'network-error', 'network_error');
+}
 
 function limitOf({ timeoutMs }: ApiRequestPayload, url: URL): AbortSignal | undefined {
   const isSlow = slowPaths.some((path) => url.pathname.includes(path));
