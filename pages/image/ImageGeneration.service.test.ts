@@ -47,7 +47,7 @@ const pictures = () => cards().map(({ resultImages }) => resultImages?.length ??
  */
 async function pressUntilSaved({ press, host }: ReturnType<typeof openPage>): Promise<void> {
   while (host.isAlive() && !cards().some(({ status }) => status === '已完成')) {
-    const isNowhere = cards().some(({ message }) => message?.startsWith('暂未查到原请求'));
+    const isNowhere = cards().some((task) => cardState(task).message.startsWith('暂未查到原请求'));
     const isWorking = cards().some((task) => ['running', 'saving', 'unsaved'].includes(cardState(task).step));
     if (!isWorking) void press(isNowhere ? '茶杯' : undefined);
     await wait(5);

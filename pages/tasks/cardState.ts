@@ -3,6 +3,7 @@ import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords
 import type { Tone } from '../ui/Tone';
 import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
 import type { GenerationTask } from './GenerationTask';
+import { REQUEST_NOT_FOUND } from './PendingImageRequest';
 import { publicImageTaskStatus, publicTaskStatus } from './taskDisplay';
 
 /**
@@ -68,7 +69,7 @@ export function cardState(task: GenerationTask): CardState {
   }
   if (CHECKING.test(status)) {
     return submission === 'unknown' && !taskId
-      ? state('checking', '提交待确认', '尚未取得任务号，系统会继续检查原请求，请勿重复提交')
+      ? state('checking', '提交待确认', unconfirmedMessage(task))
       : // Nothing has failed as long as the client goes on asking.
         state('checking', word === '生成失败' ? '正在恢复连接' : word);
   }
@@ -80,6 +81,12 @@ export function cardState(task: GenerationTask): CardState {
   if (isTaskFailed(status)) return state('failed', word, withPointsNote(failureMessage(task), task));
   return state('running', word);
 }
+
+/** Its form waits for the request as long as nothing in it changes: who is told so can go on. */
+const unconfirmedMessage = ({ message }: GenerationTask): string =>
+  message === REQUEST_NOT_FOUND
+    ? `${REQUEST_NOT_FOUND}。改动任意一项，即可重新生成`
+    : '尚未取得任务号，系统会继续检查原请求，请勿重复提交';
 
 function failureMessage({ status, message, taskId, generationSubmissionState }: GenerationTask): string {
   const isRejected = generationSubmissionState === 'rejected' && status === '提交失败' && !taskId;

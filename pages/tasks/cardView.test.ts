@@ -122,6 +122,17 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     '尚未取得任务号，系统会继续检查原请求，请勿重复提交',
     '查看 详情',
   ],
+  [
+    'perhaps sent, and unknown to the service',
+    {
+      status: '等待恢复',
+      generationSubmissionState: 'unknown',
+      message: '暂未查到原请求，稍后自动查询；不会重复提交',
+    },
+    'working 提交待确认',
+    '暂未查到原请求，稍后自动查询；不会重复提交。改动任意一项，即可重新生成',
+    '查看 详情',
+  ],
   ['lost sight of', { taskId: 'image_1', status: '查询原任务失败' }, 'working 正在恢复连接', '', '查看 详情'],
   [
     'asked again later',

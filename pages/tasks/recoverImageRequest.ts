@@ -4,7 +4,7 @@ import { surroundings } from '../api/surroundings';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestDesk } from './ImageRequestDesk';
 import { lookupAnswer } from './lookupAnswer';
-import { type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
+import { type PendingImageRequest, REQUEST_NOT_FOUND, SAVE_FAILED } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Asks the service what became of a request that may have been sent. Sends nothing itself. */
@@ -46,7 +46,7 @@ function taskQueryFailureText(error: unknown): string {
 
 const LOOKUP_WORDS: Record<string, string> = {
   accepting: '原请求仍在受理中，稍后自动查询；不会重复提交',
-  not_found: '暂未查到原请求，稍后自动查询；不会重复提交',
+  not_found: REQUEST_NOT_FOUND,
   incomplete: '原请求查询回执不完整；记录已保留，不会重新提交',
   inconsistent: '原请求查询状态不一致；记录已保留，不会重新提交',
   noRoute: '服务器暂不能按原请求查找；记录已保留，不会重新提交',

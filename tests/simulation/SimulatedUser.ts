@@ -13,7 +13,7 @@ import type { World } from './World';
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
 /** A request of Vessa 3.5 can say this for ever. Another value in the form gets the user on. */
-const isNowhere = ({ message = '' }: GenerationTask): boolean => message.startsWith('暂未查到原请求');
+const isNowhere = (task: GenerationTask): boolean => cardState(task).message.startsWith('暂未查到原请求');
 
 const stepOf = (task: GenerationTask): CardStep => cardState(task).step;
 const isDone = (task: GenerationTask): boolean => stepOf(task) === 'done';
