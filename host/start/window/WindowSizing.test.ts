@@ -30,9 +30,19 @@ it('leaves the maximised state on macOS only', async () => {
     await sizing.setWindowMode('workspace');
     expect(window.state).toMatchObject({ maximized: !mac, minimum: [1100, 720] });
     expect(window.state.bounds).toMatchObject(
-      mac ? { x: 12, y: 37, width: 1416, height: 851 } : { width: 1440, height: 900 },
+      mac ? { x: 12, y: 37, width: 1416, height: 851 } : { width: 1440, height: 875 },
     );
   }
+});
+
+it.each([
+  ['large', [2560, 1400], [1440, 900]],
+  ['small', [1366, 728], [1366, 728]],
+  ['tiny', [1024, 600], [1100, 720]],
+])('opens the workspace as far as a %s screen has room', async (_name, [width = 0, height = 0], size) => {
+  const { window, sizing } = sizedWindow(false, { x: 0, y: 0, width, height });
+  await sizing.setWindowMode('workspace');
+  expect([window.state.bounds.width, window.state.bounds.height]).toEqual(size);
 });
 
 it('fits the window once when displays change several times in one turn', async () => {

@@ -25,9 +25,16 @@ export class WindowSizing {
   async setWindowMode(mode: WindowMode): Promise<void> {
     const window = this.#window;
     if (!this.#mac) {
-      const { size, minimum } = windowLayouts.others[mode];
+      const { size: wished, minimum } = windowLayouts.others[mode];
+      const bounds = await window.bounds();
+      const area = await this.#displays.workAreaFor(bounds);
+      // On a small screen the buttons that close the window would lie beyond its edge.
+      const size = {
+        width: Math.max(minimum.width, Math.min(wished.width, area.width)),
+        height: Math.max(minimum.height, Math.min(wished.height, area.height)),
+      };
       // Window managers enforce a new minimum at once: set first, it would make growing two steps.
-      const grows = size.width > (await window.bounds()).width;
+      const grows = size.width > bounds.width;
       if (grows) await window.centre(size);
       await this.#setMinimum(minimum.width, minimum.height);
       if (!grows) await window.centre(size);
