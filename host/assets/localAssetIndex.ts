@@ -72,8 +72,10 @@ export function countUse(asset: LocalAssetRecord): void {
 
 /** A record with the addresses under which pages show its file. */
 export function localAssetToRenderer(asset: LocalAssetRecord): LocalAssetPageRecord {
-  const previewUrl = asset.filePath ? localPreviewUrl(asset.filePath) : '';
-  const thumbnailUrl = asset.thumbnailPath ? localPreviewUrl(asset.thumbnailPath) : previewUrl;
+  const { filePath, thumbnailPath } = asset;
+  const previewUrl = filePath ? localPreviewUrl(filePath) : '';
+  const hasOwnThumbnail = thumbnailPath && thumbnailPath !== filePath;
+  const thumbnailUrl = hasOwnThumbnail ? localPreviewUrl(thumbnailPath) : previewUrl;
   return { ...asset, previewUrl, thumbnailUrl };
 }
 

@@ -1,31 +1,35 @@
+import { Star } from 'lucide-react';
 import { memo, useRef } from 'react';
-import { Button } from '../ui/Button';
 import { PictureTile } from '../ui/PictureTile';
 import { Popover } from '../ui/Popover';
 import { Tooltip } from '../ui/Tooltip';
 import styles from './AssetCard.module.css';
-import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS, assetKindIcon, assetTimeLabel } from './assetWords';
+import { AssetDetails, type AssetDetailsProps } from './AssetDetails';
+import { ASSET_SOURCE_LABELS, assetKindIcon } from './assetWords';
 import { type LocalAssetItem, openAsset } from './localAssets';
 
-interface AssetCardProps {
-  item: LocalAssetItem;
+interface AssetCardProps extends AssetDetailsProps {
   /** Width to height of its picture. */
   ratio: number;
+  /** Shows its picture large. */
+  onLook: (item: LocalAssetItem) => void;
   onHide: (item: LocalAssetItem) => void;
-  onRemove: (item: LocalAssetItem) => void;
 }
 
 /** One material, with its picture when it has one. */
-export const AssetCard = memo(function AssetCard({ item, ratio, onHide, onRemove }: AssetCardProps) {
+export const AssetCard = memo(function AssetCard({ ratio, onLook, onHide, ...details }: AssetCardProps) {
+  const { item } = details;
   const { name, kind, source } = item;
+  const isPicture = kind === 'image';
   const card = useRef<HTMLElement>(null);
   return (
     <article ref={card} className={styles.card}>
       <PictureTile
-        src={kind === 'image' ? item.thumbnailUrl : undefined}
-        alt=""
+        src={isPicture ? item.thumbnailUrl : undefined}
+        alt={isPicture ? name : ''}
         icon={assetKindIcon(kind)}
         ratio={String(ratio)}
+        onOpen={isPicture ? () => onLook(item) : undefined}
         onDismiss={() => onHide(item)}
         dismissLabel={`关闭资产卡片：${name}`}
         dismissTip="只从当前界面隐藏，可恢复"
@@ -41,47 +45,19 @@ export const AssetCard = memo(function AssetCard({ item, ratio, onHide, onRemove
                 align="center"
                 className={styles.details}
               >
-                <AssetDetails item={item} onRemove={onRemove} />
+                <AssetDetails {...details} />
               </Popover>
             ),
           },
         ]}
       />
       <Tooltip text={name} side="bottom">
-        <span className={styles.name}>{name}</span>
+        <span className={styles.name}>
+          {item.favorite && <Star className={styles.star} aria-label="已收藏" />}
+          {name}
+        </span>
       </Tooltip>
       <span className={styles.source}>{ASSET_SOURCE_LABELS[source]}</span>
     </article>
   );
 });
-
-function AssetDetails({ item, onRemove }: Pick<AssetCardProps, 'item' | 'onRemove'>) {
-  const facts = [
-    ['类型', ASSET_KIND_LABELS[item.kind]],
-    ['任务', item.taskId || '—'],
-    ['时间', assetTimeLabel(item.createdAt)],
-    ...(item.tags.length > 0 ? [['标签', item.tags.join('、')]] : []),
-  ];
-  return (
-    <>
-      <dl>
-        {facts.map(([label, value]) => (
-          <div key={label}>
-            <dt>{label}：</dt>
-            <dd>{value}</dd>
-          </div>
-        ))}
-      </dl>
-      <Button
-        look="quiet"
-        size="small"
-        danger
-        disabled={item.filePath ? false : '生成任务快照暂不能在这里删除'}
-        tooltip="删除资产库内副本"
-        onClick={() => onRemove(item)}
-      >
-        删除
-      </Button>
-    </>
-  );
-}

@@ -1,8 +1,9 @@
-import { ChevronRight, Eye, FolderInput, FolderOpen, RefreshCw } from 'lucide-react';
+import { ChevronRight, Eye, FolderInput, FolderOpen, RefreshCw, SearchX } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../ui/Button';
 import { ConfirmDialog } from '../ui/ConfirmDialog';
 import { EmptyState } from '../ui/EmptyState';
+import { ImagePreviewDialog } from '../ui/ImagePreviewDialog';
 import { LabeledInputField } from '../ui/LabeledInputField';
 import { LabeledSelectField } from '../ui/LabeledSelectField';
 import { Page } from '../ui/Page';
@@ -26,6 +27,13 @@ export function AssetLibraryPage() {
   const [doomed, setDoomed] = useState<LocalAssetItem>();
   const hide = useHandler(({ id }: LocalAssetItem) => setHidden(new Set(hidden).add(id)));
   const shown = hidden.size > 0 ? assets.filter(({ id }) => !hidden.has(id)) : assets;
+  /** The pictures that can be leafed through, and the one that is shown large. */
+  const [album, setAlbum] = useState<{ pictures: LocalAssetItem[]; index: number }>();
+  const look = useHandler((item: LocalAssetItem) => {
+    const pictures = shown.filter(({ kind }) => kind === 'image');
+    setAlbum({ pictures, index: pictures.indexOf(item) });
+  });
+  const change = useHandler(library.changeAsset);
 
   return (
     <Page className={styles.page}>
@@ -62,7 +70,14 @@ export function AssetLibraryPage() {
       </PageHeader>
       <StatusLine message={library.error} tone="error" className={styles.error} />
       <div className={styles.count}>
-        <b>资产 · {assets.length} 项</b>
+        {library.isPart && shown.length > 0 ? (
+          <span className={styles.reading} role="status">
+            <Ring small />
+            正在读取本地资产
+          </span>
+        ) : (
+          <b>资产 · {assets.length} 项</b>
+        )}
         {root && (
           <Popover
             label="存储目录"
@@ -93,7 +108,16 @@ export function AssetLibraryPage() {
           maxColumns={6}
           view={`${kind} ${source} ${query}`}
         >
-          {(item, ratio) => <AssetCard item={item} ratio={ratio} onHide={hide} onRemove={setDoomed} />}
+          {(item, ratio) => (
+            <AssetCard
+              item={item}
+              ratio={ratio}
+              onLook={look}
+              onHide={hide}
+              onChange={change}
+              onRemove={setDoomed}
+            />
+          )}
         </PictureWall>
       ) : loading ? (
         <p className={styles.loading} role="status">
@@ -102,12 +126,31 @@ export function AssetLibraryPage() {
         </p>
       ) : assets.length > 0 ? (
         <EmptyState alone icon={Eye} title="当前资产均已关闭" text="点击上方“恢复查看”重新显示卡片。" />
+      ) : library.isFiltered ? (
+        <EmptyState
+          alone
+          icon={SearchX}
+          title="暂无可展示资产"
+          text="没有资产符合当前的搜索和筛选。"
+          action={<Button onClick={library.showAll}>显示全部资产</Button>}
+        />
       ) : (
         <EmptyState
           alone
           icon={FolderOpen}
           title="暂无可展示资产"
           text="点击“导入资产”添加本地素材；生成任务完成后，可见结果也会显示在这里。"
+        />
+      )}
+      {album && (
+        <ImagePreviewDialog
+          label="资产预览"
+          title={album.pictures[album.index]?.name ?? ''}
+          images={album.pictures.map(({ url }) => url)}
+          index={album.index}
+          imageText={(at) => album.pictures[at]?.name ?? ''}
+          onIndexChange={(index) => setAlbum({ ...album, index })}
+          onClose={() => setAlbum(undefined)}
         />
       )}
       {doomed && (

@@ -1,19 +1,11 @@
-import {
-  ArrowLeft,
-  Check,
-  ChevronRight,
-  FolderOpen,
-  ImageIcon,
-  type LucideIcon,
-  MonitorUp,
-} from 'lucide-react';
+import { ArrowLeft, ChevronRight, FolderOpen, type LucideIcon, MonitorUp } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../ui/Button';
 import { classNames } from '../ui/classNames';
 import { Dialog } from '../ui/Dialog';
-import { Picture } from '../ui/Picture';
 import { Ring } from '../ui/Ring';
 import { StatusLine } from '../ui/StatusLine';
+import { PickerEntries } from './PickerEntries';
 import styles from './SourcePickerDialog.module.css';
 import { type LibraryPickOptions, useLibraryPick } from './useLibraryPick';
 
@@ -123,28 +115,7 @@ export function SourcePickerDialog(props: SourcePickerDialogProps) {
           ) : pick.items.length === 0 ? (
             !pick.error && <p className={styles.state}>资产库里还没有{noun}</p>
           ) : (
-            <ul className={styles.grid}>
-              {pick.items.map(({ id, name, thumbnailUrl, previewUrl }) => (
-                <li key={id}>
-                  <button
-                    type="button"
-                    className={styles.item}
-                    aria-label={`选择 ${name}`}
-                    aria-pressed={multiple ? pick.selected.includes(id) : undefined}
-                    aria-disabled={pick.reading !== undefined || undefined}
-                    onClick={() => pick.reading === undefined && pick.press(id)}
-                  >
-                    <Picture src={thumbnailUrl || previewUrl} alt="" icon={ImageIcon} ratio="1" lazy />
-                    {multiple && (
-                      <span className={styles.check}>
-                        <Check aria-hidden />
-                      </span>
-                    )}
-                    <span className={styles.name}>{pick.reading === id ? '读取中…' : name}</span>
-                  </button>
-                </li>
-              ))}
-            </ul>
+            <PickerEntries pick={pick} multiple={multiple} />
           )}
         </>
       )}

@@ -43,7 +43,10 @@ export const assetKindFromUrl = (address: string): string =>
   kindsByEnding.find(([pattern]) => pattern.test(address))?.[1] ?? 'image';
 
 /** The first list, then what the second adds to it. */
-export function mergeAssetLists(first: LocalAssetItem[], second: LocalAssetItem[]): LocalAssetItem[] {
+export function mergeAssetLists(
+  first: readonly LocalAssetItem[],
+  second: readonly LocalAssetItem[],
+): LocalAssetItem[] {
   const merged = new Map<string, LocalAssetItem>();
   for (const item of [...first, ...second]) {
     const key = item.hash || item.url || item.id;

@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
+import { useDeferredValue, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { makeScopeGuard } from '../api/makeScopeGuard';
 import { useTaskStoreChanges } from '../tasks/useTaskStoreChanges';
 import { filterAssets } from './filterAssets';
@@ -7,14 +7,18 @@ import { libraryFailureText } from './libraryFailureText';
 import {
   importIntoAssetLibrary,
   type LocalAssetItem,
-  loadLocalAssets,
   removeLocalAsset,
+  updateLocalAsset,
 } from './localAssets';
+import { changeLibrary, readLibrary, sharedLibrary, subscribeToLibrary } from './sharedLibrary';
+
+/** The host reads a large library and draws pictures in turn: those in sight come first. */
+const FIRST_PICTURES_MS = 1000;
 
 /** This computer's library together with the account's results. Answers for an account that has left are dropped. */
 export function useAssetLibrary() {
   const [isCurrentAccount] = useState(makeScopeGuard);
-  const [library, setLibrary] = useState<{ items: LocalAssetItem[]; root: string }>({ items: [], root: '' });
+  const library = useSyncExternalStore(subscribeToLibrary, sharedLibrary);
   const [loading, setLoading] = useState(true);
   const [importing, setImporting] = useState(false);
   const [error, setError] = useState('');
@@ -32,8 +36,7 @@ export function useAssetLibrary() {
     setLoading(true);
     setError('');
     try {
-      const loaded = await loadLocalAssets();
-      if (isLast()) setLibrary(loaded);
+      await readLibrary();
     } catch (failure) {
       if (isLast()) setError(libraryFailureText(failure, '读取本地资产库失败'));
     }
@@ -42,8 +45,10 @@ export function useAssetLibrary() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the page opens
   useEffect(() => {
-    void refresh();
+    const hasPictures = library.isPart && library.items.length > 0;
+    const timer = setTimeout(refresh, hasPictures ? FIRST_PICTURES_MS : 0);
     return () => {
+      clearTimeout(timer);
       listing.current++;
     };
   }, []);
@@ -53,11 +58,14 @@ export function useAssetLibrary() {
     setImporting(true);
     setError('');
     try {
-      const { canceled, errors } = await importIntoAssetLibrary();
-      if (!canceled) await refresh();
+      const { canceled, errors, items } = await importIntoAssetLibrary();
+      if (!canceled) {
+        const ids = new Set(items.map(({ id }) => id));
+        changeLibrary((known) => [...items, ...known.filter(({ id }) => !ids.has(id))]);
+        await refresh();
+      }
       // After the refresh, which begins with a clean slate.
-      const failures = errors.map((text) => libraryFailureText(text, '导入失败'));
-      if (isCurrentAccount() && failures.length > 0) setError(failures.join('；'));
+      if (isCurrentAccount() && errors.length > 0) setError(importFailures(errors));
     } catch (failure) {
       if (isCurrentAccount()) setError(libraryFailureText(failure, '导入资产失败'));
     }
@@ -69,22 +77,61 @@ export function useAssetLibrary() {
     if (!filePath) return setError('生成任务快照暂不能删除，请在对应任务中管理结果。');
     setError('');
     const answer = await removeLocalAsset(id);
-    if (answer.ok) await refresh();
-    else if (isCurrentAccount()) setError(libraryFailureText(answer.error, '删除资产失败'));
+    if (answer.ok) {
+      changeLibrary((known) => known.filter((item) => item.id !== id));
+      await refresh();
+    } else if (isCurrentAccount()) setError(libraryFailureText(answer.error, '删除资产失败'));
+  };
+
+  /** A changed material keeps its place until the library is read again, so that nothing jumps. */
+  const changeAsset = async (id: string, changes: { name?: string; favorite?: boolean }) => {
+    if (!isCurrentAccount()) return;
+    setError('');
+    const answer = await updateLocalAsset({ id, ...changes });
+    const { item: changed } = answer;
+    if (changed) changeLibrary((known) => known.map((item) => (item.id === id ? changed : item)));
+    else if (isCurrentAccount()) setError(libraryFailureText(answer.error, '更新资产失败'));
   };
 
   const [taskChanges] = useTaskStoreChanges();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tasks are read anew after a change
   const generated = useMemo(() => (isCurrentAccount() ? generatedAssetsFromTasks() : []), [taskChanges]);
-  const all = useMemo(() => mergeAssetLists(library.items, generated), [library, generated]);
+  /** Only what it began with the last time is known yet. */
+  const isPart = library.isPart && loading;
+  const all = useMemo(
+    () => (isPart ? library.items : mergeAssetLists(library.items, generated)),
+    [library, generated, isPart],
+  );
   // Typing goes on while a large library is searched.
   const words = useDeferredValue(query);
-  const assets = useMemo(() => filterAssets(all, { query: words, kind, source }), [all, words, kind, source]);
+  const isFiltered = Boolean(words.trim()) || kind !== 'all' || source !== 'all';
+  const assets = useMemo(() => {
+    // What the first few don't hold may be among the others.
+    if (isPart && isFiltered) return [];
+    return filterAssets(all, { query: words, kind, source });
+  }, [all, words, kind, source, isFiltered, isPart]);
 
   return {
     assets,
     ...{ query, setQuery, kind, setKind, source, setSource },
+    isFiltered,
+    showAll() {
+      setQuery('');
+      setKind('all');
+      setSource('all');
+    },
+    isPart,
     ...{ root: library.root, error, loading, importing },
-    ...{ importAssets, removeAsset, refresh },
+    ...{ importAssets, removeAsset, changeAsset, refresh },
   };
+}
+
+/** Many files can fail for one reason, which is said once. */
+function importFailures(errors: readonly string[]): string {
+  const counts = new Map<string, number>();
+  for (const error of errors) {
+    const text = libraryFailureText(error, '导入失败');
+    counts.set(text, (counts.get(text) ?? 0) + 1);
+  }
+  return [...counts].map(([text, count]) => (count > 1 ? `${text}（${count} 个文件）` : text)).join('；');
 }

@@ -1,0 +1,65 @@
+import { writeIfRoom } from '../api/writeIfRoom';
+import { type LocalAssetItem, loadLocalAssets } from './localAssets';
+
+/** This computer's library as it was last read. All pages see the same one, and what any of them changes in it. */
+interface SharedLibrary {
+  readonly items: readonly LocalAssetItem[];
+  readonly root: string;
+  /** Only its first materials are known, until it has been read. */
+  readonly isPart: boolean;
+}
+
+/** A library of this size is read while the user looks. Larger ones take seconds, and begin with what they last showed. */
+const QUICKLY_READ = 2000;
+/** The shell keeps no second copy of a key that begins like this. */
+const FIRST_KEY = 'library.first.v1';
+const FIRST_COUNT = 60;
+
+let library: SharedLibrary | undefined;
+const listeners = new Set<() => void>();
+
+export function subscribeToLibrary(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => void listeners.delete(listener);
+}
+
+export function sharedLibrary(): SharedLibrary {
+  library ??= { items: rememberedFirst(), root: '', isPart: true };
+  return library;
+}
+
+function publish(next: SharedLibrary): void {
+  library = next;
+  for (const listener of [...listeners]) listener();
+}
+
+let readings = 0;
+
+/** Only the reading that began last counts. */
+export async function readLibrary(): Promise<void> {
+  const turn = ++readings;
+  const { items, root } = await loadLocalAssets();
+  if (turn !== readings) return;
+  publish({ items, root, isPart: false });
+  rememberFirst(items);
+}
+
+/** Shows at once what the host has already done. */
+export function changeLibrary(change: (items: readonly LocalAssetItem[]) => readonly LocalAssetItem[]): void {
+  const current = sharedLibrary();
+  publish({ ...current, items: change(current.items) });
+}
+
+function rememberFirst(items: readonly LocalAssetItem[]): void {
+  if (items.length > QUICKLY_READ) writeIfRoom(FIRST_KEY, JSON.stringify(items.slice(0, FIRST_COUNT)));
+  else localStorage.removeItem(FIRST_KEY);
+}
+
+function rememberedFirst(): readonly LocalAssetItem[] {
+  try {
+    const items: unknown = JSON.parse(localStorage.getItem(FIRST_KEY) ?? '[]');
+    return Array.isArray(items) ? items : [];
+  } catch {
+    return [];
+  }
+}
