@@ -99,6 +99,9 @@ export function OutputDirectoryField({
   return (
     <div className={styles.row}>
       <LabeledInputField label="输出目录" name={name} value={folder} title={folder} onChange={change} />
+      <span className={styles.end} aria-hidden>
+        <bdi>{folder}</bdi>
+      </span>
       <Button onClick={choose}>选择</Button>
     </div>
   );

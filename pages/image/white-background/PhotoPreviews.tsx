@@ -1,4 +1,5 @@
-import { Check } from 'lucide-react';
+import { Check, X } from 'lucide-react';
+import type { MouseEvent } from 'react';
 import type { CardState } from '../../tasks/cardState';
 import type { AskedPicture } from '../../tasks/nextPress';
 import { classNames } from '../../ui/classNames';
@@ -7,17 +8,48 @@ import { Ring } from '../../ui/Ring';
 import { StatusChip } from '../../ui/StatusChip';
 import styles from './PhotoPreviews.module.css';
 
+/** Two photos can be alike in all but what they are. */
+const keys = new WeakMap<File, number>();
+let lastKey = 0;
+function keyOf(photo: File): number {
+  const key = keys.get(photo) ?? ++lastKey;
+  keys.set(photo, key);
+  return key;
+}
+
+/** Who removes photos with the keyboard goes on at the next one. */
+function leaveTile({ currentTarget }: MouseEvent): void {
+  const tile = currentTarget.closest('li');
+  const next = tile?.nextElementSibling ?? tile?.previousElementSibling;
+  next?.querySelector('button')?.focus({ preventScroll: true });
+}
+
+interface PhotoPreviewsProps {
+  photos: readonly AskedPicture<File>[];
+  onRemove: (photo: File) => void;
+}
+
 /** The chosen photos, each with the state of its picture. */
-export function PhotoPreviews({ photos }: { photos: readonly AskedPicture<File>[] }) {
+export function PhotoPreviews({ photos, onRemove }: PhotoPreviewsProps) {
   if (photos.length === 0) return null;
   return (
     <ul className={styles.photos} aria-label="已选商品图">
       {photos.map(({ source: photo, state }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the same photo can be chosen twice, and none changes its place
-        <li key={index} title={[photo.name, state?.word, state?.message].filter(Boolean).join('\n')}>
+        <li key={keyOf(photo)} title={[photo.name, state?.word, state?.message].filter(Boolean).join('\n')}>
           <span className={styles.picture}>
             <FilePreviewImage file={photo} alt={`商品图 ${index + 1}：${photo.name}`} />
             {state && <PhotoState {...state} />}
+            <button
+              type="button"
+              className={styles.remove}
+              aria-label={`删除商品图 ${index + 1}：${photo.name}`}
+              onClick={(event) => {
+                leaveTile(event);
+                onRemove(photo);
+              }}
+            >
+              <X aria-hidden />
+            </button>
           </span>
           <span className={styles.name}>{photo.name}</span>
         </li>

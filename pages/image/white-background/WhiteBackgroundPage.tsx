@@ -6,10 +6,9 @@ import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { BatchNews } from '../../tasks/BatchNews';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
-import { UploadBox } from '../../ui/UploadBox';
-import { PhotoPreviews } from './PhotoPreviews';
 import { useWhiteBackground, type WhiteBackgroundOptions } from './useWhiteBackground';
 import styles from './WhiteBackgroundPage.module.css';
+import { WhitePhotos } from './WhitePhotos';
 import { WhiteResults } from './WhiteResults';
 import { hasFixedSize, WHITE_BG_MODEL_OPTIONS, whiteResolutionOptions } from './whiteBackgroundModels';
 
@@ -26,18 +25,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
       composer={
         <>
           <div className={styles.form}>
-            <section aria-label="商品图">
-              <h2 className={styles.head}>
-                商品图 <small>JPG / PNG / WEBP · 支持多选</small>
-              </h2>
-              <PhotoPreviews photos={page.pictures} />
-              <UploadBox
-                label="批量上传商品图"
-                multiple
-                note="支持多选 JPG / PNG / WEBP"
-                onFilesSelected={page.choosePhotos}
-              />
-            </section>
+            <WhitePhotos photos={page.pictures} onChoose={page.choosePhotos} onRemove={page.removePhoto} />
             <div className={styles.wish}>
               <DraftBoundTextarea
                 page="white"

@@ -71,6 +71,10 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       batch.formChanged();
       setPhotos({ files, chosenAt: isoNow() });
     },
+    removePhoto(photo: File) {
+      batch.formChanged();
+      setPhotos({ ...photos, files: photos.files.filter((file) => file !== photo) });
+    },
     changeModel: (model: ImageModelId) =>
       change({ model, resolution: resolutionForModel(model, form.resolution, capability) }),
     changeResolution: (resolution: string) => change({ resolution }),
