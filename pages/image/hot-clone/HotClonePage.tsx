@@ -46,6 +46,7 @@ export function HotClonePage(options: HotCloneOptions) {
             uploadNote="第1张参考图，第2张自有商品图"
             defaultImageRole="reference"
             assignImageRoles={assignCloneRoles}
+            imageReorderable
             onImagesChange={page.changeImages}
             promptPlaceholder="描述希望保留的构图、氛围、姿势或商品展示重点。发布前请人工确认合规。"
             promptValue={form.wish}
@@ -87,6 +88,7 @@ export function HotClonePage(options: HotCloneOptions) {
                   newestNote="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
                 />
                 <StatusLine message={price.refusal} tone="warning" />
+                <StatusLine message={page.hint} tone="neutral" />
               </>
             }
           />

@@ -19,6 +19,7 @@ test.each([
   ['also alone', 'b*', 'b*'],
   ['and when others are added', 'b* d e', 'b* d e'],
   ['the second takes over when it has gone', 'a c d', 'a c* d'],
+  ['and when it was moved to its place', 'a c b*', 'a c* b'],
 ])('%s: %s becomes %s', (_, before, after) => {
   expect(assignCloneRoles(images(before))).toEqual(images(after));
 });

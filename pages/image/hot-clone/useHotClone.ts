@@ -68,6 +68,8 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     form,
     outputDir,
     price,
+    /** What is missing as long as nobody has pressed the button. */
+    hint: references.length > 0 && !product && !batch.message.text ? '还差一张：第 2 张请上传自有商品图' : '',
     /** At least one, also before there is a reference. */
     count: Math.max(1, batch.next.count),
     error: selection.ok ? '' : selection.error,
