@@ -5,13 +5,13 @@ import { makeScopeGuard } from '../api/makeScopeGuard';
 import { surroundings } from '../api/surroundings';
 import { createPollBackoff } from './createPollBackoff';
 import type { GenerationTask } from './GenerationTask';
-import { loadGenerationTasks } from './generationTaskStore';
+import { loadGenerationTasks, storedTask } from './generationTaskStore';
 import { needsLegacyRecovery, neverSentWords, wasNeverSent } from './needsLegacyRecovery';
 import { recoverLegacyTask } from './recoverLegacyTask';
 import { recoverReplayTasks } from './recoverReplayTasks';
 import { refreshSplitTasks } from './refreshSplitTasks';
 import { runWithConcurrency } from './runWithConcurrency';
-import { storedTask, TaskUnderway } from './TaskUnderway';
+import { TaskUnderway } from './TaskUnderway';
 
 const PASS_EVERY_MS = 30_000;
 /** For a task that is seen at work: its user waits for it as for any other. */
@@ -29,7 +29,7 @@ export class LegacyImageRecovery {
   private readonly isCurrent = makeScopeGuard();
   private readonly gate = createPollBackoff();
   private readonly lastAttempts = new Map<string, number>();
-  /** What this sign-in found. Whoever worked on it has gone, so there is nothing to wait for. */
+  /** What this sign-in found, or has worked on itself: there is nobody whose next word could be waited for. */
   private readonly leftBehind = new Set(loadGenerationTasks().map(({ id }) => id));
   /** Tasks that are asked for again in a moment. */
   private readonly awaited = new Set<string>();
@@ -70,16 +70,9 @@ export class LegacyImageRecovery {
     const open = tasks.filter(this.isOpen).sort((a, b) => lastAttempt(a) - lastAttempt(b));
     let steps = 0;
     const takeUp = async ({ id }: GenerationTask) => {
-      // Others may have worked on it since the pass began.
-      const task = storedTask(id);
-      if (!this.isLive || steps >= STEPS_PER_PASS || !task || !this.isOpen(task)) return;
-      const underway = new TaskUnderway(task);
-      if (!underway.claim()) return;
-      if (this.gate.begin(id)) {
-        steps += 1;
-        await this.advance(underway);
-      }
-      underway.release();
+      const step = steps < STEPS_PER_PASS ? this.takeStep(id) : undefined;
+      if (step) steps += 1;
+      await step;
     };
     await runWithConcurrency(open, takeUp, { concurrency: STEPS_AT_ONCE });
     if (this.isLive) refreshSplitTasks(this.leftBehind);
@@ -87,6 +80,17 @@ export class LegacyImageRecovery {
 
   private isOpen = (task: GenerationTask): boolean =>
     needsLegacyRecovery(task, this.leftBehind.has(task.id) ? Infinity : surroundings.now());
+
+  /** Nothing when the request has ended, somebody else works on it, or it waits for its next turn. */
+  private takeStep(id: string): Promise<void> | undefined {
+    const task = storedTask(id);
+    if (!this.isLive || !task || !this.isOpen(task)) return undefined;
+    const underway = new TaskUnderway(task);
+    if (!underway.claim()) return undefined;
+    if (this.gate.begin(id)) return this.advance(underway).finally(() => underway.release());
+    underway.release();
+    return undefined;
+  }
 
   private async advance(underway: TaskUnderway): Promise<void> {
     const { id } = underway.task;
@@ -100,17 +104,9 @@ export class LegacyImageRecovery {
     this.awaited.add(id);
     surroundings.after(ASK_AGAIN_AFTER_MS, () => {
       this.awaited.delete(id);
-      void this.askAgain(id);
+      this.leftBehind.add(id);
+      void this.takeStep(id);
     });
-  }
-
-  private async askAgain(id: string): Promise<void> {
-    const task = storedTask(id);
-    if (!this.isLive || !task || !needsLegacyRecovery(task, Infinity)) return;
-    const underway = new TaskUnderway(task);
-    if (!underway.claim()) return;
-    if (this.gate.begin(id)) await this.advance(underway);
-    underway.release();
   }
 }
 

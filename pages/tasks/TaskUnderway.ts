@@ -1,14 +1,11 @@
 import { currentAccountScope } from '../api/accountScope';
 import { makeScopeGuard } from '../api/makeScopeGuard';
 import type { GenerationTask } from './GenerationTask';
-import { loadGenerationTasks, upsertGenerationTask } from './generationTaskStore';
+import { storedTask, upsertGenerationTask } from './generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from './taskClaims';
 
 /** What a card says of a request at a moment. */
 export type TaskWords = Pick<GenerationTask, 'status' | 'progress' | 'message'>;
-
-export const storedTask = (id: string): GenerationTask | undefined =>
-  loadGenerationTasks().find((task) => task.id === id);
 
 const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 

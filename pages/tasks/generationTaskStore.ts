@@ -80,6 +80,9 @@ export function loadGenerationTasks(): GenerationTask[] {
   return tasks;
 }
 
+export const storedTask = (id: string): GenerationTask | undefined =>
+  loadGenerationTasks().find((task) => task.id === id);
+
 const announceChange = (): void => void surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
 
 /** How far a task has come, which the next answer of the service tells again. */

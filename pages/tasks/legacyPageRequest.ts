@@ -6,11 +6,12 @@ import type { ApiClient } from '../api/ApiClient';
 import { taskIdFromResponse, taskStatusFromResponse } from '../api/taskReply';
 import { type FollowOptions, followTask, pointsOf } from './followTask';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
+import { storedTask } from './generationTaskStore';
 import { usualWords } from './legacyPageWords';
 import { resultsOfTask } from './resultsOfTask';
 import { type SendOutcome, sendStoredRequest } from './sendStoredRequest';
 import type { LegacyPageOutcome } from './settleLegacyTask';
-import { storedTask, TaskUnderway, type TaskWords } from './TaskUnderway';
+import { TaskUnderway, type TaskWords } from './TaskUnderway';
 
 /**
  * The road of every older image request, from the click to the files. Whatever happens on the way, the request is

@@ -10,10 +10,10 @@ import { surroundings } from '../api/surroundings';
 import { askPrice } from './askPrice';
 import { canReplayTask, onceForSource } from './canReplayTask';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
+import { storedTask } from './generationTaskStore';
 import { submitLegacyPageRequest } from './legacyPageRequest';
 import { replayFileNames } from './replayFileNames';
 import { replayRoad } from './replayRoad';
-import { storedTask } from './TaskUnderway';
 
 /** Facts about the first picture's charge, files and form, which say nothing of the next one. */
 const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;

@@ -2,10 +2,10 @@ import { currentAccountScope, isCurrentAccountScope, taskAccountScope } from '..
 import { initialOutputDir } from '../api/outputFolders';
 import type { SaveTarget } from './cardActions';
 import type { GenerationTask } from './GenerationTask';
+import { storedTask } from './generationTaskStore';
 import { awaitsSettlement } from './needsLegacyRecovery';
 import { saveOutcomeMessage } from './saveResults';
 import { saveTaskResults } from './saveTaskResults';
-import { storedTask } from './TaskUnderway';
 import { claimTaskSave } from './taskClaims';
 import { tellJournalOfSave } from './tellJournalOfSave';
 

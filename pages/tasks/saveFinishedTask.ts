@@ -1,10 +1,10 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { taskAccountScope } from '../api/accountScope';
 import type { GenerationTask } from './GenerationTask';
+import { storedTask } from './generationTaskStore';
 import type { PreparedImages, SaveOutcome } from './saveResults';
 import { saveTaskResults } from './saveTaskResults';
 import { displayCount } from './settleImageRequest';
-import { storedTask } from './TaskUnderway';
 import { claimTaskSave } from './taskClaims';
 
 /** Saves all pictures of a finished request once more, since the user asks. Gives the record as it stands then. */

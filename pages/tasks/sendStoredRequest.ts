@@ -3,7 +3,8 @@ import { isUnknownSubmitOutcome } from '../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../contracts/generation-v2/taskReceipts';
 import { answeredWithin } from './answeredWithin';
 import type { GenerationSubmissionState, RegenerateRequest } from './GenerationTask';
-import { storedTask, type TaskUnderway } from './TaskUnderway';
+import { storedTask } from './generationTaskStore';
+import type { TaskUnderway } from './TaskUnderway';
 
 /** Some models answer with the picture itself. */
 const REPLY_LIMIT_MS = 20 * 60_000;

@@ -4,7 +4,7 @@ import { numberField } from '../../contracts/legacy/requestFields';
 import { asPlainObject } from '../../contracts/values/records';
 import { settledEnd } from './applyTaskReceipt';
 import type { GenerationTask } from './GenerationTask';
-import { loadGenerationTasks } from './generationTaskStore';
+import { storedTask } from './generationTaskStore';
 import type { ImageRequestList } from './ImageRequestList';
 import { isStoredImageList } from './isStoredImageList';
 import { type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
@@ -178,7 +178,7 @@ const saveKey = (
 /** Lets go of a request, once the task list tells its end: after this nothing else knows of it. */
 function close(list: ImageRequestList, entry: PendingImageRequest): void {
   const closed = list.update(entry.id, entry);
-  const told = loadGenerationTasks().find(({ id }) => id === entry.id);
+  const told = storedTask(entry.id);
   const facts = (task?: GenerationTask) =>
     JSON.stringify([
       ...[task?.storageAccountScope, task?.taskId, task?.generationRoute, task?.generationQueryPath],

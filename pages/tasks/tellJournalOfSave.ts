@@ -1,9 +1,9 @@
 import { isTaskDone } from '../../contracts/errors/taskStatusWords';
 import { currentAccountScope } from '../api/accountScope';
+import { storedTask } from './generationTaskStore';
 import { mergePendingImageRequests, readPendingImageRequests } from './imageJournal';
 import { pendingWorkflowForTask } from './imageWorkflows';
 import { SAVE_FAILED } from './PendingImageRequest';
-import { storedTask } from './TaskUnderway';
 
 /**
  * For a request that is still open in its page's journal because its pictures could not be saved, and whose user has
