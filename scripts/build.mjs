@@ -53,9 +53,14 @@ async function buildPart(name) {
   // Built beside the old one and put in its place whole, so that nobody ever starts half a program.
   const draft = join(dist, `.${name}-${randomBytes(4).toString('hex')}`);
   const entry = parts[name]?.program;
-  await (entry ? buildProgram(entry, draft, parts[name]?.packaged) : buildPages(draft));
-  writeFileSync(join(draft, '.sources'), sources);
-  replaceFolder(draft, join(dist, name));
+  try {
+    await (entry ? buildProgram(entry, draft, parts[name]?.packaged) : buildPages(draft));
+    writeFileSync(join(draft, '.sources'), sources);
+    replaceFolder(draft, join(dist, name));
+  } finally {
+    // Still there only when something failed.
+    rmSync(draft, { recursive: true, force: true });
+  }
 }
 
 /** @param {string} outDir */

@@ -33,7 +33,7 @@ async function registerOnLinux(name: string, scheme: string, { program, args }: 
 }
 
 /** Quoted for the command line first, and then once more for the file that holds it. */
-export function entryArgument(text: string): string {
+function entryArgument(text: string): string {
   const quoted = `"${text.replace(/["`$\\]/g, '\\$&')}"`;
   return quoted.replaceAll('\\', '\\\\').replaceAll('%', '%%');
 }

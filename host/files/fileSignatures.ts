@@ -5,7 +5,7 @@ import { extname } from 'node:path';
 // paid for is kept under the likeliest name, while what comes from outside must be known for certain.
 
 /** Enough for every test here but the one of WebM. */
-export const signatureLength = 512;
+const signatureLength = 512;
 
 const startsWith = (bytes: Uint8Array, text: string, offset = 0): boolean =>
   latin(bytes, offset, offset + text.length) === text;
@@ -59,8 +59,6 @@ export function detectVideoExtension(bytes: Uint8Array): string {
   return /^(?:iso[m2-6]|mp4[12]|avc1|dash|M4V )$/.test(brand) ? 'mp4' : '';
 }
 
-export const hasSupportedVideoSignature = (bytes: Uint8Array): boolean => detectVideoExtension(bytes) !== '';
-
 const resultExtensions: Record<string, string> = {
   'image/png': 'png',
   'image/jpeg': 'jpg',
@@ -76,11 +74,11 @@ const resultExtensions: Record<string, string> = {
 export const plainContentType = (contentType: string): string =>
   (contentType.split(';')[0] ?? '').trim().toLowerCase();
 
-export const extensionFromContentType = (contentType: string): string =>
+const extensionFromContentType = (contentType: string): string =>
   resultExtensions[plainContentType(contentType)] ?? '';
 
 /** For results: any other box file is taken for the video that it most likely is. */
-export function extensionFromBytes(bytes: Uint8Array): string {
+function extensionFromBytes(bytes: Uint8Array): string {
   if (bytes.length < 12) return '';
   if (!isBoxFile(bytes)) return findExtension(plainImages, bytes);
   return latin(bytes, 8, 16).toLowerCase().includes('avif') ? 'avif' : 'mp4';

@@ -8,7 +8,7 @@ interface Installation {
 }
 
 /** The client's own folder; in development the one it was started in. Where it can't be written, the user's data. */
-export function installBaseDir({ packaged, userData }: Installation): string {
+function installBaseDir({ packaged, userData }: Installation): string {
   // The built host lies one folder below the program's.
   const folder = packaged ? fileURLToPath(new URL('..', import.meta.url)) : process.cwd();
   return canWriteInto(folder) ? folder : userData;

@@ -29,7 +29,7 @@ export function distributeSliceJobs<Job>(jobs: Job[], workers: number): Job[][] 
   return lists.filter((list) => list.length > 0);
 }
 
-export function runPngSliceWorker(input: WorkerInput): Promise<void> {
+function runPngSliceWorker(input: WorkerInput): Promise<void> {
   return new Promise((resolve, reject) => {
     const worker = new Worker(`(${workOnSlices})(require)`, { eval: true, workerData: input });
     let report: WorkerReport | undefined;

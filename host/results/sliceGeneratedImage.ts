@@ -110,7 +110,7 @@ async function keepSource(
   await writeWhole(path, bytes, external && 'wx');
 }
 
-export async function observeBackgroundSourceWrite(
+async function observeBackgroundSourceWrite(
   host: Host,
   sourcePath: string,
   pending: Promise<void>,

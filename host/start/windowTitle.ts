@@ -4,7 +4,7 @@ interface Manifest {
 }
 
 /** The version as users know it ("2.2.037"); without one, the plain version of the package. */
-export function displayAppVersion({ version, releaseVersion }: Manifest): string {
+function displayAppVersion({ version, releaseVersion }: Manifest): string {
   return typeof releaseVersion === 'string' && releaseVersion ? releaseVersion : version;
 }
 

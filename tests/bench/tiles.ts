@@ -6,13 +6,13 @@ import { testHost } from '../../host/bridge/testHost';
 import { localPreviewUrl } from '../../host/results/assetSource';
 import { sliceGeneratedImage } from '../../host/results/sliceGeneratedImage';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { inTurn } from './inTurn';
 
 /** Cutting a large collage into six files, against merely decoding it: the slower of PNG and JPEG. */
 export const name = 'tiles';
 export const aim = { goal: 1.05, atMost: 1.3 };
 
 const [width, height] = [4096, 6144];
-const rounds = 11;
 
 export async function measure(): Promise<number> {
   const folder = mkdtempSync(join(tmpdir(), 'orvanta-tiles-'));
@@ -40,15 +40,14 @@ async function compare(content: Buffer, folder: string): Promise<number> {
   writeFileSync(path, content);
   const host = testHost();
   const request = { url: localPreviewUrl(path), rows: 3, cols: 2, baseName: 'collage' };
-  const cutting: number[] = [];
-  const decoding: number[] = [];
-  // In turn, so that whatever else the machine does meets both.
-  for (let round = 0; round < rounds; round++) {
-    decoding.push(await time(() => sharp(readFileSync(path)).raw().toBuffer()));
-    cutting.push(await time(() => sliceGeneratedImage(host, request)));
-    rmSync(join(folder, 'cache'), { recursive: true });
-  }
-  return median(cutting) / median(decoding);
+  return inTurn(
+    () => time(() => sharp(readFileSync(path)).raw().toBuffer()),
+    async () => {
+      const taken = await time(() => sliceGeneratedImage(host, request));
+      rmSync(join(folder, 'cache'), { recursive: true });
+      return taken;
+    },
+  );
 }
 
 async function time(step: () => Promise<unknown>): Promise<number> {
@@ -56,8 +55,6 @@ async function time(step: () => Promise<unknown>): Promise<number> {
   await step();
   return performance.now() - started;
 }
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[values.length >> 1] ?? Number.NaN;
 
 /** Six photographs with the grain that pictures of this size have. */
 async function drawCollage() {
