@@ -188,6 +188,23 @@ test('a paste is plain text within the cap, and a full prompt keeps the caret wh
   expect(await written()).toBe(`ab中\n\n\n|${'长'.repeat(4994)}`);
 });
 
+test('a copied picture becomes a reference picture, wherever it is pasted', async () => {
+  await page.evaluate(async () => {
+    const canvas = new OffscreenCanvas(8, 8);
+    canvas.getContext('2d');
+    await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]);
+  });
+  await prompt.click();
+  await page.keyboard.type('放在');
+  await press('Control+v');
+  await composer.getByText('@商品图1', { exact: true }).waitFor();
+  await composer.getByRole('button', { name: '选择图片来源' }).focus();
+  await press('Control+v');
+  await composer.getByText('@商品图2', { exact: true }).waitFor();
+  await prompt.click();
+  expect(await written()).toBe('放在|');
+});
+
 test('typing draws one text and its length, never the pictures', async () => {
   await addPictures('mug', 'lamp', 'leaf');
   await prompt.click();

@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { ImageSourcePicker } from '../library/MediaSourcePicker';
 import { ConfirmDialog } from '../ui/ConfirmDialog';
 import { FileChooser } from '../ui/FileChooser';
+import { useFileDrop } from '../ui/useFileDrop';
 import { useHandler } from '../ui/useHandler';
 import { ComposerActions } from './composer/ComposerActions';
 import {
@@ -16,6 +17,7 @@ import { insertWithSpacing, normalizePromptText } from './composer/promptText';
 import { ReferenceCard } from './composer/ReferenceCard';
 import { ReferenceStrip } from './composer/ReferenceStrip';
 import { renumberReferenceTokens, tokenOf } from './composer/referenceTokens';
+import { usePastedFiles } from './composer/usePastedFiles';
 import { usePrompt } from './composer/usePrompt';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
 import styles from './PromptComposer.module.css';
@@ -103,6 +105,7 @@ export function PromptComposer(props: PromptComposerProps) {
   const { workspaceAppearance = false, uploadLabel = '上传参考图', uploadNote = 'JPG / PNG / WEBP' } = props;
   const { onContinuePreparedRequest } = props;
 
+  const composer = useRef<HTMLDivElement>(null);
   const editor = useRef<PromptEditorHandle>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const [picking, setPicking] = useState(false);
@@ -124,6 +127,9 @@ export function PromptComposer(props: PromptComposerProps) {
       if (rename(prompt) !== prompt) setPrompt(rename(prompt));
     },
   });
+
+  const drop = useFileDrop(add, locked);
+  usePastedFiles(composer, add);
 
   const full = references.length >= maxImages;
   const imageCount = `${references.length}/${maxImages}`;
@@ -152,7 +158,7 @@ export function PromptComposer(props: PromptComposerProps) {
     />
   );
   const card = (title: string, note?: string) => (
-    <ReferenceCard title={title} count={imageCount} note={note} onFiles={add} disabled={locked}>
+    <ReferenceCard title={title} count={imageCount} note={note} over={drop.over}>
       {strip}
     </ReferenceCard>
   );
@@ -173,7 +179,7 @@ export function PromptComposer(props: PromptComposerProps) {
   };
 
   return (
-    <div className={styles.composer}>
+    <div ref={composer} className={styles.composer} {...(showImageUpload && drop.target)}>
       <div className={styles.middle}>
         {showImageUpload &&
           uploadFirst &&

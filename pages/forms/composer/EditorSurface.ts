@@ -227,8 +227,10 @@ export class EditorSurface {
   };
 
   readonly #paste = (event: ClipboardEvent) => {
-    event.preventDefault();
     const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n');
+    // A picture without words goes to the others.
+    if (!text && event.clipboardData?.files.length) return;
+    event.preventDefault();
     if (text) this.#replaceSelection(limitPromptText(text));
   };
 

@@ -1,6 +1,5 @@
 import type { ReactNode } from 'react';
 import { classNames } from '../../ui/classNames';
-import { useFileDrop } from '../../ui/useFileDrop';
 import styles from './ReferenceCard.module.css';
 
 interface ReferenceCardProps {
@@ -8,22 +7,16 @@ interface ReferenceCardProps {
   /** Such as "3/9". */
   count: string;
   note?: string;
-  onFiles: (files: File[]) => void;
-  disabled: boolean;
+  /** Files hang over the composer. */
+  over: boolean;
   children: ReactNode;
 }
 
-/** The pictures of a composer under their title. It takes files by drop and by paste. */
-export function ReferenceCard({ title, count, note, onFiles, disabled, children }: ReferenceCardProps) {
-  const drop = useFileDrop(onFiles, disabled);
+/** The pictures of a composer under their title. */
+export function ReferenceCard({ title, count, note, over, children }: ReferenceCardProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is laid out by rules of its own
-    <div
-      role="group"
-      aria-label={title}
-      className={classNames(styles.card, drop.over && styles.over)}
-      {...drop.target}
-    >
+    <div role="group" aria-label={title} className={classNames(styles.card, over && styles.over)}>
       <h3 className={styles.head}>
         {title} <small>{count}</small>
       </h3>

@@ -1,0 +1,26 @@
+import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { selectedFiles } from '../../ui/acceptedImageFiles';
+
+/** Where a paste is meant for something else. */
+const ELSEWHERE = 'input, textarea, [contenteditable], [role=dialog]';
+
+/** Takes pictures that are pasted while nothing has the focus, for the composer that is in sight. */
+export function usePastedFiles(
+  composer: RefObject<HTMLElement | null>,
+  onFiles: (files: File[]) => void,
+): void {
+  const take = useEffectEvent((event: ClipboardEvent) => {
+    const { defaultPrevented, target, clipboardData } = event;
+    if (defaultPrevented || (target instanceof Element && target.closest(ELSEWHERE))) return;
+    const files = selectedFiles(clipboardData?.files);
+    // Other pages stay in the document while they are not shown.
+    if (files.length === 0 || !composer.current?.checkVisibility()) return;
+    event.preventDefault();
+    onFiles(files);
+  });
+  useEffect(() => {
+    const listener = (event: ClipboardEvent) => take(event);
+    document.addEventListener('paste', listener);
+    return () => document.removeEventListener('paste', listener);
+  }, []);
+}
