@@ -21,7 +21,7 @@ const EDITING_PAUSE_MS = 500;
 
 const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', refusal: '' };
 /** This model has one price, and no quotes. */
-const VESSA_25_PRICE: ImagePrice = { ...noPrice, label: '每成功 1 张 1.00 点/张，实际扣点以服务端为准' };
+const VESSA_25_PRICE: ImagePrice = { ...noPrice, label: '1.00 点/张' };
 
 const priceOf = (points: string): ImagePrice => ({ label: `服务端预估 ${points} 点`, points, refusal: '' });
 

@@ -29,7 +29,7 @@ export function TaskCardPreview({ view, card, images, index, isTold }: TaskCardP
     <div className={styles.about}>
       <h3>{isUnsaved ? '图片已生成，保存未完成' : '结果信息'}</h3>
       {message && step !== 'done' && <StatusLine message={message} tone={view.tone} />}
-      <TaskFacts facts={[...facts, ['模型', view.model || '—']]} onOpenFolder={card.openFolder} />
+      <TaskFacts facts={[['模型', view.model || '—'], ...facts]} onOpenFolder={card.openFolder} />
       {isUnsaved && <p>重试只保存已有结果，不重新生成。</p>}
       {note !== message && <StatusLine message={note} />}
       <div className={styles.actions}>

@@ -57,7 +57,7 @@ export function cardActions(task: GenerationTask, state: CardState, place: CardP
     actions.push({
       kind: 'regenerate',
       label: '重新生成',
-      tooltip: '再生成 1 张，会再次扣点',
+      tooltip: state.step === 'failed' ? '重新提交 1 张，按当前价格扣点' : '再生成 1 张，会再次扣点',
       refusal: place.isReplayable ? undefined : replayRefusal(task),
     });
   }

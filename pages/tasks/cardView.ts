@@ -32,7 +32,8 @@ export interface CardView extends CardState {
   progress?: number;
   actions: readonly CardAction[];
   saveTarget: SaveTarget;
-  facts: readonly (readonly [label: string, value: string])[];
+  /** The third is what a button beside it copies. */
+  facts: readonly (readonly [label: string, value: string, copied?: string])[];
 }
 
 const NEEDS_USER: readonly CardStep[] = ['waiting', 'unsaved', 'stopped', 'failed'];
@@ -46,6 +47,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
   const told = cardState(task);
   const isPartOnly = isPartial && told.step === 'done';
   const state: CardState = isPartOnly ? { ...told, word: '部分完成', tone: 'warning' } : told;
+  const prompt = ownPrompt(task);
   const isSilent = place.images.length > 0 && (state.step === 'saving' || state.tone === 'success');
   return {
     ...state,
@@ -63,13 +65,21 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
     facts: [
       ['任务', codeOf(task)],
       // Without a task id, support finds the request only by this.
-      ...(!taskId && isNumberAsked(state) ? [['请求编号', task.id] as const] : []),
+      ...(!taskId && isNumberAsked(state) ? [['请求编号', task.id, task.id] as const] : []),
       ['状态', state.word],
       ['费用', pointsText(task)],
       ['保存位置', outputDir || '未选择目录'],
+      ...(prompt ? [['画面描述', readable(prompt), prompt] as const] : []),
     ],
   };
 }
+
+/** What the user wrote. Other pages write the prompt themselves. */
+const ownPrompt = ({ page, regenerateRequest }: GenerationTask): string =>
+  page === 'multi_image' ? recordText(regenerateRequest?.payload, ['prompt']) : '';
+
+/** With references as they stand under their pictures. */
+const readable = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+)\]/g, '@$1');
 
 const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
 

@@ -69,7 +69,11 @@ export function useTaskCard(
     toggleDetails();
   };
   const press: Record<CardAction['kind'], () => void> = {
-    open: view.isTerse ? openDetails : () => open(),
+    open() {
+      if (view.isTerse) return openDetails();
+      open();
+      if (images.length === 0) setDetailsOpen(true);
+    },
     details: toggleDetails,
     save,
     regenerate,
