@@ -1,5 +1,5 @@
 import { MessageSquareText } from 'lucide-react';
-import { useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { rememberedDefaultOutputRoot } from '../api/outputFolders';
 import { Button } from '../ui/Button';
 import { BottomUsageBar } from './BottomUsageBar';
@@ -14,6 +14,20 @@ import { SideNav } from './SideNav';
 import { TopBar } from './TopBar';
 import styles from './Workbench.module.css';
 
+/**
+ * The button that opened a page is often gone with the page before. The Tab key then comes to the new page first,
+ * not to the top of the window.
+ */
+function tabOnFrom(page: HTMLElement) {
+  const focused = document.activeElement;
+  if (focused && focused !== document.body && focused.checkVisibility()) return;
+  page.tabIndex = -1;
+  page.focus({ preventScroll: true });
+  // A page that kept the focus would take the scroll keys from the lists in it.
+  page.blur();
+  page.removeAttribute('tabindex');
+}
+
 /** The signed-in window: its frame, and the kept pages of which one is shown. */
 export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedIn }) {
   const { navigation } = useSyncExternalStore(shell.subscribe, shell.getState);
@@ -22,6 +36,13 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
   const { businessMode, page, overviewOpen, kept } = navigation;
   const groups = useMemo(() => sideNavGroups(businessMode), [businessMode]);
   const active = workspace(navigation).key;
+
+  const work = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another page is shown
+  useEffect(() => {
+    const shown = work.current?.querySelector<HTMLElement>(':scope > :not([hidden])');
+    if (shown) tabOnFrom(shown);
+  }, [active, overviewOpen]);
 
   return (
     <div className={styles.window}>
@@ -57,7 +78,7 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
             </Button>
           </aside>
         )}
-        <main className={styles.work}>
+        <main ref={work} className={styles.work}>
           {kept.map((place) => (
             <KeptWorkspaceRoute
               key={place.key}

@@ -127,8 +127,11 @@ test('every page opens in both markets', async () => {
 test('a page that is not built yet leads on to one that is', async () => {
   await button('充值中心').click();
   await client.page.getByRole('heading', { name: '充值中心' }).waitFor();
-  await client.page.getByRole('main').getByRole('button', { name: '图片生成' }).click();
+  await client.page.getByRole('main').getByRole('button', { name: '图片生成' }).press('Enter');
   await client.page.getByRole('textbox', { name: '生成提示词' }).waitFor();
+  // The button has gone with its page; the Tab key goes on in the new one.
+  await client.page.keyboard.press('Tab');
+  expect(await client.page.evaluate(() => document.activeElement?.closest('main') !== null)).toBe(true);
 });
 
 test('a page keeps its input while another is shown', async () => {
