@@ -54,8 +54,8 @@ async function askPrice(
     aspectRatio: ratio,
   };
   const quote = await api.quoteGeneration(request, signal);
-  if (!quote.allowed) return { ...noPrice, refusal: serverQuoteLabel(quote) };
-  return priceOf(pointsValueText(quote.estimated_points));
+  const price = priceOf(pointsValueText(quote.estimated_points));
+  return quote.allowed ? price : { ...price, refusal: serverQuoteLabel(quote) };
 }
 
 /**

@@ -27,6 +27,9 @@ export interface PendingImageRequest extends GenerationTask {
 /** The word of a request that has its results, but not all of them as files yet. */
 export const SAVE_FAILED = '保存失败';
 
+/** Among the details: why the service refused a request, in words for its user. */
+export const REFUSAL = 'refusal';
+
 /** The service doesn't know the request. It can stay so for ever, when it was lost on its way. */
 export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
 

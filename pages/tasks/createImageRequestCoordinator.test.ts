@@ -194,6 +194,20 @@ test.each<[string, unknown, string, Partial<PendingImageRequest> | null]>([
   expect(list.read()).toMatchObject(stored ? [stored] : []);
 });
 
+test('a request that the service has refused ends with the reason', async () => {
+  const { quote, confirm, desk } = openDesk();
+  const { reviewKey } = await quote([aPendingRequest()], 0);
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(body as never);
+    throw new ApiRequestError(402, {}, '主账号余额不足');
+  });
+  await confirm(reviewKey);
+  api.lookupGenerationV2Request.mockResolvedValueOnce(aLookup(ID, 'rejected'));
+  expect(await recoverImageRequest(desk, ID)).toMatchObject({
+    message: '主账号余额不足。服务端确认请求未受理、未扣点；可重新发起任务',
+  });
+});
+
 test('a request that may still be on its way is not called missing', async () => {
   const { desk, list } = openDesk();
   list.write([aPendingRequest()]);

@@ -1,4 +1,5 @@
-import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { apiErrorStatus } from '../../contracts/errors/ApiRequestError';
+import { customerMessage, UserRefusal } from '../../contracts/errors/customerMessage';
 import {
   requireGenerationV2EcommerceManualCapability,
   requireGenerationV2ImageSelection,
@@ -12,7 +13,7 @@ import { applyTaskReceipt } from './applyTaskReceipt';
 import { askPrice } from './askPrice';
 import type { ImageRequestDesk } from './ImageRequestDesk';
 import { capabilityWorkflowOf } from './imageWorkflows';
-import { isSent, type PendingImageRequest, requestBody } from './PendingImageRequest';
+import { isSent, type PendingImageRequest, REFUSAL, requestBody } from './PendingImageRequest';
 import { runWithConcurrency } from './runWithConcurrency';
 import { submitFailureMessage } from './submitFailureMessage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
@@ -190,7 +191,11 @@ export function createImageRequestCoordinator(
     }
     const stored = list.get(id);
     if (errorCode !== 'TASK_PROTOCOL_UNVERIFIED') {
-      return report('unknown', list.update(id, { status: '等待恢复', message }), message);
+      const status = apiErrorStatus(error) ?? 0;
+      const isRefused = status >= 400 && status < 500;
+      // Told once a lookup has confirmed that the service didn't take the request.
+      const details = { ...stored.details, ...(isRefused && { [REFUSAL]: customerMessage(error) }) };
+      return report('unknown', list.update(id, { status: '等待恢复', message, details }), message);
     }
     const details = { ...stored.details, generationProtocolError: errorCode };
     return report('query_paused', list.update(id, { status: '等待恢复', message, details }), message);

@@ -4,7 +4,7 @@ import { surroundings } from '../api/surroundings';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestDesk } from './ImageRequestDesk';
 import { lookupAnswer } from './lookupAnswer';
-import { type PendingImageRequest, REQUEST_NOT_FOUND, SAVE_FAILED } from './PendingImageRequest';
+import { type PendingImageRequest, REFUSAL, REQUEST_NOT_FOUND, SAVE_FAILED } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Asks the service what became of a request that may have been sent. Sends nothing itself. */
@@ -86,11 +86,12 @@ async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Prom
     report('accepted', found);
     return queryTask(desk, found, taskId);
   }
+  const reason = entry.details?.[REFUSAL]?.replace(/。$/, '');
   const refused = list.update(id, {
     generationSubmissionState: 'rejected',
     status: '生成失败',
     progress: 0,
-    message: '服务端确认请求未受理、未扣点；可重新发起任务',
+    message: `${reason ? `${reason}。` : ''}服务端确认请求未受理、未扣点；可重新发起任务`,
   });
   return dismiss(desk, refused);
 }
