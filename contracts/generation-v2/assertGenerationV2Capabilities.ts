@@ -1,4 +1,4 @@
-import { asPlainObject, type PlainRecord } from '../values/records';
+import { asPlainObject, frozen, type PlainRecord } from '../values/records';
 import { assertImageWorkflowCapability } from './assertImageWorkflowCapability';
 import {
   capabilityError,
@@ -73,12 +73,6 @@ function assertWorkflowIds(value: unknown, path: string): void {
  */
 const soundModels = new WeakSet<PlainRecord>();
 
-function freezeAll(value: unknown): void {
-  if (typeof value !== 'object' || value === null) return;
-  Object.freeze(value);
-  Object.values(value).forEach(freezeAll);
-}
-
 function assertModelCapability(value: unknown, path: string): GenerationV2ModelCapability {
   const entry = mustBeRecord(value, path);
   if (soundModels.has(entry)) return entry as GenerationV2ModelCapability;
@@ -93,8 +87,7 @@ function assertModelCapability(value: unknown, path: string): GenerationV2ModelC
   mustHold(entry, contract.exactFields, 'none', path);
   assertFieldSchema(entry.field_schema, contract.fieldSchema, `${path}.field_schema`);
   assertWorkflows(entry.workflows, contract, highResolution, `${path}.workflows`);
-  freezeAll(entry);
-  soundModels.add(entry);
+  soundModels.add(frozen(entry));
   return entry as GenerationV2ModelCapability;
 }
 

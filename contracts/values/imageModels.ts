@@ -1,6 +1,5 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { contentFieldText } from './fieldText';
-import { isSizeTier } from './pixelSizes';
 
 /** Which image models there are, what they are called, and which tiers, ratios and pixel sizes each accepts. */
 
@@ -95,10 +94,15 @@ export const gpt25ResolutionAspectRatioSizes = {
   '4K': gpt25SizesOfColumn(2),
 } as const;
 
+const gpt25Tiers: ReadonlyMap<unknown, ReadonlyMap<string, string>> = new Map(
+  Object.entries(gpt25ResolutionAspectRatioSizes).map(([tier, sizes]) => [
+    tier,
+    new Map(Object.entries(sizes)),
+  ]),
+);
+
 /** The sizes of a tier by ratio; none for a text that names no tier. */
-function gpt25SizesOfTier(tier: unknown): Map<string, string> {
-  return new Map(isSizeTier(tier) ? Object.entries(gpt25ResolutionAspectRatioSizes[tier]) : []);
-}
+const gpt25SizesOfTier = (tier: unknown): ReadonlyMap<string, string> => gpt25Tiers.get(tier) ?? new Map();
 
 const NANO_RATIOS = [
   ...['auto', '1:1', '16:9', '9:16', '4:3', '3:4', '3:2', '2:3'],

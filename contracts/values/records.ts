@@ -20,6 +20,13 @@ export function isPlainObject(value: unknown): value is PlainRecord {
   return prototype === null || Object.getPrototypeOf(prototype) === null;
 }
 
+/** Makes a value unchangeable, with all that it holds: many can share it then. */
+export function frozen<Value>(value: Value): Value {
+  if (typeof value !== 'object' || value === null) return value;
+  Object.values(value).forEach(frozen);
+  return Object.freeze(value);
+}
+
 /** The records in a list; none for anything but a list. */
 export function recordsIn(value: unknown): PlainRecord[] {
   return Array.isArray(value) ? value.filter(isPlainObject) : [];

@@ -1,8 +1,9 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { buildGenerationV2Body } from '../../contracts/generation-v2/buildGenerationV2Body';
 import type { BusinessMode } from '../../contracts/values/businessMode';
+import { frozen } from '../../contracts/values/records';
 import { type AccountScope, currentAccountScope, isCurrentAccountScope } from '../api/accountScope';
-import { surroundings } from '../api/surroundings';
+import { pageWide, surroundings } from '../api/surroundings';
 import { writeVerified } from '../api/writeVerified';
 import type { GenerationTask } from './GenerationTask';
 import { DEFAULT_IMAGE_WORKFLOW, type ImageWorkflow, pendingImageStorageKey } from './imageWorkflows';
@@ -16,6 +17,12 @@ import { isSent, type PendingImageRequest, validatePendingImageRequest } from '.
 
 const MAX_LENGTH = 2_000_000;
 
+/**
+ * What stands in each list, as it was last read or written. Pages look after every step of every request, and each is
+ * checked in full: once is enough.
+ */
+const known = pageWide(() => new Map<string, { text: string; entries: readonly PendingImageRequest[] }>());
+
 /** One unreadable entry refuses them all: a request that can't be seen might be sent again. */
 export function readPendingImageRequests(
   businessMode: BusinessMode,
@@ -25,10 +32,14 @@ export function readPendingImageRequests(
   const key = pendingImageStorageKey(businessMode, scope, workflow);
   if (!scope.accountScope) return [];
   try {
-    const entries: GenerationTask[] = JSON.parse(surroundings.storage.getItem(key) ?? '[]');
-    if (new Set(entries.map(({ id }) => id)).size < entries.length)
-      throw new Error('An id stands there twice');
-    return entries.map((entry) => checked(entry, businessMode, scope, workflow));
+    const text = surroundings.storage.getItem(key) ?? '[]';
+    const last = known().get(key);
+    if (last?.text === text) return [...last.entries];
+    const stored: GenerationTask[] = frozen(JSON.parse(text));
+    if (new Set(stored.map(({ id }) => id)).size < stored.length) throw new Error('An id stands there twice');
+    const entries = stored.map((entry) => checked(entry, businessMode, scope, workflow));
+    known().set(key, { text, entries });
+    return [...entries];
   } catch (cause) {
     throw new UserRefusal(
       '图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务',
@@ -55,14 +66,21 @@ export function writePendingImageRequests(
   workflow: ImageWorkflow,
 ): PendingImageRequest[] {
   if (!isCurrentAccountScope(scope)) throw new UserRefusal('账号已切换，本次未提交');
-  for (const entry of entries) validatePendingImageRequest(entry, businessMode, scope, workflow);
-  const text = JSON.stringify(entries);
+  const key = pendingImageStorageKey(businessMode, scope, workflow);
+  const unchanged: readonly GenerationTask[] = known().get(key)?.entries ?? [];
+  const asStored = (entry: GenerationTask) =>
+    checked(frozen(JSON.parse(JSON.stringify(entry))), businessMode, scope, workflow);
+  const stored = entries.map((entry) =>
+    unchanged.includes(entry) ? (entry as PendingImageRequest) : asStored(entry),
+  );
+  const text = JSON.stringify(stored);
   if (text.length > MAX_LENGTH) {
     throw new UserRefusal('待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询');
   }
   const refusal = '图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求';
-  writeVerified(pendingImageStorageKey(businessMode, scope, workflow), text, refusal);
-  return JSON.parse(text);
+  writeVerified(key, text, refusal);
+  known().set(key, { text, entries: stored });
+  return stored;
 }
 
 /** Adds new entries and replaces those of the same id, judged against what is stored now. */
