@@ -1,5 +1,6 @@
 import { recordsIn } from '../../contracts/values/records';
 import { pageWide, surroundings } from '../api/surroundings';
+import { writeIfRoom } from '../api/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
 import { readStoredTask } from './readStoredTask';
 
@@ -53,11 +54,7 @@ function listAt(key: string): KnownList {
 
 function write(key: string, list: KnownList, tasks: readonly GenerationTask[]): boolean {
   const text = `[${tasks.map((task) => texts.get(task)).join()}]`;
-  try {
-    surroundings.storage.setItem(key, text);
-  } catch {
-    return false;
-  }
+  if (!writeIfRoom(key, text)) return false;
   Object.assign(list, { text, tasks, isAhead: false });
   return true;
 }
