@@ -1,6 +1,6 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { isAccepted } from '../ui/acceptedImageFiles';
-import { type LocalAssetItem, loadLocalAssets, readLocalAssetAsFile } from './localAssets';
+import { type LocalAssetItem, readLocalAssetAsFile } from './localAssets';
 import { SourcePickerDialog } from './SourcePickerDialog';
 
 /** One after the other, all or none. `refusal` says what is wrong with a file, if anything. */
@@ -65,10 +65,7 @@ export function ImageSourcePicker(props: ImageSourcePickerProps) {
       counted="张图片"
       multiple={multiple}
       maxSelections={maxSelections}
-      load={async () => {
-        const { items } = await loadLocalAssets({ kind: 'image' });
-        return items.filter(({ kind }) => kind === 'image');
-      }}
+      isOffered={({ kind }) => kind === 'image'}
       take={async (items, signal) => {
         const files = await readAssets(
           items,
@@ -106,12 +103,9 @@ export function MediaSourcePicker(props: MediaSourcePickerProps) {
       noun="素材"
       counted="个素材"
       multiple={multiple}
-      load={async () => {
-        const { items } = await loadLocalAssets();
-        return items.filter((item) =>
-          isAccepted({ name: item.originalFileName, type: item.mimeType }, accept),
-        );
-      }}
+      isOffered={({ originalFileName, mimeType }) =>
+        isAccepted({ name: originalFileName, type: mimeType }, accept)
+      }
       take={async (items, signal) => {
         if (onAssets) return () => onAssets(items);
         const files = await readAssets(

@@ -13,7 +13,7 @@ interface SharedLibrary {
 const QUICKLY_READ = 2000;
 /** The shell keeps no second copy of a key that begins like this. */
 const FIRST_KEY = 'library.first.v1';
-const FIRST_COUNT = 60;
+const FIRST_COUNT = 120;
 
 let library: SharedLibrary | undefined;
 const listeners = new Set<() => void>();
@@ -33,15 +33,25 @@ function publish(next: SharedLibrary): void {
   for (const listener of [...listeners]) listener();
 }
 
-let readings = 0;
+let lastReading: Promise<void> | undefined;
 
-/** Only the reading that began last counts. */
-export async function readLibrary(): Promise<void> {
-  const turn = ++readings;
-  const { items, root } = await loadLocalAssets();
-  if (turn !== readings) return;
-  publish({ items, root, isPart: false });
-  rememberFirst(items);
+/** Of several readings the one that began last counts, and all of them wait for it. */
+export function readLibrary(): Promise<void> {
+  const read = async () => {
+    const { items, root } = await loadLocalAssets();
+    if (reading !== lastReading) return lastReading;
+    publish({ items, root, isPart: false });
+    rememberFirst(items);
+  };
+  const reading: Promise<void> = read();
+  lastReading = reading;
+  return reading;
+}
+
+/** For a choice from the library: reading a large one again would keep the user waiting, and pages know it already. */
+export async function readUnknownLibrary(): Promise<void> {
+  const { isPart, items } = sharedLibrary();
+  if (isPart || items.length <= QUICKLY_READ) await readLibrary();
 }
 
 /** Shows at once what the host has already done. */

@@ -1,11 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { libraryFailureText } from './libraryFailureText';
 import type { LocalAssetItem } from './localAssets';
+import { readUnknownLibrary, sharedLibrary, subscribeToLibrary } from './sharedLibrary';
 
 export interface LibraryPickOptions {
-  /** The entries that are offered. */
-  load: () => Promise<LocalAssetItem[]>;
+  /** Which entries are offered. */
+  isOffered: (item: LocalAssetItem) => boolean;
   /** Without it, a press on an entry takes it at once. */
   multiple: boolean;
   maxSelections?: number;
@@ -16,9 +17,13 @@ export interface LibraryPickOptions {
 
 /** Lists the local library and takes entries from it. What arrives after the picker has closed is dropped. */
 export function useLibraryPick(options: LibraryPickOptions) {
-  const { load, take, onClose, multiple, maxSelections = Number.POSITIVE_INFINITY } = options;
-  const [items, setItems] = useState<LocalAssetItem[]>([]);
-  const [busy, setBusy] = useState<'listing' | { reading: string }>();
+  const { isOffered, take, onClose, multiple, maxSelections = Number.POSITIVE_INFINITY } = options;
+  const library = useSyncExternalStore(subscribeToLibrary, sharedLibrary);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is offered doesn't change while the picker is open
+  const items = useMemo(() => library.items.filter((item) => item.id && isOffered(item)), [library]);
+  const [listing, setListing] = useState(false);
+  /** The entry that is being read. */
+  const [reading, setReading] = useState<string>();
   const [error, setError] = useState('');
   const [selected, setSelected] = useState<readonly string[]>([]);
 
@@ -29,45 +34,44 @@ export function useLibraryPick(options: LibraryPickOptions) {
     return () => controller.abort();
   }, []);
 
-  /** One thing at a time; the failure of the last one is shown until the next begins. */
-  const run = async (
-    work: NonNullable<typeof busy>,
-    otherwise: string,
-    step: (signal: AbortSignal) => Promise<void>,
-  ) => {
-    const signal = closed.current?.signal;
-    if (busy || !signal) return;
-    setBusy(work);
-    setError('');
-    try {
-      await step(signal);
-    } catch (failure) {
-      if (!signal.aborted) setError(libraryFailureText(failure, otherwise));
-    }
-    if (!signal.aborted) setBusy(undefined);
+  const fail = (signal: AbortSignal, failure: unknown, otherwise: string) => {
+    if (!signal.aborted) setError(libraryFailureText(failure, otherwise));
   };
 
-  const list = () =>
-    run('listing', '读取本地资产库失败', async (signal) => {
+  const list = async () => {
+    const signal = closed.current?.signal;
+    if (listing || !signal) return;
+    setListing(true);
+    setError('');
+    try {
       if (!globalThis.orvanta) throw new UserRefusal('当前环境无法读取本地资产库');
-      const offered = await load();
-      if (!signal.aborted) setItems(offered.filter(({ id }) => id));
-    });
+      await readUnknownLibrary();
+    } catch (failure) {
+      fail(signal, failure, '读取本地资产库失败');
+    }
+    if (!signal.aborted) setListing(false);
+  };
 
-  const choose = (ids: readonly string[]) => {
+  const choose = async (ids: readonly string[]) => {
+    const signal = closed.current?.signal;
     const chosen = ids.flatMap((id) => items.find((item) => item.id === id) ?? []);
     const [first] = chosen;
-    if (!first || chosen.length < ids.length) return;
-    void run({ reading: first.id }, '读取本地图片失败', async (signal) => {
+    if (reading !== undefined || !signal || !first || chosen.length < ids.length) return;
+    setReading(first.id);
+    setError('');
+    try {
       const handOver = await take(chosen, signal);
       if (signal.aborted) return;
       handOver();
       onClose();
-    });
+    } catch (failure) {
+      fail(signal, failure, '读取本地图片失败');
+    }
+    if (!signal.aborted) setReading(undefined);
   };
 
   const press = (id: string) => {
-    if (!multiple) choose([id]);
+    if (!multiple) void choose([id]);
     else if (selected.includes(id)) setSelected(selected.filter((other) => other !== id));
     else if (selected.length >= maxSelections) return setError(`本次最多选择 ${maxSelections} 张图片`);
     else setSelected([...selected, id]);
@@ -81,8 +85,8 @@ export function useLibraryPick(options: LibraryPickOptions) {
 
   return {
     items,
-    listing: busy === 'listing',
-    reading: typeof busy === 'object' ? busy.reading : undefined,
+    listing,
+    reading,
     error,
     selected,
     list,

@@ -6,6 +6,7 @@ import { classNames } from '../../ui/classNames';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
 import { Ring } from '../../ui/Ring';
 import { StatusChip } from '../../ui/StatusChip';
+import { Toolbar, ToolbarItem } from '../../ui/Toolbar';
 import styles from './PhotoPreviews.module.css';
 
 /** Two photos can be alike in all but what they are. */
@@ -33,28 +34,32 @@ interface PhotoPreviewsProps {
 export function PhotoPreviews({ photos, onRemove }: PhotoPreviewsProps) {
   if (photos.length === 0) return null;
   return (
-    <ul className={styles.photos} aria-label="已选商品图">
-      {photos.map(({ source: photo, state }, index) => (
-        <li key={keyOf(photo)} title={[photo.name, state?.word, state?.message].filter(Boolean).join('\n')}>
-          <span className={styles.picture}>
-            <FilePreviewImage file={photo} alt={`商品图 ${index + 1}：${photo.name}`} />
-            {state && <PhotoState {...state} />}
-            <button
-              type="button"
-              className={styles.remove}
-              aria-label={`删除商品图 ${index + 1}：${photo.name}`}
-              onClick={(event) => {
-                leaveTile(event);
-                onRemove(photo);
-              }}
-            >
-              <X aria-hidden />
-            </button>
-          </span>
-          <span className={styles.name}>{photo.name}</span>
-        </li>
-      ))}
-    </ul>
+    <Toolbar label="逐张删除">
+      <ul className={styles.photos} aria-label="已选商品图">
+        {photos.map(({ source: photo, state }, index) => (
+          <li key={keyOf(photo)} title={[photo.name, state?.word, state?.message].filter(Boolean).join('\n')}>
+            <span className={styles.picture}>
+              <FilePreviewImage file={photo} alt={`商品图 ${index + 1}：${photo.name}`} />
+              {state && <PhotoState {...state} />}
+              <ToolbarItem>
+                <button
+                  type="button"
+                  className={styles.remove}
+                  aria-label={`删除商品图 ${index + 1}：${photo.name}`}
+                  onClick={(event) => {
+                    leaveTile(event);
+                    onRemove(photo);
+                  }}
+                >
+                  <X aria-hidden />
+                </button>
+              </ToolbarItem>
+            </span>
+            <span className={styles.name}>{photo.name}</span>
+          </li>
+        ))}
+      </ul>
+    </Toolbar>
   );
 }
 
