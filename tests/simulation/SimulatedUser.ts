@@ -56,8 +56,10 @@ export class SimulatedUser {
       const cards = cardsFor(wish, tasks);
       const isCared = (photo: string) => cards.some((task) => isOf(photo, task) && isUnderWay(task));
       if (isThere(wish)) this.getAnother(client, wish, cards);
-      else if (missing(wish).every(isCared)) this.saveSometimes(cards);
-      else if (!pressed.has(wish.form)) {
+      else if (missing(wish).every(isCared)) {
+        this.saveSometimes(cards);
+        this.pressInVain(client, wish, cards);
+      } else if (!pressed.has(wish.form)) {
         pressed.add(wish.form);
         this.press(client, wish, cards);
       }
@@ -96,6 +98,19 @@ export class SimulatedUser {
     form.press(wish);
     const pressAgain = () => client.signedIn?.forms.includes(form) && form.press(wish);
     if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
+  }
+
+  /** Some can't wait, and press again. */
+  private pressInVain({ signedIn }: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
+    const { chance, tell } = this.world;
+    const form = signedIn?.forms[wish.form];
+    const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
+    // Where pictures only wait to be saved, the form takes it for a wish for others.
+    const isBeingMade = cards.some((task) => isUnderWay(task) && stepOf(task) !== 'unsaved');
+    if (!form?.asksOnce || !isAsked || !isBeingMade || this.filledIn.get(form) !== wish) return;
+    if (!chance.happens(0.1)) return;
+    tell(`the user can't wait for ${wish.name}`);
+    form.press(wish);
   }
 
   private saveSometimes(cards: readonly GenerationTask[]): void {

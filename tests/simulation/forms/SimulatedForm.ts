@@ -3,6 +3,8 @@ import type { Wish } from '../Wish';
 
 /** A page of the client as far as the user's money is concerned. */
 export interface SimulatedForm {
+  /** Pressed again while its pictures are being made, it asks for nothing; others make the same once more. */
+  readonly asksOnce?: boolean;
   /** Shown; and left, which ends nothing that was sent. */
   open(): void;
   close(): void;

@@ -37,6 +37,7 @@ export const batchForm =
     let chosenAt = '';
     let isSending = false;
     return {
+      asksOnce: true,
       open() {
         workflow.start();
         const open = pageTasks(pendingWorkflow.page, 'domestic').filter(

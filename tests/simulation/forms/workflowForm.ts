@@ -32,6 +32,7 @@ export const workflowForm =
     });
     let shown = '';
     return {
+      asksOnce: true,
       open: () => workflow.start(),
       close: () => workflow.stop(),
       press(wish) {
