@@ -13,9 +13,9 @@ import { loadGenerationTasks } from './generationTaskStore';
 import { pauseBetweenSteps } from './ImageRequestFollower';
 import type { ImageWorkflow } from './imageWorkflows';
 import type { PendingImageRequest } from './PendingImageRequest';
-import { acquireBatchPollTask, claimTaskSave } from './taskClaims';
+import { acquireBatchPollTask, claimTaskSave, releaseBatchPollTask } from './taskClaims';
 import { aPendingRequest, POSTER } from './testing/aPendingRequest';
-import { aLookup, aResult, imageCalls } from './testing/imageCalls';
+import { aLookup, aReceipt, aResult, imageCalls } from './testing/imageCalls';
 import type { WorkflowPage } from './WorkflowState';
 
 const ID = 'poster-1';
@@ -258,6 +258,34 @@ test('a request that was open for days still ends, once', async () => {
   expect(workflow.getState().pending).toEqual([]);
   expect(loadGenerationTasks()).toMatchObject([{ id: ID, status: '已完成' }]);
   expect(saved).toHaveLength(1);
+});
+
+test('on its way a request is held and not asked about, also when its page is left meanwhile', async () => {
+  const workflow = open();
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body as GenerationV2Body));
+    workflow.stop();
+    workflow.start();
+    await wait(1_000);
+    return aReceipt(ID) as never;
+  });
+  void press(workflow);
+  await seconds(0);
+  expect(acquireBatchPollTask(ID)).toBe(false);
+  await seconds(2);
+  expect(api.lookupGenerationV2Request).not.toHaveBeenCalled();
+  expect(workflow.getState().pending).toMatchObject([{ taskId: `v2_${ID}` }]);
+});
+
+test('a task that another part of the client follows is left to it', async () => {
+  const workflow = open();
+  acquireBatchPollTask(`v2_${ID}`);
+  await press(workflow).done;
+  await seconds(10);
+  expect(api.queryTask).not.toHaveBeenCalled();
+  releaseBatchPollTask(`v2_${ID}`);
+  await seconds(10);
+  expect(api.queryTask).toHaveBeenCalled();
 });
 
 test('while its user saves a request from its card, the page waits with its own save', async () => {

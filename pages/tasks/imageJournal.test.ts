@@ -114,6 +114,7 @@ describe('a stored request', () => {
     ['has another price', SENT, quoteChanged, {}, true],
     ['is priced again', quoteChanged, {}, {}, true],
     ['asks for something else', {}, {}, { prompt: '雪山' }, false],
+    ['changes its price on the way', SENT, SENT, { quote_fingerprint: 'f'.repeat(64) }, false],
     ['moves to another batch', {}, { generationBatchId: 'b' }, {}, false],
     ['counts as unsent again', SENT, {}, {}, false],
     ['loses its task', ACCEPTED, SENT, {}, false],

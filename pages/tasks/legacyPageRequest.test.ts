@@ -91,6 +91,12 @@ describe('a request that was sent', () => {
       { status: '等待恢复', generationSubmissionState: 'unknown', message: SUBMISSION_UNCONFIRMED_MESSAGE },
     ],
     ['is accepted without a task', [{ success: true }], 'waiting', { generationSubmissionState: 'unknown' }],
+    [
+      'is answered in a way that proves nothing',
+      [new ApiRequestError(409, { error_code: 'TASK_PROTOCOL_UNVERIFIED' }, '')],
+      'waiting',
+      { status: '等待恢复', generationSubmissionState: 'unknown' },
+    ],
     ['is refused', [refused], 'failed', { status: '提交失败', message: '点数不足' }],
     ['fails', [running, { ...running, status: 'failed' }], 'failed', { status: '生成失败' }],
     [

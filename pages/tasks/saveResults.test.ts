@@ -109,14 +109,20 @@ it('saves a result once, and what is missing after ever longer pauses', async ()
 
 it("a user's try that fails doesn't make the next ones save again what is there", async () => {
   const { requests, refuse } = fakeSaving();
-  const save = (byUser = false) =>
-    saveResultOnce('key', (savedPaths) => saveResultsForPreview({ images, savedPaths }), { byUser });
+  const save = (byUser = false, noted: string[] = []) =>
+    saveResultOnce('key', (savedPaths) => saveResultsForPreview({ images, savedPaths }), {
+      byUser,
+      savedPaths: noted,
+    });
   refuse('https://r.test/c');
   await save();
   refuse(...images);
   await save(true);
   await vi.advanceTimersByTimeAsync(60_000);
   await save();
+  await vi.advanceTimersByTimeAsync(60_000);
+  // Saved from its card meanwhile.
+  expect(await save(false, ['', '', '/out/c'])).toMatchObject({ complete: true });
   expect(requests.map((request) => request.images.length)).toEqual([3, 3, 1]);
 });
 
