@@ -54,7 +54,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   return {
     ...state,
     /** What to say beside the button. */
-    answer: told.text ? told : ({ text: price.refusal, tone: 'warning' } as const),
+    answer: told.text ? told : ({ text: price.warning, tone: 'warning' } as const),
     form,
     folder,
     choices,

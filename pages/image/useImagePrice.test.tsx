@@ -50,6 +50,6 @@ test('the price is that of what is chosen now', async () => {
   expect(await after(1, { prompt: '杯子', count: 3 })).toEqual(['3', '3']);
   expect(await after(1, { prompt: '杯子', count: 3 }, 'new prices')).toEqual(['', '']);
   expect(await after(2, { prompt: '贵', count: 3 })).toEqual(['', '']);
-  expect(price?.refusal).toBe('点数不足');
+  expect(price?.warning).toBe('点数不足');
   await act(async () => root.unmount());
 });

@@ -13,17 +13,17 @@ interface ImagePrice {
   label: string;
   /** Empty while the service hasn't named an amount for exactly this form. */
   points: string;
-  /** Why the service would refuse the form now, such as missing points. */
-  refusal: string;
+  /** What to know before the press: the service would refuse it, or names no price. */
+  warning: string;
 }
 
 const EDITING_PAUSE_MS = 500;
 
-const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', refusal: '' };
+const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', warning: '' };
 /** This model has one price, and no quotes. */
 const VESSA_25_PRICE: ImagePrice = { ...noPrice, label: '1.00 点/张' };
 
-const priceOf = (points: string): ImagePrice => ({ label: `服务端预估 ${points} 点`, points, refusal: '' });
+const priceOf = (points: string): ImagePrice => ({ label: `服务端预估 ${points} 点`, points, warning: '' });
 
 async function askPrice(
   api: ApiClient,
@@ -55,7 +55,7 @@ async function askPrice(
   };
   const quote = await api.quoteGeneration(request, signal);
   const price = priceOf(pointsValueText(quote.estimated_points));
-  return quote.allowed ? price : { ...price, refusal: serverQuoteLabel(quote) };
+  return quote.allowed ? price : { ...price, warning: serverQuoteLabel(quote) };
 }
 
 /**
@@ -80,7 +80,7 @@ export function useImagePrice(
     const keep = (price: ImagePrice) => run.signal.aborted || setQuoted({ selection, prompt, price });
     wait(EDITING_PAUSE_MS).then(() => {
       if (run.signal.aborted) return;
-      const failed = { ...noPrice, label: '服务端报价暂不可用，实际扣点以回执为准' };
+      const failed = { ...noPrice, warning: '服务端报价暂不可用，实际扣点以回执为准' };
       askPrice(api, businessMode, form, run.signal).then(keep, () => keep(failed));
     });
     return () => run.abort();
