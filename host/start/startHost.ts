@@ -76,19 +76,19 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   registerProgramChannels(host, mainWindow);
   host.answerOtherChannels();
 
+  const links = new DeepLinkDelivery(() => mainWindow.current());
+  const openWindow = () => mainWindow.createWindow(() => links.flush());
+  await openWindow();
+  outliveErrors(log);
+
   const registerProtocol = () => {
     // The review build leaves the links to the release beside it.
     if (!flags.isInstalledV6Dev) desktop.process.registerScheme(orvxProtocol);
   };
   await runOptionalHostIntegrations(start.isolated, flags.isolatedCanvasPreview, { registerProtocol }, log);
-
-  const links = new DeepLinkDelivery(() => mainWindow.current());
-  const openWindow = () => mainWindow.createWindow(() => links.flush());
-  await openWindow();
   const link = protocolUrlFromArgv(process.argv);
   if (link) links.handleProtocolUrl(link);
   desktop.process.onActivate(() => {
     if (desktop.windows.all().length === 0) void openWindow();
   });
-  outliveErrors(log);
 }
