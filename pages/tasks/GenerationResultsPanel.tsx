@@ -11,6 +11,7 @@ import type { GenerationTask } from './GenerationTask';
 import { cachedResultImagesForTask } from './resultImageCache';
 import { TaskCard } from './TaskCard';
 import { type CardFilter, useResultCards } from './useResultCards';
+import { useSteadyScroll } from './useSteadyScroll';
 import type { CardCalls } from './useTaskCard';
 
 interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
@@ -75,6 +76,8 @@ export function GenerationResultsPanel({
   const cards = useResultCards({ page, businessMode, limit, filter: statusFilter });
   const { tasks, shown, closedCount, isClosedShown } = cards;
   const holdStray = useSteadyPresses();
+  const scroller = useRef<HTMLDivElement>(null);
+  useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
   const calls = useRef<CardCalls>({});
   useLayoutEffect(() => {
     const onRemove = (task: GenerationTask) => {
@@ -109,7 +112,7 @@ export function GenerationResultsPanel({
       {shown.length === 0 ? (
         <EmptyState alone icon={Images} title={emptyTitle} text={emptyDescription} />
       ) : (
-        <div className={styles.cards} onClickCapture={holdStray}>
+        <div ref={scroller} className={styles.cards} onClickCapture={holdStray}>
           <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>
             {shown.map((task) => (
               <TaskCard
