@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   LocalAssetFilter,
@@ -23,11 +23,7 @@ const indexPath = (owner: LibraryOwner): string => join(localAssetRoot(owner), '
 
 /** For looking only: an index that can't be read shows as an empty library. */
 export async function readLocalAssetIndex(owner: LibraryOwner): Promise<LocalAssetRecord[]> {
-  try {
-    return parseIndex(await readFile(indexPath(owner), 'utf8'));
-  } catch {
-    return [];
-  }
+  return readIndex(indexPath(owner)).catch(() => []);
 }
 
 /** Gives the index to one operation at a time. Whoever changes it calls `write` before touching files for good. */
@@ -38,25 +34,53 @@ export function withLocalAssetIndex<Result>(
   const path = indexPath(owner);
   return queuePerKey(path, async () => {
     const index = await readIndexToChange(path);
-    return operation(index, () => replaceFile(path, JSON.stringify(index, null, 2)));
+    try {
+      return await operation(index, async () => {
+        await replaceFile(path, JSON.stringify(index, null, 2));
+        keep(path, await stampOf(path), index);
+      });
+    } catch (error) {
+      // It may have been changed, but not written.
+      lastRead.delete(path);
+      throw error;
+    }
   });
 }
 
 /** What is taken for empty here is written back as empty: only a library that was never used may be. */
 async function readIndexToChange(path: string): Promise<LocalAssetRecord[]> {
-  let text: string;
   try {
-    text = await readFile(path, 'utf8');
+    return await readIndex(path);
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
-    throw error;
-  }
-  try {
-    return parseIndex(text);
-  } catch {
+    if (errorCode(error)) throw error;
     await copyContent(path, path.replace(/\.json$/, `-damaged-${uniqueStamp()}.json`));
     return [];
   }
+}
+
+/** A large index takes a second to read, and who chooses several materials needs it for each of them. */
+const KEPT_MS = 60_000;
+const lastRead = new Map<string, { stamp: string; index: LocalAssetRecord[]; end: NodeJS.Timeout }>();
+
+async function readIndex(path: string): Promise<LocalAssetRecord[]> {
+  const stamp = await stampOf(path);
+  const last = lastRead.get(path);
+  const index = last?.stamp === stamp ? last.index : parseIndex(await readFile(path, 'utf8'));
+  keep(path, stamp, index);
+  return index;
+}
+
+function keep(path: string, stamp: string, index: LocalAssetRecord[]): void {
+  clearTimeout(lastRead.get(path)?.end);
+  const end = setTimeout(() => lastRead.delete(path), KEPT_MS).unref();
+  lastRead.set(path, { stamp, index, end });
+}
+
+/** Another one after every change of the file. */
+async function stampOf(path: string): Promise<string> {
+  const { ino, size, mtimeNs } = await stat(path, { bigint: true });
+  return [ino, size, mtimeNs].join();
 }
 
 function parseIndex(text: string): LocalAssetRecord[] {

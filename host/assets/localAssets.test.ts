@@ -101,6 +101,9 @@ it('changes, reads, finds and deletes', async () => {
 
   const file = await host.call(channels.readLocalAssetFile, picture.id);
   expect(file).toMatchObject({ ok: true, name: '图.png', bytes: png });
+  // Nobody waits for the use to be counted but whoever changes the library next.
+  await host.call(channels.deleteLocalAsset, 'nothing');
+  expect((await host.call(channels.listLocalAssets, { kind: 'image' })).items[0]?.usageCount).toBe(2);
 
   // An index from elsewhere may name any file of the user.
   const own = join(host.userData, 'own.txt');

@@ -15,6 +15,7 @@ import {
   type LibraryOwner,
   localAssetRoot,
   localAssetToRenderer,
+  readLocalAssetIndex,
   withLocalAssetIndex,
 } from './localAssetIndex';
 import { kindFromAssetType, normalizeLocalAssetType } from './localAssetTypes';
@@ -65,14 +66,28 @@ export function deleteLocalAsset(
 }
 
 /** A material for use in a request, which counts. */
-export function readLocalAssetFile(owner: LibraryOwner, id: unknown): Promise<MediaFileResult> {
-  return withLocalAssetIndex(owner, async (index, write) => {
-    const asset = find(index, String(id ?? '').trim());
-    const bytes = await readFile(asset.filePath);
-    countUse(asset);
+export async function readLocalAssetFile(owner: LibraryOwner, id: unknown): Promise<MediaFileResult> {
+  const asset = find(await readLocalAssetIndex(owner), String(id ?? '').trim());
+  const bytes = await readFile(asset.filePath);
+  countUseLater(owner, asset.id);
+  return { ok: true, id: asset.id, name: fileName(asset, bytes), mimeType: asset.mimeType, bytes };
+}
+
+/** By user-data folder, the materials whose use has still to be written down. */
+const used = new Map<string, string[]>();
+
+/** Nobody waits for the number, and several uses are written together. */
+function countUseLater(owner: LibraryOwner, id: string): void {
+  const { userData } = owner;
+  const waiting = used.get(userData);
+  if (waiting) return void waiting.push(id);
+  used.set(userData, [id]);
+  withLocalAssetIndex(owner, async (index, write) => {
+    const ids = used.get(userData) ?? [];
+    used.delete(userData);
+    for (const asset of index) for (const one of ids) if (one === asset.id) countUse(asset);
     await write();
-    return { ok: true, id: asset.id, name: fileName(asset, bytes), mimeType: asset.mimeType, bytes };
-  });
+  }).catch(() => used.delete(userData));
 }
 
 /** Services tell a picture by its name, so it gets its extension where it has none. */
