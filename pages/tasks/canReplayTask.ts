@@ -12,19 +12,19 @@ import { taskAccountScope } from '../api/accountScope';
 import { pageWide } from '../api/surroundings';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
 import { loadGenerationTasks } from './generationTaskStore';
+import { takeASecond } from './takeASecond';
 
 /** Requests of which another one is being made, by account and id. */
 const replayedSources = pageWide(() => new Set<string>());
 
 const sourceName = (task: GenerationTask): string => `${taskAccountScope(task)}:${task.id}`;
 
-/** Makes one at a time of each request; nothing when one is being made. */
+/** While one is made from a request, `canReplayTask` refuses another; long enough for the second of two clicks. */
 export async function onceForSource(source: GenerationTask, replay: () => Promise<void>): Promise<void> {
   const name = sourceName(source);
-  if (replayedSources().has(name)) return;
   replayedSources().add(name);
   try {
-    await replay();
+    await takeASecond(replay());
   } finally {
     replayedSources().delete(name);
   }

@@ -25,8 +25,8 @@ interface SignIn {
 
 const capabilities = assertGenerationV2Capabilities(readCapabilities());
 
-function connect(baseUrl: string, { access_token: accessToken }: AccountSession): ApiClient {
-  const api = createApiClient({ baseUrl, accessToken });
+function connect({ service, network }: World, { access_token: accessToken }: AccountSession): ApiClient {
+  const api = createApiClient({ baseUrl: service.origin, accessToken });
   return {
     ...api,
     /** Pages ask for this large document all the time; to read it each time would take most of a history. */
@@ -34,9 +34,9 @@ function connect(baseUrl: string, { access_token: accessToken }: AccountSession)
       await api.fetchUploadConfig();
       return capabilities;
     },
-    // Photos come from elsewhere, and nothing about them goes wrong.
+    // Photos go elsewhere. They always arrive, but a large one on a bad line takes minutes.
     prepareUpload: async (file) => ({ upload_url: PHOTOS, object_key: recordText(file, ['filename']) }),
-    async uploadToOss() {},
+    uploadToOss: () => network.upload(),
     completeUpload: async (upload) => ({ url: PHOTOS + recordText(upload, ['object_key']) }),
   };
 }
@@ -77,7 +77,7 @@ export class SimulatedClient {
     this.signOut();
     const { service, time } = this.world;
     const session = service.signIn(account);
-    const api = connect(service.origin, session);
+    const api = connect(this.world, session);
     beginAccountScope(session);
     const recovery = new LegacyImageRecovery(api, session);
     const pages = forms.map(({ make }) => make(api));

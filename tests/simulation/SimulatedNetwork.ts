@@ -19,6 +19,8 @@ const answered = ({ status, text }: ServiceReply): BridgeHttpResult => ({
   body: text,
 });
 
+const LONGEST_UPLOAD_MS = 240_000;
+
 /** The way between the client and the service, which can lose a call or its reply, or take its time. */
 export class SimulatedNetwork {
   isCalm = false;
@@ -45,6 +47,11 @@ export class SimulatedNetwork {
     // A computer that sleeps hears it later.
     await this.time.wait(0);
     return answered(answer);
+  }
+
+  upload(): Promise<void> {
+    const isLarge = this.goesWrong(0.1);
+    return this.time.wait(this.chance.between(100, isLarge ? LONGEST_UPLOAD_MS : 3_000));
   }
 
   /** Sooner or later the client hears that there is no connection; or it never does. */

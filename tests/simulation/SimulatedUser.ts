@@ -106,9 +106,9 @@ export class SimulatedUser {
     const form = signedIn?.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     // Where pictures only wait to be saved, the form takes it for a wish for others.
-    const isBeingMade = cards.some((task) => isUnderWay(task) && stepOf(task) !== 'unsaved');
-    if (!form?.asksOnce || !isAsked || !isBeingMade || this.filledIn.get(form) !== wish) return;
-    if (!chance.happens(0.1)) return;
+    const open = cards.filter((task) => isUnderWay(task) && stepOf(task) !== 'unsaved');
+    if (!form?.waitsFor || !isAsked || this.filledIn.get(form) !== wish) return;
+    if (!open.some(form.waitsFor) || !chance.happens(0.1)) return;
     tell(`the user can't wait for ${wish.name}`);
     form.press(wish);
   }
@@ -122,12 +122,17 @@ export class SimulatedUser {
     saveCardResults({ task, images, target: 'any folder', isPartial: false }).catch(() => {});
   }
 
-  private getAnother({ signedIn }: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
+  private getAnother(client: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
+    const { signedIn } = client;
     const done = cards.find((task) => !isReplay(task) && isDone(task));
     const isOpen = cards.some((task) => isReplay(task) && isUnderWay(task));
     if (!signedIn || !done || !wish.wantsAnother || isOpen || !canReplayTask(done)) return;
-    this.world.tell(`the user wants another of ${wish.name}`);
-    replayTask(done, signedIn.api, signedIn.session).catch(() => {});
+    const { chance, time, tell } = this.world;
+    tell(`the user wants another of ${wish.name}`);
+    const press = () => void replayTask(done, signedIn.api, signedIn.session).catch(() => {});
+    press();
+    if (chance.happens(0.2))
+      time.after(chance.between(50, 900), () => client.signedIn === signedIn && press());
   }
 }
 

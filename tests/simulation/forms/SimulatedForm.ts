@@ -1,10 +1,11 @@
 import type { ApiClient } from '../../../pages/api/ApiClient';
+import type { GenerationTask } from '../../../pages/tasks/GenerationTask';
 import type { Wish } from '../Wish';
 
 /** A page of the client as far as the user's money is concerned. */
 export interface SimulatedForm {
-  /** Pressed again while its pictures are being made, it asks for nothing; others make the same once more. */
-  readonly asksOnce?: boolean;
+  /** While such a request is open, the same press again asks for nothing; otherwise for the same once more. */
+  waitsFor?(task: GenerationTask): boolean;
   /** Shown; and left, which ends nothing that was sent. */
   open(): void;
   close(): void;

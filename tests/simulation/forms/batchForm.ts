@@ -37,7 +37,7 @@ export const batchForm =
     let chosenAt = '';
     let isSending = false;
     return {
-      asksOnce: true,
+      waitsFor: () => true,
       open() {
         workflow.start();
         const open = pageTasks(pendingWorkflow.page, 'domestic').filter(

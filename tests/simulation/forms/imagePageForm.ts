@@ -8,6 +8,7 @@ export const imagePageForm: MakeForm = (api) => {
   const generation = new ImageGeneration(api, 'domestic');
   let shown = '';
   return {
+    waitsFor: ({ taskId, generationSubmissionState: state }) => !taskId && state === 'unknown',
     open: () => generation.start(),
     close: () => generation.stop(),
     press(wish) {

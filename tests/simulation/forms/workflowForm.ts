@@ -32,7 +32,7 @@ export const workflowForm =
     });
     let shown = '';
     return {
-      asksOnce: true,
+      waitsFor: () => true,
       open: () => workflow.start(),
       close: () => workflow.stop(),
       press(wish) {
