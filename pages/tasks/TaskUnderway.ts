@@ -62,7 +62,7 @@ export class TaskUnderway {
   /** What says nothing new is not written: the record would move to the top of every list. */
   note(changes: Partial<GenerationTask>): void {
     const next = { ...this.record, ...changes };
-    if (!this.isCurrent() || isSame(next, this.record)) return;
+    if (isSame(next, this.record)) return;
     this.record = next;
     this.store();
   }

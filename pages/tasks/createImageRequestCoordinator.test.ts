@@ -250,12 +250,7 @@ test.each<[string, unknown, string, Partial<PendingImageRequest>]>([
     'terminal_failed',
     { status: '生成失败', message: '生成超时，服务端已完成退点结算' },
   ],
-  [
-    'that of another request',
-    { ...aReceipt('other'), task_id: `v2_${ID}` },
-    'query_paused',
-    { status: '提交中' },
-  ],
+  ['that of another request', aReceipt('other'), 'query_paused', { status: '提交中' }],
   ['not to be had', refusal(503), 'query_paused', { status: '提交中' }],
 ])('the task is %s', async (_, reply, state, stored) => {
   const { desk, list } = openDesk();

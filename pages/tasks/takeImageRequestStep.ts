@@ -1,6 +1,5 @@
 import type { ImageRequestDesk } from './ImageRequestDesk';
 import type { StepOutcome } from './ImageRequestFollower';
-import { isUnsent } from './PendingImageRequest';
 import { recoverImageRequest } from './recoverImageRequest';
 import { type ResultOptions, settleImageRequest } from './settleImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
@@ -19,7 +18,7 @@ export async function takeImageRequestStep(
   options: ResultOptions & { claim(taskId: string): boolean },
 ): Promise<StepOutcome> {
   const entry = desk.list.find(id);
-  if (!entry || isUnsent(entry)) return 'ended';
+  if (!entry) return 'ended';
   if (entry.taskId && !options.claim(entry.taskId)) return 'running';
   const { state } = await recoverImageRequest(desk, id);
   if (state !== 'result_ready' && state !== 'terminal_failed') return OUTCOMES[state] ?? 'ended';
