@@ -15,7 +15,7 @@ interface TaskCardBodyProps {
 export function TaskCardBody({ view, card }: TaskCardBodyProps) {
   const { title, step, message, needsUser, isStateShown } = view;
   const refusal = view.actions.find((action) => action.refusal)?.refusal;
-  const isReasonShown = needsUser || step === 'checking';
+  const isReasonShown = needsUser || step === 'checking' || step === 'cancelled';
   const caption = view.lines.map((line) => (
     <p key={line} className={styles.line}>
       {line}

@@ -18,9 +18,14 @@ export const isCancelledUnsent = (task: GenerationTask): boolean =>
   isCancelledGenerationQuote(task) ||
   (task.status === '已取消生成' && !task.taskId && task.generationSubmissionState !== 'unknown');
 
+/** Something went wrong on the way to the service. */
+const hasFailedUnsent = ({ status, taskId, generationSubmissionState: state }: GenerationTask): boolean =>
+  isTaskFailed(status) && !taskId && state === 'unconfirmed';
+
 export function pointsText(task: GenerationTask): string {
   if (awaitsSettlement(task)) return '正在核对实扣';
   if (isRefundedImage(task)) return '0 点';
+  if (hasFailedUnsent(task)) return '未扣点';
   const { page, status = '', chargedPoints, estimatedPoints } = task;
   const isVideo = page === 'video';
   const estimate = isVideo ? estimatedPoints : '';

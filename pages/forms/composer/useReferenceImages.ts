@@ -78,6 +78,8 @@ export function useReferenceImages(settings: ReferenceImageSettings) {
   const remove = ({ id, url }: ComposerImageRef) => {
     if (locked) return;
     if (made.current.delete(url)) URL.revokeObjectURL(url);
+    // There is room again.
+    setNotice('');
     commit(images.filter((image) => image.id !== id));
   };
 
