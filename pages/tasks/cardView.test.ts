@@ -94,7 +94,7 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     { status: '生成准备失败', generationSubmissionState: 'unconfirmed', message: '服务内部出错。' },
     'error 生成失败',
     '服务内部出错，未扣点',
-    '[查看] 详情',
+    '[重新生成] 查看 详情',
   ],
   [
     'refunded after a time-out',
