@@ -3,6 +3,7 @@ import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { ApiClient } from '../api/ApiClient';
 import { makeClientRequestId } from '../api/requestIds';
 import { surroundings } from '../api/surroundings';
+import { byAge } from '../tasks/byAge';
 import type { GenerationTask } from '../tasks/GenerationTask';
 import { pendingTasksForDraft } from '../tasks/generationDraftKey';
 import { pageTasks, TASK_STORE_CHANGE_EVENT } from '../tasks/generationTaskStore';
@@ -149,14 +150,13 @@ export class ImageGeneration {
     else await submitLegacyPageRequest(olderImageRequest(this.api, order, task)).answered;
   }
 
-  /** The selected task as it stands now; without one, the latest. */
+  /** The selected task as it stands now; without one, that of the first card. */
   private followStore = (): void => {
     const tasks = pageTasks('multi_image', this.businessMode);
     const { selected } = this.state;
-    const [latest] = tasks;
     const isSelected = ({ id }: GenerationTask) => id === selected?.id;
     const isFirstPart = ({ id }: GenerationTask) => id === `${selected?.id}-1`;
-    this.change({ selected: tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? latest });
+    this.change({ selected: tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? tasks.sort(byAge)[0] });
     // Not while somebody writes: whoever has finished a request lets go of it in the same moment.
     surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
   };

@@ -105,7 +105,7 @@ export function GenerationResultsPanel({
               {isClosedShown ? '收起已关闭卡片' : `恢复查看 ${closedCount} 项已关闭卡片`}
             </Button>
           ) : (
-            <small>关闭后可恢复</small>
+            shown.length > 0 && <small>关闭后可恢复</small>
           )}
         </header>
       )}

@@ -2,6 +2,7 @@ import { useMemo, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { PageKey } from '../../contracts/values/pages';
 import { type AccountScope, currentAccountScope, taskAccountScope } from '../api/accountScope';
+import { byAge } from './byAge';
 import { dismissedTaskIds, dismissTaskCard } from './dismissedTaskCards';
 import type { GenerationTask } from './GenerationTask';
 import { pageTasks } from './generationTaskStore';
@@ -11,15 +12,6 @@ export type CardFilter = '全部' | '已完成' | '失败';
 
 const passes = ({ status = '' }: GenerationTask, filter: CardFilter): boolean =>
   filter === '全部' || status.includes(filter === '已完成' ? '完成' : '失败');
-
-const byNumber = new Intl.Collator('en', { numeric: true });
-
-/**
- * The store leads with what changed last; cards keep their places while their tasks go on. Pictures of one request
- * stay in their order.
- */
-const byAge = (a: GenerationTask, b: GenerationTask): number =>
-  Date.parse(b.createdAt ?? '') - Date.parse(a.createdAt ?? '') || byNumber.compare(a.id, b.id);
 
 interface CardChoice {
   page: PageKey;
