@@ -144,9 +144,11 @@ it('asks for a task that is still at work as often as its page would', async () 
 it('leaves alone what somebody works on', async () => {
   const api = fakeApi();
   upsertGenerationTask(accepted());
-  acquireBatchPollTask('request-1');
+  upsertGenerationTask(left({ id: 'uploading', generationSubmissionState: 'unconfirmed' }));
+  for (const id of ['request-1', 'uploading']) acquireBatchPollTask(id);
   await signIn(api, 10 * MINUTE);
   expect(api.queryTask).not.toHaveBeenCalled();
+  expect(card('uploading')).toMatchObject({ status: '提交任务' });
 });
 
 it('leaves pictures where their user has put them while it asked', async () => {

@@ -260,6 +260,20 @@ describe('after a restart', () => {
     expect(api.queryTask).toHaveBeenCalledWith(`v2_${id}`, 'v2', 'image_gpt_2_5');
   });
 
+  it('one that was still being priced was never sent; before, nobody says so', async () => {
+    const from = source({ selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() });
+    upsertGenerationTask(from);
+    const api = fakeApi(task);
+    api.quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}));
+    void replayTask(from, api, session).catch(() => {});
+    await recover(api);
+    expect(replay()).toMatchObject({ status: '提交中' });
+    openTestPage(surroundings.storage);
+    beginAccountScope(session);
+    await recover(api);
+    expect(replay()).toMatchObject({ status: '提交失败' });
+  });
+
   it('one that never arrived frees the first one after a while', async () => {
     await restart(source());
     const missing = { kind: 'unresolved', source: 'lookup', reason: 'not_found' };
