@@ -18,6 +18,7 @@ export default defineConfig({
           ],
           // Long enough for a busy machine: no test waits for it.
           testTimeout: 30_000,
+          expect: { poll: { timeout: 10_000 } },
           sequence: { groupOrder: 0 },
         },
       },

@@ -7,6 +7,8 @@ import { testService } from '../cloud/testService';
 import { localPreviewUrl } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 
+/** On a busy machine. */
+const patience = 10_000;
 const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest', 'latin1');
 
 async function start() {
@@ -23,7 +25,7 @@ async function start() {
     await host.call(channels.showMediaContextMenu, { asset, suggestedName });
     // Some failures come in place of the menu.
     menusShown[menusBefore]?.[entry]?.run();
-    await vi.waitFor(() => expect(dialogsShown.length).toBeGreaterThan(before));
+    await vi.waitFor(() => expect(dialogsShown.length).toBeGreaterThan(before), patience);
     return dialogsShown.at(-1);
   };
   return { host, pick, web: (path: string) => `https://${developmentService.name}${path}` };
@@ -42,7 +44,7 @@ it('saves a picture under the name that the user chooses, replacing what he was 
     host.desktop.answers.save.push(target);
     const defaultPath = join(host.desktop.folders.path('downloads'), proposed);
     expect(await pick(asset, 0, name)).toMatchObject({ title: '保存图片到…', defaultPath });
-    await vi.waitFor(() => expect(readFileSync(target)).toEqual(png));
+    await vi.waitFor(() => expect(readFileSync(target)).toEqual(png), patience);
   }
 });
 
@@ -63,7 +65,7 @@ it('opens only what is a picture by its content and by its name', async () => {
   expect(await enabled(web('/result'))).toBe(false);
   expect(await enabled(localPreviewUrl(picture ?? ''))).toBe(true);
   host.desktop.menusShown.at(-1)?.[1]?.run();
-  await vi.waitFor(() => expect(host.desktop.opened).toEqual([picture]));
+  await vi.waitFor(() => expect(host.desktop.opened).toEqual([picture]), patience);
 });
 
 it('says in a box what went wrong', async () => {

@@ -4,7 +4,8 @@ import type { PracticeService } from '../startService';
 
 /** Speaks to a practice service with plain https calls, the way a client without our code would. */
 export function plainClient(service: PracticeService, username = service.login.username) {
-  const connect = buildConnector({ ca: readFileSync(service.certificateFile) });
+  // Tests open hundreds of connections at once, also on busy machines.
+  const connect = buildConnector({ ca: readFileSync(service.certificateFile), timeout: 60_000 });
   const dispatcher = new Agent({
     connect: (options, done) =>
       connect(
