@@ -10,7 +10,7 @@ import { loadGenerationTasks, upsertGenerationTask } from './generationTaskStore
 import { LegacyImageRecovery } from './LegacyImageRecovery';
 import { needsLegacyRecovery } from './needsLegacyRecovery';
 import { saveCardResults } from './saveCardResults';
-import { acquireBatchPollTask } from './taskClaims';
+import { acquireBatchPollTask, claimTaskSave } from './taskClaims';
 import { aTask } from './testing/aTask';
 import { fakeSaving } from './testing/fakeSaving';
 
@@ -149,6 +149,17 @@ it('leaves alone what somebody works on', async () => {
   await signIn(api, 10 * MINUTE);
   expect(api.queryTask).not.toHaveBeenCalled();
   expect(card('uploading')).toMatchObject({ status: '提交任务' });
+});
+
+it('waits with its save while the user saves from the card', async () => {
+  const { requests } = fakeSaving();
+  upsertGenerationTask(accepted());
+  const release = claimTaskSave('actor-1', { id: 'request-1' });
+  await signIn(fakeApi(), 2 * MINUTE);
+  expect(requests).toEqual([]);
+  release?.();
+  await vi.advanceTimersByTimeAsync(2 * MINUTE);
+  expect(requests).toHaveLength(1);
 });
 
 it('leaves pictures where their user has put them while it asked', async () => {

@@ -181,11 +181,17 @@ describe('a picture that is made anew', () => {
     ]);
   });
 
-  it('is sent once, however often the button is pressed', async () => {
+  it.each([
+    ['being made', task],
+    ['there at once', done],
+  ])('is sent once, however often the button is pressed, while it is %s', async (_, reply) => {
     fakeSaving();
-    const api = fakeApi(task, task);
-    for (let times = 0; times < 3; times += 1) void press(api);
-    await vi.advanceTimersByTimeAsync(1000);
+    const api = fakeApi(reply, task);
+    upsertGenerationTask(source());
+    for (let times = 0; times < 3; times += 1) {
+      void replayTask(source(), api, session).catch(() => {});
+      await vi.advanceTimersByTimeAsync(300);
+    }
     expect(api.submitGeneration).toHaveBeenCalledTimes(1);
     expect(canReplayTask(source())).toBe(false);
   });
