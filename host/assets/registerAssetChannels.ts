@@ -1,6 +1,6 @@
 import { channels } from '../../contracts/bridge/channels';
 import type { HostContext } from '../bridge/HostContext';
-import { maskedMessage } from '../results/maskedMessage';
+import { maskedMessage } from '../cloud/maskedMessage';
 import { importLocalAssets } from './importLocalAssets';
 import {
   filterLocalAssets,

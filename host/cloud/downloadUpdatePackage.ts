@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { UpdatePackageRequest, UpdatePackageResult } from '../../contracts/bridge/records';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
-import { maskText } from './maskText';
+import { maskedMessage } from './maskedMessage';
 
 const UPDATE_PACKAGE_MAX_BYTES = 838_860_800;
 const UPDATE_PACKAGE_TIMEOUT_MS = 900_000;
@@ -35,8 +35,7 @@ export async function downloadUpdatePackage(
   const path = join(folder, fileName(request.fileName, digestStart));
   const failed = async (what: string, error: unknown) => {
     await remove(folder);
-    const reason = error instanceof Error ? maskText(error.message) : '';
-    return refuse('download-error', `${what}：${reason || '未知错误'}`);
+    return refuse('download-error', `${what}：${maskedMessage(error, '未知错误')}`);
   };
 
   try {

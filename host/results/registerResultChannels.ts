@@ -1,11 +1,11 @@
 import { channels } from '../../contracts/bridge/channels';
 import type { HostContext } from '../bridge/HostContext';
+import { maskedMessage } from '../cloud/maskedMessage';
 import { defaultCacheRoot } from '../files/installFolders';
 import { localPreviewProtocol } from './assetSource';
 import { cacheGeneratedAsset } from './cacheGeneratedAsset';
 import { defaultOutputRoot } from './defaultOutputRoot';
 import { fileUrls, localPreviewExists, previewFile } from './localPreviews';
-import { maskedMessage } from './maskedMessage';
 import { showMediaContextMenu } from './mediaContextMenu';
 import { prepareProductPackage, writeProductPackage } from './productPackage';
 import { saveGeneratedImages } from './saveGeneratedImages';

@@ -8,10 +8,10 @@ import type {
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
+import { logLocalStep } from '../cloud/logLocalStep';
 import { writeToDisk } from '../files/writeToDisk';
 import { chooseFileNames } from './chooseFileNames';
 import { defaultOutputRoot } from './defaultOutputRoot';
-import { logLocalStep } from './logLocalStep';
 import { openResult } from './openResult';
 import { publishFile, unfinished } from './publishFile';
 import { type SaveStage, saveFailure } from './saveFailure';

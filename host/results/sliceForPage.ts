@@ -1,8 +1,8 @@
 import type { SliceGeneratedImageRequest, SliceGeneratedImageResult } from '../../contracts/bridge/records';
 import type { HostContext } from '../bridge/HostContext';
 import { failureText } from '../cloud/failureText';
-import { logLocalStep } from './logLocalStep';
-import { maskedMessage } from './maskedMessage';
+import { logLocalStep } from '../cloud/logLocalStep';
+import { maskedMessage } from '../cloud/maskedMessage';
 
 /** Cuts a collage, or says why not: then the page cuts it itself. */
 export async function sliceForPage(

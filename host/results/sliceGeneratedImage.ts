@@ -3,14 +3,14 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { SliceGeneratedImageRequest, SliceGeneratedImageResult } from '../../contracts/bridge/records';
 import type { HostContext } from '../bridge/HostContext';
+import { logLocalStep } from '../cloud/logLocalStep';
+import { maskedMessage } from '../cloud/maskedMessage';
 import { maskText } from '../cloud/maskText';
 import { defaultCacheRoot } from '../files/installFolders';
 import { openPicture } from '../files/openPicture';
 import { writeWhole } from '../files/writeWhole';
 import { type FetchedAsset, fetchAssetBuffer, localPreviewUrl } from './assetSource';
 import { cachedExtension } from './cacheGeneratedAsset';
-import { logLocalStep } from './logLocalStep';
-import { maskedMessage } from './maskedMessage';
 import { planSlices } from './planSlices';
 import { readSliceRequest, type SliceWish } from './readSliceRequest';
 import {

@@ -1,6 +1,6 @@
 import { isAbsolute, join } from 'node:path';
+import type { LocalStep } from '../cloud/logLocalStep';
 import type { Environment } from './startFlags';
-import type { WriteLog } from './window/developmentWindow';
 
 /** A start that touches nothing of the user's other instances: no shared folder, port or link scheme. */
 export interface IsolatedQaStartup {
@@ -40,7 +40,7 @@ export async function runOptionalHostIntegrations(
   isolated: IsolatedQaStartup | null,
   isolatedCanvasPreview: boolean,
   integrations: Integrations,
-  log: WriteLog,
+  log: (step: LocalStep) => void,
 ): Promise<void> {
   if (isolated || isolatedCanvasPreview) return;
   for (const [name, start] of Object.entries(integrations)) {

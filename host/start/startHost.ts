@@ -3,7 +3,7 @@ import { registerAssetChannels } from '../assets/registerAssetChannels';
 import { createHostContext } from '../bridge/createHostContext';
 import { TrustedSender } from '../bridge/trustedSender';
 import type { DevelopmentService } from '../cloud/developmentService';
-import { appendApiDebug } from '../cloud/diagnosticLog';
+import { type LocalStep, logLocalStep } from '../cloud/logLocalStep';
 import { maskText } from '../cloud/maskText';
 import { openCloud } from '../cloud/openCloud';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
@@ -13,7 +13,6 @@ import { DeepLinkDelivery } from './links/DeepLinkDelivery';
 import { orvxProtocol, protocolUrlFromArgv } from './links/deepLinks';
 import { registerProgramChannels } from './registerProgramChannels';
 import type { StartFlags } from './startFlags';
-import type { WriteLog } from './window/developmentWindow';
 import { MainWindow } from './window/MainWindow';
 
 /** Each subject of the host registers its own channels. Those that nobody takes answer with one clear failure. */
@@ -34,7 +33,7 @@ export interface HostStart {
 }
 
 /** From now on work that costs points may be under way: an error that nobody caught must not end it. */
-function outliveErrors(log: WriteLog): void {
+function outliveErrors(log: (step: LocalStep) => void): void {
   for (const kind of ['uncaughtException', 'unhandledRejection'] as const) {
     process.on(kind, (error: unknown) => {
       console.error(error);
@@ -51,9 +50,7 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => desktop.process.quit());
 
   const trusted = new TrustedSender();
-  const log: WriteLog = (step) => {
-    void appendApiDebug({ userData }, { time: new Date().toISOString(), method: 'LOCAL', ...step });
-  };
+  const log = (step: LocalStep) => void logLocalStep({ userData }, step);
   const mainWindow = new MainWindow({
     ...start,
     windows: desktop.windows,

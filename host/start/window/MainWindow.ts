@@ -1,6 +1,7 @@
 import type { DesktopWindow, Displays, WindowOptions, Windows } from '../../../desktop/Desktop';
 import type { TrustedSender } from '../../bridge/trustedSender';
-import { installDevWindowRecovery, loadDevServerWindow, type WriteLog } from './developmentWindow';
+import type { LocalStep } from '../../cloud/logLocalStep';
+import { installDevWindowRecovery, loadDevServerWindow } from './developmentWindow';
 import { macWindowLayout } from './macWindowBounds';
 import { WindowSizing } from './WindowSizing';
 import { type WindowMode, windowLayouts } from './windowLayouts';
@@ -17,7 +18,7 @@ interface Surroundings {
   iconPath: string;
   /** The document that the window shows, and the only one whose calls are trusted. */
   startDocument: string;
-  log: WriteLog;
+  log: (step: LocalStep) => void;
 }
 
 /** The one window of the client. It can be closed and, on macOS, made again while the host runs on. */

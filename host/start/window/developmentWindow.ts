@@ -1,14 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { DesktopWindow } from '../../../desktop/Desktop';
-
-/** Notes something that happened on this computer in the diagnostic log. */
-export type WriteLog = (step: {
-  path: string;
-  ok: boolean;
-  status: number;
-  statusText: string;
-  response: string;
-}) => void;
+import type { LocalStep } from '../../cloud/logLocalStep';
 
 const lastAttempt = 20;
 
@@ -16,7 +8,7 @@ const lastAttempt = 20;
 export async function loadDevServerWindow(
   window: DesktopWindow,
   address: string,
-  log: WriteLog,
+  log: (step: LocalStep) => void,
   attempt = 1,
 ): Promise<void> {
   try {
@@ -37,7 +29,11 @@ export async function loadDevServerWindow(
 }
 
 /** Brings back a page that crashed, hangs or lost its page server, so that a developer never has to. */
-export function installDevWindowRecovery(window: DesktopWindow, devServerUrl: string, log: WriteLog): void {
+export function installDevWindowRecovery(
+  window: DesktopWindow,
+  devServerUrl: string,
+  log: (step: LocalStep) => void,
+): void {
   let scheduled = false;
 
   const reload = (reason: string) => {

@@ -1,12 +1,12 @@
-import { appendApiDebug, type LogOwner } from '../cloud/diagnosticLog';
+import { appendApiDebug, type LogOwner } from './diagnosticLog';
 
-interface LocalStep {
+export interface LocalStep {
   path: string;
   ok: boolean;
   status: number;
   statusText: string;
-  /** Goes into the log as JSON text. */
-  response: Record<string, unknown>;
+  /** Fields go into the log as JSON text. */
+  response: string | Record<string, unknown>;
 }
 
 /** Work on this computer stands in the diagnostic log beside the calls, in the same form. */
@@ -15,5 +15,5 @@ export const logLocalStep = (owner: LogOwner, { response, ...step }: LocalStep):
     time: new Date().toISOString(),
     method: 'LOCAL',
     ...step,
-    response: JSON.stringify(response),
+    response: typeof response === 'string' ? response : JSON.stringify(response),
   });

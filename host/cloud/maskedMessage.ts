@@ -1,4 +1,4 @@
-import { maskText } from '../cloud/maskText';
+import { maskText } from './maskText';
 
 /** What a page is told of a failure: no login, no address. */
 export const maskedMessage = (error: unknown, otherwise: string): string =>
