@@ -82,6 +82,12 @@ describe('a request that was sent', () => {
       'saved',
       { status: '已完成', taskId: 'image_1', chargedPoints: '1' },
     ],
+    [
+      'shows a picture before it is done',
+      [{ ...running, result_urls: ['https://r.test/draft'] }, done],
+      'saved',
+      { generationOriginalResultImages: [image] },
+    ],
     ['is done at once', [done], 'saved', { status: '已完成', message: '已自动保存 1 张图片' }],
     ['is done at once, without a task', [{ ...done, task_id: null }], 'saved', { status: '已完成' }],
     [
