@@ -277,6 +277,18 @@ test('on its way a request is held and not asked about, also when its page is le
   expect(workflow.getState().pending).toMatchObject([{ taskId: `v2_${ID}` }]);
 });
 
+test('once accepted, a task is held while others of the same press are on their way', async () => {
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body as GenerationV2Body));
+    await wait(1_000);
+    return aReceipt('a') as never;
+  });
+  const requests = ['a', 'b'].map((id) => aPendingRequest({ id, generationBatchId: 'both' }));
+  void open().beginQuote(async () => requests);
+  await seconds(0.5);
+  expect(['a', 'b', 'v2_b'].map(acquireBatchPollTask)).toEqual([false, false, false]);
+});
+
 test('a task that another part of the client follows is left to it', async () => {
   const workflow = open();
   acquireBatchPollTask(`v2_${ID}`);

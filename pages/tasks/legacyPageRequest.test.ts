@@ -96,6 +96,12 @@ describe('a request that was sent', () => {
       'waiting',
       { status: '等待恢复', generationSubmissionState: 'unknown', message: SUBMISSION_UNCONFIRMED_MESSAGE },
     ],
+    [
+      'goes into a dead connection',
+      [new Promise(() => {})],
+      'waiting',
+      { status: '等待恢复', generationSubmissionState: 'unknown' },
+    ],
     ['is accepted without a task', [{ success: true }], 'waiting', { generationSubmissionState: 'unknown' }],
     [
       'is answered in a way that proves nothing',
