@@ -105,8 +105,9 @@ export class SimulatedUser {
     const { chance, tell } = this.world;
     const form = signedIn?.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
+    const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
     // Where pictures only wait to be saved, the form takes it for a wish for others.
-    const open = cards.filter((task) => isUnderWay(task) && stepOf(task) !== 'unsaved');
+    const open = cards.filter((task) => isSame(task) && isUnderWay(task) && stepOf(task) !== 'unsaved');
     if (!form?.waitsFor || !isAsked || this.filledIn.get(form) !== wish) return;
     if (!open.some(form.waitsFor) || !chance.happens(0.1)) return;
     tell(`the user can't wait for ${wish.name}`);
