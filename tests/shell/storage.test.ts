@@ -128,22 +128,26 @@ test('a browser that has thrown its storage away is given all of it again, howev
 test('a full disk takes nothing that was stored, and lets nothing paid leave', async ({ skip }) => {
   const options = ['-t', 'tmpfs', '-o', 'size=200m', 'small', userData];
   if (spawnSync('mount', options).status !== 0) skip('This test may not mount a small file system here.');
-  const fill = (name: string, size: number) => {
-    const { bavail, bsize } = statfsSync(userData);
-    spawnSync('fallocate', ['--length', String(bavail * bsize - size), join(userData, name)]);
-  };
+  /** Writes as many megabytes, or as many as there is room for. */
+  const fill = (name: string, megabytes: number) =>
+    spawnSync('dd', ['if=/dev/zero', 'bs=1M', `count=${megabytes}`, `of=${join(userData, name)}`]);
   try {
     shell = await launchShell({ userData });
     await shell.page.evaluate(() => localStorage.setItem('kept.one', '1'));
     await end(shell);
-    fill('much', 10 << 20);
+    const { bavail, bsize } = statfsSync(userData);
+    fill('much', Math.floor((bavail * bsize) / 2 ** 20) - 10);
     // What the browser does when it can't open its storage for want of room.
     rmSync(join(userData, 'browser/Default/Local Storage'), { recursive: true });
     shell = await launchShell({ userData });
     expect(await storedAtStart(shell)).toEqual({ 'kept.one': '1' });
 
-    fill('rest', 0);
-    await shell.page.evaluate(() => localStorage.setItem('kept.two', '2'.repeat(10_000)));
+    fill('rest', 200);
+    await shell.page.evaluate(() => {
+      localStorage.setItem('kept.two', '2'.repeat(2_000_000));
+      // Answered when the host has heard of all that was stored before.
+      return (globalThis as unknown as { shell: { echo(): Promise<void> } }).shell.echo();
+    });
     const saved = await shell.run(({ desktop }) => desktop.storage.saved().catch(({ code }) => code));
     expect(saved).toBe('ENOSPC');
     await end(shell);
