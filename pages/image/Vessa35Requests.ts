@@ -24,7 +24,7 @@ import { DEFAULT_IMAGE_WORKFLOW } from '../tasks/imageWorkflows';
 import { neverSentWords } from '../tasks/needsLegacyRecovery';
 import { isUnsent, type PendingImageRequest, SAVE_FAILED } from '../tasks/PendingImageRequest';
 import type { RunnerCapability } from '../tasks/RunnerCapability';
-import { simulatedTaskProgress } from '../tasks/simulatedProgress';
+import { progressSince } from '../tasks/simulatedProgress';
 import { takeImageRequestStep } from '../tasks/takeImageRequestStep';
 import type { ImageOrder } from './imageOrder';
 import { vessa35Marks, vessa35Request } from './vessa35Request';
@@ -37,7 +37,6 @@ interface Listener {
   onProblem(message: string): void;
 }
 
-const ASKED_EVERY_MS = 3_000;
 const TRY_AGAIN_MS = 5_000;
 
 /**
@@ -186,8 +185,7 @@ export class Vessa35Requests {
     // In the same moment in which the task's id is noted: from then on others could take it up.
     if (task.taskId) this.follower.claim(task.id, task.taskId);
     if (state === 'accepted') {
-      const polls = 1 + (surroundings.now() - Date.parse(task.createdAt ?? '')) / ASKED_EVERY_MS;
-      patchGenerationTask(task.id, { progress: simulatedTaskProgress(polls) });
+      patchGenerationTask(task.id, { progress: progressSince(task.createdAt) });
     } else if (state === 'unknown') {
       // It may never have arrived: nobody should wait for it as for one that is being sent.
       mirrorPendingRecord({ ...task, status: '等待恢复', message: message ?? task.message });

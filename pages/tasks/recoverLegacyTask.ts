@@ -10,6 +10,7 @@ import { normalizeStoredTaskForRecovery } from './normalizeStoredTaskForRecovery
 import { resolveTaskQueryRoute, settlementPointsFromResponse } from './pollTaskStatus';
 import { isTaskSavePaused } from './saveTaskResults';
 import { settleLegacyTask } from './settleLegacyTask';
+import { progressSince } from './simulatedProgress';
 import type { TaskUnderway } from './TaskUnderway';
 
 export type RecoveryApi = Pick<ApiClient, 'queryTask' | 'lookupOriginalGenerationRequest'>;
@@ -57,7 +58,8 @@ export async function recoverLegacyTask(
   const status = taskStatusFromResponse(reply);
   const hasEnded = isTaskDone(status) || isTaskFailed(status);
   if (!hasEnded && !isSubmissionUnknownReceipt(reply, taskId, task.id)) {
-    const running = { status: '生成中', message: '原任务已受理，正在生成' };
+    const progress = progressSince(task.createdAt);
+    const running = { status: '生成中', progress, message: '原任务已受理，正在生成' };
     if (isRunningStatus(status)) underway.note({ ...running, generationSubmissionState: undefined });
     return true;
   }

@@ -1,3 +1,5 @@
+import { surroundings } from '../api/surroundings';
+
 /**
  * The service tells little about a task's progress, so it is guessed from the waiting time: quick at first, then
  * ever slower, and never finished. Pages ask about every three seconds and say how often they have asked.
@@ -22,6 +24,10 @@ export function simulatedTaskProgress(polls: number, kind: ProgressKind = 'image
   const { start, end, window } = COURSES[kind];
   return Math.round(start + (end - start) * Math.sqrt(Math.min(1, elapsed(polls) / window)));
 }
+
+/** For those who haven't asked all the time. */
+export const progressSince = (createdAt: string | undefined): number =>
+  simulatedTaskProgress(1 + (surroundings.now() - Date.parse(createdAt ?? '') || 0) / PROGRESS_POLL_TICK_MS);
 
 export function waitedText(polls: number): string {
   const total = Math.round(elapsed(polls) / 1000);
