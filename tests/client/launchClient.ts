@@ -33,6 +33,7 @@ export class TestClient {
   readonly userData: string;
   /** Answers the system's dialogs. */
   readonly user: TestUser;
+  readonly #temporary: string;
   readonly #options: LaunchOptions;
   readonly #started: ChildProcess[] = [];
   #host: ChildProcess | undefined;
@@ -47,6 +48,8 @@ export class TestClient {
     this.service = service;
     this.user = new TestUser(root);
     this.#options = options;
+    this.#temporary = join(root, 'temporary');
+    mkdirSync(this.#temporary);
     for (const folder of ['Pictures', 'Documents', 'Downloads']) {
       mkdirSync(join(this.home, folder), { recursive: true });
     }
@@ -95,6 +98,8 @@ export class TestClient {
         XDG_CONFIG_HOME: join(this.root, 'config'),
         XDG_DATA_HOME: join(this.root, 'data'),
         XDG_CACHE_HOME: join(this.root, 'cache'),
+        // A browser that is killed leaves folders there.
+        TMPDIR: this.#temporary,
         ...{ ORVX_API_BASE_URL: '', ORVX_DEV_SERVER_URL: '', ORVX_DEV_PROFILE: '', ORVX_QA_ISOLATED: '1' },
         ...this.service.environment,
         ...this.#options.environment,

@@ -118,9 +118,9 @@ test('a release tells why it can’t start; it has all that it needs, its own ti
   rmSync(folder);
   client.spawnHost([], [launcher]);
   await expect.poll(() => windows().map(({ title }) => title)).toEqual(['Orvanta正式版 2.2.037']);
-  const browser = processesOf(client)
-    .map((pid) => readFileSync(`/proc/${pid}/cmdline`, 'utf8'))
-    .find((commandLine) => commandLine.includes(`--user-data-dir=${folder}/`));
+  // Some processes of a start end right away; `ps` passes over them.
+  const running = execFileSync('ps', ['-o', 'args=', '-p', processesOf(client).join()], { encoding: 'utf8' });
+  const browser = running.split('\n').find((line) => line.includes(`--user-data-dir=${folder}/`));
   expect(browser).toContain('orvanta.localhost');
   expect(browser).not.toMatch(/remote-debugging-port|service\.orvanta\.test/);
 });
