@@ -34,7 +34,7 @@ test('a large library begins with what it last showed, a small one is read at on
 });
 
 test('an answer that comes late brings nothing back that is gone', async () => {
-  const { readLibrary, sharedLibrary } = await newPage();
+  const { changeLibrary, readLibrary, sharedLibrary } = await newPage();
   let answerLate = (_: unknown) => {};
   listLocalAssets.mockReturnValueOnce(
     new Promise((resolve) => {
@@ -42,9 +42,11 @@ test('an answer that comes late brings nothing back that is gone', async () => {
     }),
   );
   const early = readLibrary();
-  listLocalAssets.mockResolvedValue(library(1));
-  await readLibrary();
-  answerLate(library(2));
+  listLocalAssets.mockResolvedValue(library(2));
+  const last = readLibrary();
+  changeLibrary((items) => items.filter(({ id }) => id !== 'a0'));
+  await last;
+  answerLate(library(3));
   await early;
-  expect(sharedLibrary().items).toHaveLength(1);
+  expect(sharedLibrary().items.map(({ id }) => id)).toEqual(['a1']);
 });

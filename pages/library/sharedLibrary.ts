@@ -33,16 +33,22 @@ function publish(next: SharedLibrary): void {
   for (const listener of [...listeners]) listener();
 }
 
+type Change = (items: readonly LocalAssetItem[]) => readonly LocalAssetItem[];
+
 let lastReading: Promise<void> | undefined;
+/** Made since that reading began: its answer may not know them. */
+let changes: Change[] = [];
 
 /** Of several readings the one that began last counts, and all of them wait for it. */
 export function readLibrary(): Promise<void> {
   const read = async () => {
     const { items, root } = await loadLocalAssets();
     if (reading !== lastReading) return lastReading;
-    publish({ items, root, isPart: false });
-    rememberFirst(items);
+    const current = changes.reduce((list, change) => change(list), items as readonly LocalAssetItem[]);
+    publish({ items: current, root, isPart: false });
+    rememberFirst(current);
   };
+  changes = [];
   const reading: Promise<void> = read();
   lastReading = reading;
   return reading;
@@ -55,7 +61,8 @@ export async function readUnknownLibrary(): Promise<void> {
 }
 
 /** Shows at once what the host has already done. */
-export function changeLibrary(change: (items: readonly LocalAssetItem[]) => readonly LocalAssetItem[]): void {
+export function changeLibrary(change: Change): void {
+  changes.push(change);
   const current = sharedLibrary();
   publish({ ...current, items: change(current.items) });
 }
