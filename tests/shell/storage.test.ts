@@ -156,6 +156,6 @@ test('a full disk takes nothing that was stored, and lets nothing paid leave', a
     expect(await storedAtStart(shell)).toMatchObject({ 'kept.one': '1' });
   } finally {
     await shell?.kill();
-    spawnSync('umount', [userData]);
+    spawnSync('umount', ['--lazy', userData]);
   }
 });
