@@ -163,7 +163,7 @@ it('writes many new records at once', () => {
   expect(setItem).toHaveBeenCalledTimes(2);
 });
 
-it('gathers word of progress for a second, and gives it way to what has to be stored', () => {
+it('gathers word of progress, and stores it with the next change that has to be stored', () => {
   const tasks = ['a', 'b', 'c'].map((id) => aTask({ id, taskId: `image_${id}`, status: '生成中' }));
   writeGenerationTasks(tasks);
   const setItem = vi.spyOn(surroundings.storage, 'setItem');
@@ -173,20 +173,22 @@ it('gathers word of progress for a second, and gives it way to what has to be st
   for (const { id } of tasks) patchGenerationTask(id, { progress: 50, message: '50%' });
   expect([progress('c'), setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([50, 0, 0]);
   vi.advanceTimersByTime(1_000);
+  expect([setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([0, 1]);
+  vi.advanceTimersByTime(9_000);
   expect([setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([1, 1]);
 
   patchGenerationTask('a', { progress: 60 });
   patchGenerationTask('b', { generationSubmissionState: 'unknown' });
   expect(setItem).toHaveBeenCalledTimes(2);
   expect(setItem.mock.lastCall?.[1]).toContain('"progress":60');
-  vi.advanceTimersByTime(1_000);
+  vi.advanceTimersByTime(10_000);
   expect(setItem).toHaveBeenCalledTimes(2);
 
   // Another window has written: what it says counts.
   patchGenerationTask('a', { progress: 70 });
   const [key = '', text = ''] = setItem.mock.lastCall ?? [];
   surroundings.storage.setItem(key, text.replace('"progress":60', '"progress":65'));
-  vi.advanceTimersByTime(1_000);
+  vi.advanceTimersByTime(10_000);
   expect([progress('a'), setItem.mock.calls.length]).toEqual([65, 3]);
 });
 

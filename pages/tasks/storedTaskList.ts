@@ -17,10 +17,12 @@ interface KnownList {
   /** More than storage has. */
   isAhead?: boolean;
   isHeld?: boolean;
-  isPlanned?: boolean;
+  isToldSoon?: boolean;
+  isStoredSoon?: boolean;
 }
 
-const PROGRESS_PAUSE_MS = 1_000;
+const TOLD_AFTER_MS = 1_000;
+const STORED_AFTER_MS = 10_000;
 
 const lists = pageWide(() => new Map<string, KnownList>());
 const texts = new WeakMap<GenerationTask, string>();
@@ -70,21 +72,32 @@ export function storeTaskList(key: string, changed: readonly GenerationTask[]): 
   return true;
 }
 
-/** Readers here see the list at once. It is stored a moment later, or with the next change that can't wait. */
+/**
+ * For what nobody would miss after a restart. Readers see the list at once and are told of it within a second; it is
+ * stored later, or with the next change that can't wait.
+ */
 export function storeTaskListSoon(
   key: string,
   changed: readonly GenerationTask[],
-  onStored: () => void,
+  tellReaders: () => void,
 ): void {
   const list = listAt(key);
   Object.assign(list, { tasks: changed.map(asStored), isAhead: true });
-  if (list.isPlanned) return;
-  list.isPlanned = true;
-  surroundings.after(PROGRESS_PAUSE_MS, () => {
-    list.isPlanned = false;
-    const { isAhead, tasks } = listAt(key);
-    if (isAhead && write(key, list, tasks)) onStored();
-  });
+  if (!list.isToldSoon) {
+    list.isToldSoon = true;
+    surroundings.after(TOLD_AFTER_MS, () => {
+      list.isToldSoon = false;
+      tellReaders();
+    });
+  }
+  if (!list.isStoredSoon) {
+    list.isStoredSoon = true;
+    surroundings.after(STORED_AFTER_MS, () => {
+      list.isStoredSoon = false;
+      const { isAhead, tasks } = listAt(key);
+      if (isAhead) write(key, list, tasks);
+    });
+  }
 }
 
 /** Everything that is stored meanwhile is written once, at the end. */
