@@ -1,24 +1,24 @@
-import { Star } from 'lucide-react';
 import { memo, useRef } from 'react';
+import { Button } from '../ui/Button';
 import { PictureTile } from '../ui/PictureTile';
 import { Popover } from '../ui/Popover';
 import { Tooltip } from '../ui/Tooltip';
 import styles from './AssetCard.module.css';
-import { AssetDetails, type AssetDetailsProps } from './AssetDetails';
-import { ASSET_SOURCE_LABELS, assetKindIcon } from './assetWords';
+import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS, assetKindIcon, assetTimeLabel } from './assetWords';
 import { type LocalAssetItem, openAsset } from './localAssets';
 
-interface AssetCardProps extends AssetDetailsProps {
+interface AssetCardProps {
+  item: LocalAssetItem;
   /** Width to height of its picture. */
   ratio: number;
   /** Shows its picture large. */
   onLook: (item: LocalAssetItem) => void;
   onHide: (item: LocalAssetItem) => void;
+  onRemove: (item: LocalAssetItem) => void;
 }
 
 /** One material, with its picture when it has one. */
-export const AssetCard = memo(function AssetCard({ ratio, onLook, onHide, ...details }: AssetCardProps) {
-  const { item } = details;
+export const AssetCard = memo(function AssetCard({ item, ratio, onLook, onHide, onRemove }: AssetCardProps) {
   const { name, kind, source } = item;
   const isPicture = kind === 'image';
   const card = useRef<HTMLElement>(null);
@@ -45,19 +45,47 @@ export const AssetCard = memo(function AssetCard({ ratio, onLook, onHide, ...det
                 align="center"
                 className={styles.details}
               >
-                <AssetDetails {...details} />
+                <AssetDetails item={item} onRemove={onRemove} />
               </Popover>
             ),
           },
         ]}
       />
       <Tooltip text={name} side="bottom">
-        <span className={styles.name}>
-          {item.favorite && <Star className={styles.star} aria-label="已收藏" />}
-          {name}
-        </span>
+        <span className={styles.name}>{name}</span>
       </Tooltip>
       <span className={styles.source}>{ASSET_SOURCE_LABELS[source]}</span>
     </article>
   );
 });
+
+function AssetDetails({ item, onRemove }: Pick<AssetCardProps, 'item' | 'onRemove'>) {
+  const facts = [
+    ['类型', ASSET_KIND_LABELS[item.kind]],
+    ['任务', item.taskId || '—'],
+    ['时间', assetTimeLabel(item.createdAt)],
+    ...(item.tags.length > 0 ? [['标签', item.tags.join('、')]] : []),
+  ];
+  return (
+    <>
+      <dl>
+        {facts.map(([label, value]) => (
+          <div key={label}>
+            <dt>{label}：</dt>
+            <dd>{value}</dd>
+          </div>
+        ))}
+      </dl>
+      <Button
+        look="quiet"
+        size="small"
+        danger
+        disabled={item.filePath ? false : '生成任务快照暂不能在这里删除'}
+        tooltip="删除资产库内副本"
+        onClick={() => onRemove(item)}
+      >
+        删除
+      </Button>
+    </>
+  );
+}

@@ -33,7 +33,6 @@ export function AssetLibraryPage() {
     const pictures = shown.filter(({ kind }) => kind === 'image');
     setAlbum({ pictures, index: pictures.indexOf(item) });
   });
-  const change = useHandler(library.changeAsset);
 
   return (
     <Page className={styles.page}>
@@ -109,14 +108,7 @@ export function AssetLibraryPage() {
           view={`${kind} ${source} ${query}`}
         >
           {(item, ratio) => (
-            <AssetCard
-              item={item}
-              ratio={ratio}
-              onLook={look}
-              onHide={hide}
-              onChange={change}
-              onRemove={setDoomed}
-            />
+            <AssetCard item={item} ratio={ratio} onLook={look} onHide={hide} onRemove={setDoomed} />
           )}
         </PictureWall>
       ) : loading ? (

@@ -1,5 +1,4 @@
 import type {
-  LocalAssetChanges,
   LocalAssetFilter,
   LocalAssetPageRecord,
   PublicMediaRequest,
@@ -86,14 +85,6 @@ export async function removeLocalAsset(
   if (!globalThis.orvanta) return { ok: false, deleted: false, error: '当前运行环境不支持删除本地资产' };
   const { ok, deleted, error } = await orvanta.deleteLocalAsset(id);
   return { ok, deleted: deleted === true, error };
-}
-
-export async function updateLocalAsset(
-  changes: LocalAssetChanges,
-): Promise<{ item?: LocalAssetItem; error?: string }> {
-  if (!globalThis.orvanta) return { error: '当前运行环境不支持修改本地资产' };
-  const { item, error } = await orvanta.updateLocalAsset(changes);
-  return { item: item && normalizeLocalAsset(item), error };
 }
 
 /** Shows a material with the system's own program, or in its browser. */

@@ -4,12 +4,7 @@ import { useTaskStoreChanges } from '../tasks/useTaskStoreChanges';
 import { filterAssets } from './filterAssets';
 import { generatedAssetsFromTasks, mergeAssetLists } from './generatedAssets';
 import { libraryFailureText } from './libraryFailureText';
-import {
-  importIntoAssetLibrary,
-  type LocalAssetItem,
-  removeLocalAsset,
-  updateLocalAsset,
-} from './localAssets';
+import { importIntoAssetLibrary, type LocalAssetItem, removeLocalAsset } from './localAssets';
 import { changeLibrary, readLibrary, sharedLibrary, subscribeToLibrary } from './sharedLibrary';
 
 /** The host reads a large library and draws pictures in turn: those in sight come first. */
@@ -83,16 +78,6 @@ export function useAssetLibrary() {
     } else if (isCurrentAccount()) setError(libraryFailureText(answer.error, '删除资产失败'));
   };
 
-  /** A changed material keeps its place until the library is read again, so that nothing jumps. */
-  const changeAsset = async (id: string, changes: { name?: string; favorite?: boolean }) => {
-    if (!isCurrentAccount()) return;
-    setError('');
-    const answer = await updateLocalAsset({ id, ...changes });
-    const { item: changed } = answer;
-    if (changed) changeLibrary((known) => known.map((item) => (item.id === id ? changed : item)));
-    else if (isCurrentAccount()) setError(libraryFailureText(answer.error, '更新资产失败'));
-  };
-
   const [taskChanges] = useTaskStoreChanges();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the tasks are read anew after a change
   const generated = useMemo(() => (isCurrentAccount() ? generatedAssetsFromTasks() : []), [taskChanges]);
@@ -122,7 +107,7 @@ export function useAssetLibrary() {
     },
     isPart,
     ...{ root: library.root, error, loading, importing },
-    ...{ importAssets, removeAsset, changeAsset, refresh },
+    ...{ importAssets, removeAsset, refresh },
   };
 }
 

@@ -65,24 +65,6 @@ test('what is looked for is found by name, kind and source', async () => {
   await client.page.getByLabel('资产来源').selectOption('全部来源');
 });
 
-test('a favourite with a name of its own comes first when the library is read again', async () => {
-  await card('随行杯卖点').hover();
-  await card('随行杯卖点').getByRole('button', { name: '详情' }).click();
-  await button('重命名').click();
-  await client.page.getByLabel('名称').fill('新卖点');
-  await client.page.keyboard.press('Enter');
-  await card('新卖点').waitFor();
-  await button('收藏').click();
-  await button('取消收藏').waitFor();
-  await client.page.keyboard.press('Escape');
-  await client.page.getByRole('main').getByRole('button', { name: '刷新' }).click();
-  const first = client.page.getByRole('list', { name: '资产' }).getByRole('listitem').first();
-  await first
-    .filter({ has: text('新卖点') })
-    .getByLabel('已收藏')
-    .waitFor();
-});
-
 test('a card that was closed comes back, an asset that was deleted does not, and the file that it came from stays', async () => {
   await card('mug').hover();
   await button('关闭资产卡片：mug').click();
