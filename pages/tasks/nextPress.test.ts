@@ -23,8 +23,8 @@ const tasksOf = (words: string, earlier = '') =>
       }),
   );
 
-const press = (tasks: GenerationTask[], requests: GenerationTask[] = []) => {
-  const pictures = askedPictures(['a', 'b', 'c'], (source) => source, CHOSEN_AT, tasks);
+const press = (tasks: GenerationTask[], requests: GenerationTask[] = [], journal = requests) => {
+  const pictures = askedPictures(['a', 'b', 'c'], (source) => source, CHOSEN_AT, tasks, journal);
   const { sources, isUnderWay, isContinued, count } = nextPress(pictures, requests);
   return { sends: isUnderWay ? 'nothing' : isContinued ? 'the prepared' : sources.join(''), count };
 };
@@ -51,6 +51,11 @@ test('what ended after its photo was chosen is there; what never reached the ser
     details: { pictureKey: 'b', legacyLookupEvidence: 'not_found' },
   });
   expect(press([...made, lost])).toEqual({ sends: 'b', count: 1 });
+});
+
+test('a sent request counts also while full storage has no room for its card', () => {
+  const sent = tasksOf('b:生成中').map((task) => ({ ...task, taskId: 'v2_b' }));
+  expect(press(tasksOf('a:已完成 c:已完成', 'b:生成失败'), [], sent)).toEqual({ sends: 'nothing', count: 3 });
 });
 
 test.each([

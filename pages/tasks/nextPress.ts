@@ -33,9 +33,11 @@ export function askedPictures<Source>(
   keyOf: (source: Source) => string,
   chosenAt: string,
   tasks: readonly GenerationTask[],
+  journal: readonly GenerationTask[],
 ): AskedPicture<Source>[] {
   const latest = new Map<string, GenerationTask>();
-  for (const task of tasks) {
+  // Full storage can keep a request that was sent from having a card: then only its journal knows of it.
+  for (const task of [...journal.filter(isSent), ...tasks]) {
     const key = task.details?.pictureKey ?? '';
     if ((task.createdAt ?? '') >= (latest.get(key)?.createdAt ?? '')) latest.set(key, task);
   }

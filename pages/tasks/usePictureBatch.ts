@@ -13,7 +13,7 @@ import type { ImageWorkflow } from './imageWorkflows';
 import { followLegacyPageTask } from './legacyPageRequest';
 import { needsLegacyRecovery } from './needsLegacyRecovery';
 import { askedPictures, type NextPress, nextPress } from './nextPress';
-import { isSent, type PendingImageRequest } from './PendingImageRequest';
+import type { PendingImageRequest } from './PendingImageRequest';
 import { replayTask } from './replayTask';
 import type { LegacyPageOutcome } from './settleLegacyTask';
 import { takeASecond } from './takeASecond';
@@ -86,9 +86,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     () => (isEmpty ? [] : pageTasks(workflow.page, businessMode)),
     [isEmpty, workflow.page, businessMode, storeChanges],
   );
-  // Full storage can keep a request that was sent from having a card.
-  const known = [...runner.pending.filter(isSent), ...tasks];
-  const pictures = askedPictures(sources, keyOf, chosenAt, known);
+  const pictures = askedPictures(sources, keyOf, chosenAt, tasks, runner.pending);
   const now = nextPress(pictures, draftKey ? pendingTasksForDraft(runner.pending, draftKey) : []);
   const next = pressed ?? now;
 

@@ -7,7 +7,7 @@ import type { ImageWorkflow } from '../../../pages/tasks/imageWorkflows';
 import { followLegacyPageTask } from '../../../pages/tasks/legacyPageRequest';
 import { needsLegacyRecovery } from '../../../pages/tasks/needsLegacyRecovery';
 import { askedPictures, nextPress } from '../../../pages/tasks/nextPress';
-import { isSent, type PendingImageRequest } from '../../../pages/tasks/PendingImageRequest';
+import type { PendingImageRequest } from '../../../pages/tasks/PendingImageRequest';
 import { takeASecond } from '../../../pages/tasks/takeASecond';
 import { promptOf, type Wish } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
@@ -56,8 +56,7 @@ export const batchForm =
         const { photos, keyOf, draftKey, older, newest } = fill(wish);
         const tasks = pageTasks(pendingWorkflow.page, 'domestic');
         const { pending, busy } = workflow.getState();
-        const known = [...pending.filter(isSent), ...tasks];
-        const pictures = askedPictures(photos, keyOf, chosenAt, known);
+        const pictures = askedPictures(photos, keyOf, chosenAt, tasks, pending);
         const next = nextPress(pictures, draftKey ? pendingTasksForDraft(pending, draftKey) : []);
         if (isSending || busy || next.isUnderWay) return;
         isSending = true;
