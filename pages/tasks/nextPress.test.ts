@@ -53,6 +53,16 @@ test('what ended after its photo was chosen is there; what never reached the ser
   expect(press([...made, lost])).toEqual({ sends: 'b', count: 1 });
 });
 
+test.each([
+  ['a:已完成 b:提交失败 c:保存失败', '本次只生成 1 张，其余 2 张不重复生成'],
+  ['a:已完成 b:已完成 c:保存失败', '其中 1 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点'],
+  ['a:已完成 b:已完成 c:已完成', ''],
+  ['a:生成中 b:已完成 c:保存失败', ''],
+])('%s: the user hears what the next press leaves out, or pays again', (words, note) => {
+  const pictures = askedPictures(['a', 'b', 'c'], (source) => source, CHOSEN_AT, tasksOf(words), []);
+  expect(nextPress(pictures, []).note).toBe(note);
+});
+
 test('a sent request counts also while full storage has no room for its card', () => {
   const sent = tasksOf('b:生成中').map((task) => ({ ...task, taskId: 'v2_b' }));
   expect(press(tasksOf('a:已完成 c:已完成', 'b:生成失败'), [], sent)).toEqual({ sends: 'nothing', count: 3 });

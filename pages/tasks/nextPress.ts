@@ -59,7 +59,7 @@ export interface NextPress<Source> {
   isUnderWay: boolean;
   /** How many pictures will be paid for. */
   count: number;
-  /** What is left out, when it isn't everything. */
+  /** What is left out, or will be paid for again although it may be there. */
   note: string;
 }
 
@@ -80,13 +80,18 @@ export function nextPress<Source>(
   const hasSent = requests.some(isSent);
   const isContinued = unsent.length > 0 && !hasSent;
   const isUnderWay = hasSent || (sources.length === 0 && pictures.length > 0 && !isContinued);
-  const others = pictures.length - sources.length;
-  const isPart = others > 0 && !isContinued && !isUnderWay;
   return {
     sources,
     isContinued,
     isUnderWay,
     count: (isContinued ? unsent : sources).length || pictures.length,
-    note: isPart ? `本次只生成 ${sources.length} 张，其余 ${others} 张不重复生成` : '',
+    note: isContinued || isUnderWay ? '' : noteOf(pictures, sources.length),
   };
+}
+
+function noteOf(pictures: readonly AskedPicture<unknown>[], count: number): string {
+  const others = pictures.length - count;
+  if (others > 0) return `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
+  const held = pictures.filter(isHeld).length;
+  return held > 0 ? `其中 ${held} 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点` : '';
 }
