@@ -35,7 +35,14 @@ export async function installMissing(needs = {}) {
   // Elsewhere the client itself says which program it lacks.
   const missing = process.platform !== 'linux' ? [] : programs.filter((program) => isMissing(program, needs));
   const command = missing.length > 0 ? commandFor(missing) : null;
-  await Promise.all([command && installPrograms(command), npmPackagesAreInstalled() || installNpmPackages()]);
+  const installations = [
+    command && installPrograms(command),
+    npmPackagesAreInstalled() || installNpmPackages(),
+  ];
+  // Both to their end: one that was left running would be in the way of the next try.
+  const outcomes = await Promise.allSettled(installations);
+  const failure = outcomes.find((outcome) => outcome.status === 'rejected');
+  if (failure) stop(failure.reason.message);
 }
 
 /**
@@ -103,7 +110,7 @@ async function installNpmPackages() {
  * @returns {Promise<void>}
  */
 function run([program = '', ...argv], environment) {
-  return new Promise((resolve) => {
+  return new Promise((resolve, reject) => {
     const child = spawn(program, argv, {
       cwd: projectRoot,
       env: { ...process.env, ...environment },
@@ -116,10 +123,10 @@ function run([program = '', ...argv], environment) {
         said += text;
       });
     }
-    child.on('error', (error) => stop(`${program}: ${error.message}`));
+    child.on('error', (error) => reject(new Error(`${program}: ${error.message}`)));
     child.on('close', (code) => {
       if (code === 0) resolve();
-      else stop(`${said}\n"${[program, ...argv].join(' ')}" failed, see above.`);
+      else reject(new Error(`${said}\n"${[program, ...argv].join(' ')}" failed, see above.`));
     });
   });
 }
