@@ -85,8 +85,11 @@ it('shows the end of a request that took days, in the list and to its journal', 
 });
 
 it('leaves a day to see what has ended', () => {
-  upsertGenerationTask(aTask({ id: 'a', taskId: 'image_1', status: '生成中', createdAt: ago(47 * HOUR) }));
+  const task = aTask({ id: 'a', taskId: 'image_1', status: '生成中', createdAt: ago(47 * HOUR) });
+  upsertGenerationTask(task);
   patchGenerationTask('a', { status: '已完成' });
+  // Its journal says so too, and knows only its first date.
+  upsertGenerationTask({ ...task, status: '已完成' });
   vi.advanceTimersByTime(24 * HOUR);
   expect(ids()).toEqual(['a']);
 });

@@ -58,9 +58,16 @@ const withRuntimeLogs = (task: GenerationTask): GenerationTask => ({
   runtimeLogs: runtimeLogsForStoredTask(task),
 });
 
+/** Who brings a record up to date may know it only by its first date. */
+function withLaterDate(next: GenerationTask, { createdAt = '', details }: GenerationTask): GenerationTask {
+  const firstDate = details?.[FIRST_DATE];
+  if (!firstDate || createdAt <= (next.createdAt ?? '')) return next;
+  return { ...next, createdAt, details: { ...next.details, [FIRST_DATE]: firstDate } };
+}
+
 /** The record with the changes. A field that is named without a value leaves it. */
 function changed(task: GenerationTask, changes: Partial<GenerationTask>): GenerationTask {
-  const next = { ...task, ...changes, updatedAt: isoNow() };
+  const next = withLaterDate({ ...task, ...changes, updatedAt: isoNow() }, task);
   const hasEnded = isUnsettled(task) && !isUnsettled(next);
   // Its user has at least a day to see it.
   return withRuntimeLogs(hasEnded ? datedAnew(next, RETENTION_MS / 2) : next);
