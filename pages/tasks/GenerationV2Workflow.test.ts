@@ -133,15 +133,18 @@ test('an answer that the computer heard only after its sleep tells nothing of wh
 
 test.each([
   ['quoteGenerationV2', '待确认报价'],
+  ['submitGenerationV2', '报价变化'],
   ['lookupGenerationV2Request', '生成失败'],
 ] as const)(
   'while storage is full after %s, the news waits, and the card says %s later',
   async (call, word) => {
     let setItem: ReturnType<typeof fillTaskList> | undefined;
-    loseReply();
-    api[call].mockImplementationOnce(async () => {
+    if (call !== 'submitGenerationV2') loseReply();
+    api[call].mockImplementationOnce(async (body, beforeSend?: (body: never) => void) => {
+      beforeSend?.(structuredClone(body) as never);
       setItem = fillTaskList();
       if (call === 'quoteGenerationV2') throw transportError('network_error');
+      if (call === 'submitGenerationV2') throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
       return aLookup(ID, 'rejected') as never;
     });
     await press(open()).done;

@@ -18,7 +18,7 @@ import {
   type QuoteReview,
 } from './createImageRequestCoordinator';
 import type { GenerationTask } from './GenerationTask';
-import { mirrorPendingRecord } from './generationTaskStore';
+import { mirrorPendingRecord, storedTask } from './generationTaskStore';
 import type { ImageCalls, ImageRequestDesk } from './ImageRequestDesk';
 import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
 import { ImageRequestList } from './ImageRequestList';
@@ -33,6 +33,12 @@ import { emptyState, type QuoteOptions, type WorkflowPage, type WorkflowState } 
 const FAULTY_REQUEST = [400, 404, 410, 413, 415, 422];
 
 const TRY_AGAIN_MS = 5_000;
+
+/** Nobody goes on preparing it. */
+const asWaiting = (entry: PendingImageRequest): PendingImageRequest =>
+  entry.status === '准备生成' || entry.status === '准备提交'
+    ? { ...entry, status: '待确认报价', message: '尚未提交，没有扣点；可以继续生成或取消' }
+    : entry;
 
 /**
  * Everything a page does with requests to the newer image model: it prepares, prices and sends them, follows them to
@@ -254,22 +260,18 @@ export class GenerationV2Workflow {
     return this.list.isCurrent ? (outcome ?? 'failed') : 'ended';
   }
 
-  /** Follows every request that has left. The cards of those that were being prepared say that they wait now. */
+  /** Follows every request that has left. The cards of the others say that they wait for the user. */
   private takeUp(): Promise<void> {
     return this.attempt(() => {
       if (!this.list.isCurrent) return;
       const pending = this.list.read();
       this.change({ pending });
-      const interrupted = pending.filter(
-        (entry) =>
-          this.operation === 'none' &&
-          !this.isSingle(entry) &&
-          (entry.status === '准备生成' || entry.status === '准备提交'),
+      const waiting = pending.filter(
+        (entry) => this.operation === 'none' && !this.isSingle(entry) && isUnsent(entry),
       );
-      const message = '尚未提交，没有扣点；可以继续生成或取消';
-      const untold = interrupted.filter(
-        (entry) => !mirrorPendingRecord({ ...entry, status: '待确认报价', message }),
-      );
+      const untold = waiting
+        .map(asWaiting)
+        .filter((entry) => storedTask(entry.id)?.status !== entry.status && !mirrorPendingRecord(entry));
       // While storage is full, their cards go on saying that work goes on.
       if (untold.length > 0) surroundings.after(TRY_AGAIN_MS, () => void this.takeUp());
       void this.follower.follow(pending.filter((entry) => !isUnsent(entry)).map(({ id }) => id));
