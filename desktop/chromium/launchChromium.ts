@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { fileNameLocale } from '../system/fileNameLocale';
 import { findChromium } from './findChromium';
 import { ProtocolConnection } from './ProtocolConnection';
 
@@ -20,7 +21,7 @@ export function launchChromium(flags: string[], profile: string): RunningChromiu
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     env: {
       ...process.env,
-      ...fileNameLocale(process.env),
+      ...fileNameLocale(),
       // Otherwise among the settings of the user's own browser.
       BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'),
     },
@@ -40,10 +41,4 @@ export function launchChromium(flags: string[], profile: string): RunningChromiu
     child.on('error', (error) => resolve(`${program} could not be started: ${error.message}`));
   });
   return { connection: new ProtocolConnection(notices as Readable, commands as Writable), ended };
-}
-
-/** Without a locale that knows them, the browser can't name a file whose name isn't plain English. */
-function fileNameLocale({ LC_ALL, LC_CTYPE, LANG }: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
-  const knowsAll = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
-  return process.platform === 'linux' && !knowsAll ? { LC_ALL: 'C.UTF-8' } : {};
 }

@@ -12,7 +12,8 @@ beforeAll(async () => {
   mkdirSync(join(folder, '子 夹'));
   writeFileSync(join(folder, '一.png'), '');
   writeFileSync(join(folder, '二.txt'), '');
-  shell = await launchShell();
+  // A computer may have no locale set.
+  shell = await launchShell({ environment: { LC_ALL: 'C' } });
 });
 afterAll(async () => {
   await shell.close();

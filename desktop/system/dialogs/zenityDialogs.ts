@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { extname } from 'node:path';
 import type { Dialogs, MessageOptions, OpenDialogOptions, SaveDialogOptions } from '../../Desktop';
+import { fileNameLocale } from '../fileNameLocale';
 import { type ProgramEnd, runProgram } from '../runProgram';
 import { whileOwnerWaits } from './whileOwnerWaits';
 
@@ -10,6 +11,7 @@ const separator = '//';
 function ask(owner: SaveDialogOptions['owner'], options: string[]): Promise<ProgramEnd> {
   return whileOwnerWaits(owner, (window) =>
     runProgram('zenity', [...(window === null ? [] : ['--modal', `--attach=${window}`]), ...options], {
+      environment: fileNameLocale(),
       endsWithUs: true,
     }),
   );

@@ -1,0 +1,6 @@
+/** Without a locale that knows them, Linux programs can't show or name a file whose name isn't plain English. */
+export function fileNameLocale(): Record<string, string> {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env;
+  const knowsAll = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');
+  return process.platform === 'linux' && !knowsAll ? { LC_ALL: 'C.UTF-8' } : {};
+}
