@@ -1,11 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { generationV2QueryPath } from '../../contracts/generation-v2/taskReceipts';
 import capabilities from '../../service/capabilities/generation-v2.json';
-import { beginAccountScope } from '../api/accountScope';
+import { beginAccountScope, currentAccountScope } from '../api/accountScope';
+import { surroundings } from '../api/surroundings';
 import { openTestPage } from '../api/testing/openTestPage';
 import type { SaveTarget } from './cardActions';
 import type { GenerationTask } from './GenerationTask';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
-import { loadGenerationTasks, patchGenerationTask, upsertGenerationTask } from './generationTaskStore';
+import {
+  loadGenerationTasks,
+  mirrorPendingRecord,
+  patchGenerationTask,
+  upsertGenerationTask,
+} from './generationTaskStore';
+import { mergePendingImageRequests, readPendingImageRequests } from './imageJournal';
 import { type CardSave, saveCardResults } from './saveCardResults';
 import { claimResultSave, releaseResultSave } from './taskClaims';
 import { aPendingRequest, POSTER } from './testing/aPendingRequest';
@@ -126,4 +134,21 @@ test('a request that its page still tries to save is over once the user has save
   expect(host.requests.at(-1)).toMatchObject({ outputDir: '/elsewhere' });
   workflow.stop();
   vi.useRealTimers();
+});
+
+test('a card that full storage kept from the news takes nothing out of its page’s journal', async () => {
+  const known = { 保存目录: '/out', 已保存路径: '/out/1.png\n/out/2.png' };
+  const entry = aPendingRequest({ taskId: 'v2_1', generationQueryPath: generationV2QueryPath('v2_1') });
+  const failed = { ...entry, status: '保存失败', details: { ...known, 已保存路径: '/out/1.png\n' } };
+  mirrorPendingRecord(failed);
+  const journal = () => readPendingImageRequests('domestic', currentAccountScope(), POSTER);
+  mergePendingImageRequests('domestic', [{ ...failed, details: known }], currentAccountScope(), POSTER);
+
+  const { setItem } = surroundings.storage;
+  vi.spyOn(surroundings.storage, 'setItem').mockImplementation((key, value) => {
+    if (key.startsWith('orvx.generation.tasks')) throw new Error('QuotaExceededError');
+    setItem(key, value);
+  });
+  await saveCardResults({ task: failed, images, target: 'own folder', isPartial: false });
+  expect(journal()).toMatchObject([{ details: known }]);
 });

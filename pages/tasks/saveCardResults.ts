@@ -76,6 +76,6 @@ async function saveInto(folder: string, { task, images, isPartial }: CardSave): 
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });
   if (!outcome) return '';
-  tellJournalOfSave(task.id);
+  tellJournalOfSave(task.id, outcome);
   return saveOutcomeMessage(outcome, '张图片');
 }

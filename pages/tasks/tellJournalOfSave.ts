@@ -4,15 +4,17 @@ import { storedTask } from './generationTaskStore';
 import { mergePendingImageRequests, readPendingImageRequests } from './imageJournal';
 import { pendingWorkflowForTask } from './imageWorkflows';
 import { SAVE_FAILED } from './PendingImageRequest';
+import type { SaveOutcome } from './saveResults';
 
 /**
  * For a request that is still open in its page's journal because its pictures could not be saved, and whose user has
  * saved them now from its card: else the page would save them again, into the folder that failed.
  */
-export function tellJournalOfSave(id: string): void {
+export function tellJournalOfSave(id: string, { savedPaths }: SaveOutcome): void {
   const task = storedTask(id);
   const workflow = task && pendingWorkflowForTask(task);
-  if (!workflow) return;
+  // Full storage can have kept the save from the card, which then knows less than the journal.
+  if (!workflow || task.details?.已保存路径 !== savedPaths.join('\n')) return;
   const { businessMode, outputDir = '', resultImages, message, status, details } = task;
   const scope = currentAccountScope();
   try {
