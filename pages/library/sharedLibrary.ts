@@ -1,3 +1,4 @@
+import { surroundings } from '../api/surroundings';
 import { writeIfRoom } from '../api/writeIfRoom';
 import { type LocalAssetItem, loadLocalAssets } from './localAssets';
 
@@ -69,12 +70,12 @@ export function changeLibrary(change: Change): void {
 
 function rememberFirst(items: readonly LocalAssetItem[]): void {
   if (items.length > QUICKLY_READ) writeIfRoom(FIRST_KEY, JSON.stringify(items.slice(0, FIRST_COUNT)));
-  else localStorage.removeItem(FIRST_KEY);
+  else surroundings.storage.removeItem(FIRST_KEY);
 }
 
 function rememberedFirst(): readonly LocalAssetItem[] {
   try {
-    const items: unknown = JSON.parse(localStorage.getItem(FIRST_KEY) ?? '[]');
+    const items: unknown = JSON.parse(surroundings.storage.getItem(FIRST_KEY) ?? '[]');
     return Array.isArray(items) ? items : [];
   } catch {
     return [];

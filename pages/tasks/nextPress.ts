@@ -65,7 +65,8 @@ export interface NextPress<Source> {
 
 /**
  * A press asks for the pictures that are missing, so that a refused one can be tried again without paying for the
- * others. When none is missing or on its way, it asks for all of them anew. `requests` are those of this very form to the newer model.
+ * others. When none is missing or on its way, it asks for all of them anew. `requests` are those of this very form to
+ * the newer model.
  */
 export function nextPress<Source>(
   pictures: readonly AskedPicture<Source>[],

@@ -1,7 +1,7 @@
-import { Upload } from 'lucide-react';
 import { useState } from 'react';
 import { DropArea } from './DropArea';
 import styles from './UploadBox.module.css';
+import { UploadLabel } from './UploadLabel';
 
 interface UploadBoxProps {
   label: string;
@@ -29,10 +29,7 @@ export function UploadBox({
       onFiles={choose}
       onClear={names.length > 0 ? () => choose([]) : undefined}
     >
-      <span className={styles.label}>
-        <Upload aria-hidden />
-        {label}
-      </span>
+      <UploadLabel>{label}</UploadLabel>
       <span>{names.length > 0 ? `已选择 ${names.length} 个文件` : note}</span>
       {names.length > 0 && <span className={styles.name}>{names[0]}</span>}
     </DropArea>

@@ -1,9 +1,9 @@
-import { Upload } from 'lucide-react';
 import { useState } from 'react';
 import type { AskedPicture } from '../../tasks/nextPress';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { DropArea } from '../../ui/DropArea';
 import { StatusLine } from '../../ui/StatusLine';
+import { UploadLabel } from '../../ui/UploadLabel';
 import { PhotoPreviews } from './PhotoPreviews';
 import styles from './WhitePhotos.module.css';
 
@@ -40,10 +40,7 @@ export function WhitePhotos({ photos, onChoose, onRemove }: WhitePhotosProps) {
         onFiles={choose}
         onClear={photos.length > 0 ? () => choose([]) : undefined}
       >
-        <span className={styles.label}>
-          <Upload aria-hidden />
-          批量上传商品图
-        </span>
+        <UploadLabel>批量上传商品图</UploadLabel>
         <span>
           {photos.length > 0 ? `已选择 ${photos.length} 个文件，重新选择会替换` : '支持多选 JPG / PNG / WEBP'}
         </span>

@@ -1,0 +1,11 @@
+import { Upload } from 'lucide-react';
+import type { ReactNode } from 'react';
+import styles from './UploadLabel.module.css';
+
+/** The first line of a place that takes files. */
+export const UploadLabel = ({ children }: { children: ReactNode }) => (
+  <span className={styles.label}>
+    <Upload aria-hidden />
+    {children}
+  </span>
+);
