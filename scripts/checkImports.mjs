@@ -36,15 +36,14 @@ const floors = {
     ['start'],
   ],
   pages: [
-    ['ui'],
+    ['ui', 'base'],
     ['api'],
     ['tasks'],
     ['library'],
     ['forms'],
-    [
-      ...['account', 'image', 'product', 'ecommerce-set', 'video', 'pose'],
-      ...['digital-human', 'canvas', 'agents', 'hot-collector'],
-    ],
+    ['templates'],
+    ['account', 'image', 'product', 'ecommerce-set', 'video', 'pose', 'digital-human', 'hot-collector'],
+    ['canvas', 'agents', 'history'],
     ['shell'],
   ],
 };

@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import type { AccountSession } from '../pages/api/AccountSession';
 import { createApiClient } from '../pages/api/ApiClient';
-import { beginAccountScope } from '../pages/api/accountScope';
-import { enterSurroundings, type PageStorage } from '../pages/api/surroundings';
 import { openTestPage } from '../pages/api/testing/openTestPage';
+import { beginAccountScope } from '../pages/base/accountScope';
+import { enterSurroundings, type PageStorage } from '../pages/base/surroundings';
 import { type PracticeService, startService } from '../service/startService';
 import { type PlainClient, plainClient } from '../service/testing/plainClient';
 import { plainHost } from '../service/testing/plainHost';

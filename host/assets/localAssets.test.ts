@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import type { LocalAssetImportRequest, LocalAssetPageRecord } from '../../contracts/bridge/records';
-import { testHost } from '../bridge/testHost';
-import { testService } from '../cloud/testService';
+import { testHost } from '../bridge/testing/testHost';
+import { testService } from '../cloud/testing/testService';
 import { localPreviewPath } from '../results/assetSource';
 import { registerAssetChannels } from './registerAssetChannels';
 

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest';
-import { testWindow } from './testDesktop';
+import { testWindow } from './testing/testDesktop';
 import { TrustedSender } from './trustedSender';
 
 const start = 'http://orvanta.localhost/';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import { testCloudHost, testService } from './testService';
+import { testCloudHost, testService } from './testing/testService';
 
 const { bind, clear } = channels.platformAccountSession;
 

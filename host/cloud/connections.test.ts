@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { cloudApiBaseUrl } from './cloudApiBaseUrl';
 import { openCloud } from './openCloud';
-import { testService } from './testService';
+import { testService } from './testing/testService';
 
 const cloudOf = (developmentService: Parameters<typeof cloudApiBaseUrl>[1]) =>
   openCloud({ cloudApiBaseUrl: '', developmentService, isTrustedPage: () => true });

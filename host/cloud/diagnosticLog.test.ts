@@ -5,7 +5,7 @@ import { channels } from '../../contracts/bridge/channels';
 import type { OutfitDiagnosticEvent } from '../../contracts/bridge/records';
 import { appendApiDebug, shouldDebugApi } from './diagnosticLog';
 import { summarizeRequestBody } from './summarizeRequestBody';
-import { testCloudHost } from './testService';
+import { testCloudHost } from './testing/testService';
 
 test.each([
   ['/client/generation-v2/quote', 200, false],

@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import { testCloudHost, testService } from './testService';
+import { testCloudHost, testService } from './testing/testService';
 
 const installer = 'MZ installer';
 const sha256 = createHash('sha256').update(installer).digest('hex');

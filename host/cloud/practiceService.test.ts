@@ -6,7 +6,7 @@ import { startService } from '../../service/startService';
 import { aPoster, plainClient } from '../../service/testing/plainClient';
 import { readDevelopmentService } from './developmentService';
 import { serviceRoadPath } from './serviceRoad';
-import { testCloudHost, testServer } from './testService';
+import { testCloudHost, testServer } from './testing/testService';
 
 test('from the sign-in to a result on the disk, with one charge and no secret in the log', async () => {
   const service = await startService();

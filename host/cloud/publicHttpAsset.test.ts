@@ -7,7 +7,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { openConnections } from './connections';
 import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
 import { publicHttpAssets } from './publicHttpAsset';
-import { testServer, testService } from './testService';
+import { testServer, testService } from './testing/testService';
 
 const limits = { maxBytes: 1_000, timeoutMs: 5_000, attempts: 1 };
 

@@ -2,7 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import { testCloudHost } from './testService';
+import { testCloudHost } from './testing/testService';
 
 const nothing = { username: '', password: '' };
 

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { describeHttpError } from '../../contracts/errors/describeHttpError';
 import { codedError } from '../files/errorCode';
-import { testCloudHost, testServer } from './testService';
+import { testCloudHost, testServer } from './testing/testService';
 
 const logOf = async (host: { userData: string }) => {
   const lines = await readFile(join(host.userData, 'api_debug_2_0_1.log'), 'utf8').catch(() => '');

@@ -2,7 +2,7 @@ import { request as send } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { serviceRoadPath } from './serviceRoad';
-import { testCloudHost, testServer, testService } from './testService';
+import { testCloudHost, testServer, testService } from './testing/testService';
 
 /** The page's own origin, with the road on it. */
 async function pageOrigin(service: Awaited<ReturnType<typeof testService>> | null) {

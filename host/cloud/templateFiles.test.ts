@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import { testCloudHost } from './testService';
+import { testCloudHost } from './testing/testService';
 
 const scope = 'actor-7';
 const [a, b, c] = [{ id: 'a' }, { id: 'b', client_template_id: 'B' }, { id: 'c', note: '中' }];

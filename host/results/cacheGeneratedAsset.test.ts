@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs';
 import { basename } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import { testHost } from '../bridge/testHost';
-import { testService } from '../cloud/testService';
+import { testHost } from '../bridge/testing/testHost';
+import { testService } from '../cloud/testing/testService';
 import { localPreviewPath } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 

@@ -5,7 +5,7 @@ import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { scaledPreviews } from '../../contracts/values/scaledPreviews';
-import { testHost } from '../bridge/testHost';
+import { testHost } from '../bridge/testing/testHost';
 import { localPreviewPath, localPreviewUrl } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 

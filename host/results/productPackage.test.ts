@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import { testHost } from '../bridge/testHost';
+import { testHost } from '../bridge/testing/testHost';
 import { registerResultChannels } from './registerResultChannels';
 
 it('writes a package into its own folder, again and again, and nowhere else', async () => {

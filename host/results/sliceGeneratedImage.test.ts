@@ -12,7 +12,7 @@ import { join } from 'node:path';
 import { afterAll, expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import type { SliceGeneratedImageRequest } from '../../contracts/bridge/records';
-import { testHost } from '../bridge/testHost';
+import { testHost } from '../bridge/testing/testHost';
 import { openPicture } from '../files/openPicture';
 import { localPreviewPath, localPreviewUrl } from './assetSource';
 import { distributeSliceJobs, sliceWorkerCount, writePngSlicesWithWorkers } from './pngSliceWorkers';

@@ -1,6 +1,6 @@
 import { contentFieldText, recordText } from '../../contracts/values/fieldText';
 import { asPlainObject } from '../../contracts/values/records';
-import { type AccountScope, accountScopeOf, isCurrentAccountScope } from './accountScope';
+import { type AccountScope, accountScopeOf, isCurrentAccountScope } from '../base/accountScope';
 
 /** The signed-in account, as the login answered it. The balance and check replies are merged into it. */
 export interface AccountSession {

@@ -1,9 +1,9 @@
-import { accountCalls } from './accountCalls';
-import { generationV2Calls } from './generationV2Calls';
-import { legacyCalls } from './legacyCalls';
-import { type ConnectionOptions, connectService } from './ServiceConnection';
-import { supportCalls } from './supportCalls';
-import { uploadCalls } from './uploadCalls';
+import { accountCalls } from './calls/accountCalls';
+import { generationV2Calls } from './calls/generationV2Calls';
+import { legacyCalls } from './calls/legacyCalls';
+import { supportCalls } from './calls/supportCalls';
+import { uploadCalls } from './calls/uploadCalls';
+import { type ConnectionOptions, connectService } from './transport/ServiceConnection';
 
 /** The pages' only gateway to the service: one method an endpoint, made for one login. */
 export function createApiClient(options?: ConnectionOptions) {

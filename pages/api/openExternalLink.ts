@@ -1,5 +1,5 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
-import { API_BASE_URL } from './pageRoute';
+import { API_BASE_URL } from './transport/pageRoute';
 
 /** The whole address of a link, which may be relative to the service; empty when there is none. */
 export function normalizeExternalUrl(link: string, base = API_BASE_URL): string {

@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { asPlainObject } from '../../contracts/values/records';
-import { surroundings } from './surroundings';
-import { writeIfRoom } from './writeIfRoom';
+import { surroundings } from '../base/surroundings';
+import { writeIfRoom } from '../base/writeIfRoom';
 
 /** Where results are saved. The choices belong to the computer, not to an account. */
 

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { writeVerified } from '../base/writeVerified';
 import { normalizeExternalUrl, openExternalLink } from './openExternalLink';
 import {
   DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
@@ -16,7 +17,6 @@ import {
   loadRememberedLogin,
   saveRememberedLogin,
 } from './rememberedLogin';
-import { writeVerified } from './writeVerified';
 
 beforeEach(() => localStorage.clear());
 afterEach(() => vi.unstubAllGlobals());

@@ -1,5 +1,5 @@
 import { asPlainObject, record } from '../../contracts/values/records';
-import { surroundings } from './surroundings';
+import { surroundings } from '../base/surroundings';
 
 export const ACCOUNT_QUOTA_CHANGED_EVENT = 'orvx-account-quota-changed';
 

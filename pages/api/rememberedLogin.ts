@@ -1,7 +1,7 @@
 import { asPlainObject } from '../../contracts/values/records';
-import { randomUuid } from './requestIds';
-import { surroundings } from './surroundings';
-import { writeIfRoom } from './writeIfRoom';
+import { randomUuid } from '../base/requestIds';
+import { surroundings } from '../base/surroundings';
+import { writeIfRoom } from '../base/writeIfRoom';
 
 const DEVICE_ID_KEY = 'orvx.device.id.v1';
 const REMEMBERED_LOGIN_KEY = 'orvx.remembered.login.v1';

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { contentFieldText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
-import { wait } from './wait';
+import { wait } from '../base/wait';
 
 /** The price of an older request, before it is submitted. */
 export interface ServerQuote {

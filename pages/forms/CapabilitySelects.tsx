@@ -1,4 +1,4 @@
-import type { RunnerCapability } from '../tasks/RunnerCapability';
+import type { RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
 import { LabeledSelectField } from '../ui/LabeledSelectField';
 import { capabilityObstacle, capabilityRatioOptions, capabilityResolutionOptions } from './capabilityOptions';
 

@@ -7,7 +7,7 @@ import {
   vessa25ImageModelOption,
 } from '../../contracts/values/imageModels';
 import type { PageKey } from '../../contracts/values/pages';
-import type { RunnerCapability } from '../tasks/RunnerCapability';
+import type { RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
 import styles from './ImageModelSelector.module.css';
 
 interface ImageModelSelectorProps {

@@ -2,8 +2,8 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { beginAccountScope } from '../api/accountScope';
 import { rememberDefaultOutputRoot, rememberedOutputDir, rememberOutputDir } from '../api/outputFolders';
+import { beginAccountScope } from '../base/accountScope';
 import { OutputDirectoryField, useToolOutputDir } from './OutputDirectoryField';
 
 const host = { getDefaultOutputRoot: vi.fn(), selectDirectory: vi.fn() };

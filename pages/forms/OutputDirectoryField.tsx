@@ -1,6 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
-import { makeScopeGuard } from '../api/makeScopeGuard';
 import {
   DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
   defaultOutputDir,
@@ -9,6 +8,7 @@ import {
   rememberedOutputDir,
   rememberOutputDir,
 } from '../api/outputFolders';
+import { makeScopeGuard } from '../base/makeScopeGuard';
 import { Button } from '../ui/Button';
 import { LabeledInputField } from '../ui/LabeledInputField';
 import styles from './OutputDirectoryField.module.css';

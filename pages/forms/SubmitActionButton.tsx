@@ -1,4 +1,4 @@
-import { isRuntimeBusy, runtimeStatusLabel, type TaskRuntime } from '../tasks/TaskRuntime';
+import { isRuntimeBusy, runtimeStatusLabel, type TaskRuntime } from '../tasks/records/TaskRuntime';
 import { Button } from '../ui/Button';
 
 /** Sends a form, and says what happens to it until it can be sent again. */

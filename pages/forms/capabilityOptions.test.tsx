@@ -1,7 +1,7 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { describe, expect, test } from 'vitest';
 import type { PageKey } from '../../contracts/values/pages';
-import { noCapability, type RunnerCapability } from '../tasks/RunnerCapability';
+import { noCapability, type RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
 import { capabilityObstacle, capabilityRatioOptions, capabilityResolutionOptions } from './capabilityOptions';
 import { ImageModelSelector } from './ImageModelSelector';
 

@@ -1,6 +1,6 @@
 import type { GenerationV2ResolutionOption } from '../../contracts/generation-v2/capabilityOptions';
 import { imageModelRatioOptions, type ValueOption } from '../../contracts/values/imageModels';
-import type { RunnerCapability } from '../tasks/RunnerCapability';
+import type { RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
 import type { SelectOption } from '../ui/LabeledSelectField';
 
 /** What can be chosen for the newer image model, from what the service offers just now. */

@@ -2,8 +2,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
-import { beginAccountScope } from '../api/accountScope';
-import { enterSurroundings } from '../api/surroundings';
+import { beginAccountScope } from '../base/accountScope';
+import { enterSurroundings } from '../base/surroundings';
 import { DraftBoundInput, DraftBoundTextarea } from './DraftBoundField';
 import {
   draftFieldValue,

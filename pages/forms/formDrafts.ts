@@ -2,9 +2,9 @@ import { templateFieldBaseName } from '../../contracts/legacy/formFields';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { PageKey } from '../../contracts/values/pages';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
-import { scopedStorageKey } from '../api/accountScope';
-import { surroundings } from '../api/surroundings';
-import { writeIfRoom } from '../api/writeIfRoom';
+import { scopedStorageKey } from '../base/accountScope';
+import { surroundings } from '../base/surroundings';
+import { writeIfRoom } from '../base/writeIfRoom';
 
 /**
  * What the user has typed into the forms of the pages, for as long as the window lives. Each account has its own.

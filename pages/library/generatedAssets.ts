@@ -1,5 +1,5 @@
-import type { GenerationTask } from '../tasks/GenerationTask';
-import { loadGenerationTasks } from '../tasks/generationTaskStore';
+import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { loadGenerationTasks } from '../tasks/records/generationTaskStore';
 import type { LocalAssetItem } from './localAssets';
 
 /** The pictures of the signed-in account's tasks, as materials. */

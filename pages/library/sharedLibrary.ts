@@ -1,5 +1,5 @@
-import { surroundings } from '../api/surroundings';
-import { writeIfRoom } from '../api/writeIfRoom';
+import { surroundings } from '../base/surroundings';
+import { writeIfRoom } from '../base/writeIfRoom';
 import { type LocalAssetItem, loadLocalAssets } from './localAssets';
 
 /** This computer's library as it was last read. All pages see the same one, and what any of them changes in it. */

@@ -1,6 +1,6 @@
 import { useDeferredValue, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
-import { makeScopeGuard } from '../api/makeScopeGuard';
-import { useTaskStoreChanges } from '../tasks/useTaskStoreChanges';
+import { makeScopeGuard } from '../base/makeScopeGuard';
+import { useTaskStoreChanges } from '../tasks/records/useTaskStoreChanges';
 import { filterAssets } from './filterAssets';
 import { generatedAssetsFromTasks, mergeAssetLists } from './generatedAssets';
 import { libraryFailureText } from './libraryFailureText';

@@ -1,9 +1,9 @@
 import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react';
 import type { AccountSession } from '../api/AccountSession';
-import { wait } from '../api/wait';
-import { AuthShell } from './AuthShell';
+import { wait } from '../base/wait';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from './editableTargets';
 import type { Shell } from './Shell';
+import { AuthShell } from './sign-in/AuthShell';
 
 /** Most of the client. The sign-in screen is there sooner without it. */
 const loadSignedInShell = async () => (await import('./SignedInShell')).SignedInShell;

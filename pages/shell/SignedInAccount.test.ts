@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { beginAccountScope } from '../api/accountScope';
+import { beginAccountScope } from '../base/accountScope';
 import { SignedInAccount } from './SignedInAccount';
 
 beforeEach(() => {

@@ -6,7 +6,7 @@ import {
 import type { PageKey } from '../../contracts/values/pages';
 import { type AccountSession, mergeSessionProfile } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
-import { type AccountScope, isCurrentAccountScope } from '../api/accountScope';
+import { type AccountScope, isCurrentAccountScope } from '../base/accountScope';
 import {
   type ClientNotification,
   normalizeNotifications,

@@ -1,8 +1,8 @@
 import { useSyncExternalStore } from 'react';
-import { FirstPictures } from './FirstPictures';
+import { FirstPictures } from './home/FirstPictures';
 import type { Shell, SignedIn } from './Shell';
 import { type SignedInService, signedInServices } from './signedInServices';
-import { Workbench } from './Workbench';
+import { Workbench } from './workbench/Workbench';
 
 interface SignedInShellProps {
   shell: Shell;

@@ -1,5 +1,5 @@
 import type { AccountSession } from '../api/AccountSession';
-import { type AccountScope, isCurrentAccountScope } from '../api/accountScope';
+import { type AccountScope, isCurrentAccountScope } from '../base/accountScope';
 
 /**
  * Ties the login to this window, so that the host can act for the account. Answers whether the host took it

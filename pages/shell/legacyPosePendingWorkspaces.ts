@@ -4,7 +4,7 @@ import {
   accountScopeOf,
   isCurrentAccountScope,
   scopedStorageKey,
-} from '../api/accountScope';
+} from '../base/accountScope';
 import { type KeptWorkspace, workspace } from './navigation';
 
 /** What can't be read may hold paid work, so it counts as some. */

@@ -1,8 +1,8 @@
 import { type ComponentType, createElement, lazy, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { FeatureCatalogueEntry, PageKey } from '../../contracts/values/pages';
-import { ComingSoonPage } from './ComingSoonPage';
-import { HomeDashboard } from './HomeDashboard';
+import { ComingSoonPage } from './features/ComingSoonPage';
+import { HomeDashboard } from './home/HomeDashboard';
 import { sideNavGroups } from './navGroups';
 import type { ScreenProps } from './ScreenProps';
 
@@ -55,11 +55,13 @@ export const screens: { readonly [page in PageKey]?: Screen } = {
   // Always the first page, so it is there with the workbench.
   dashboard: HomeDashboard,
   guide: screenWith(
-    async () => (await import('./HelpGuidePage')).HelpGuidePage,
+    async () => (await import('./features/HelpGuidePage')).HelpGuidePage,
     ({ onNavigate, onReturnFromGuide }) => ({ onNavigate, onReturn: onReturnFromGuide }),
   ),
 
-  multi_image: screen(async () => (await import('../image/ImageGenerationPage')).ImageGenerationPage),
+  multi_image: screen(
+    async () => (await import('../image/generation/ImageGenerationPage')).ImageGenerationPage,
+  ),
   white: screen(
     async () => (await import('../image/white-background/WhiteBackgroundPage')).WhiteBackgroundPage,
   ),

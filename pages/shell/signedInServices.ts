@@ -2,8 +2,8 @@ import { useEffect } from 'react';
 import type { AccountSession } from '../api/AccountSession';
 import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../api/quotaChange';
 import { getDeviceId } from '../api/rememberedLogin';
-import { useLegacyImageRecovery } from '../tasks/useLegacyImageRecovery';
-import { fetchFeaturePictures } from './FeaturePicture';
+import { useLegacyImageRecovery } from '../tasks/recovery/useLegacyImageRecovery';
+import { fetchFeaturePictures } from './features/FeaturePicture';
 import type { SignedIn } from './Shell';
 import { fetchScreens } from './screens';
 

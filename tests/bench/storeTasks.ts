@@ -1,8 +1,8 @@
 import { publicApi } from '../../pages/api/ApiClient';
-import { beginAccountScope } from '../../pages/api/accountScope';
 import { getDeviceId } from '../../pages/api/rememberedLogin';
-import type { GenerationTask } from '../../pages/tasks/GenerationTask';
-import { writeGenerationTasks } from '../../pages/tasks/generationTaskStore';
+import { beginAccountScope } from '../../pages/base/accountScope';
+import type { GenerationTask } from '../../pages/tasks/records/GenerationTask';
+import { writeGenerationTasks } from '../../pages/tasks/records/generationTaskStore';
 
 /** Runs in the page: leaves it with as many finished tasks as it keeps, one for each picture. */
 export async function storeTasks(

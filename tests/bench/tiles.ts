@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { testHost } from '../../host/bridge/testHost';
+import { testHost } from '../../host/bridge/testing/testHost';
 import { localPreviewUrl } from '../../host/results/assetSource';
 import { sliceGeneratedImage } from '../../host/results/sliceGeneratedImage';
 import { projectRoot } from '../../scripts/projectRoot.mjs';

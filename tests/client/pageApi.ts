@@ -3,4 +3,4 @@ export { isLoginExpiredError } from '../../contracts/errors/loginExpiry';
 export { createApiClient, publicApi } from '../../pages/api/ApiClient';
 export { downloadResultImage } from '../../pages/api/browserImages';
 export { getDeviceId } from '../../pages/api/rememberedLogin';
-export { uploadFiles } from '../../pages/api/uploads';
+export { uploadFiles } from '../../pages/api/uploads/uploads';

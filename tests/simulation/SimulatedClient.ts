@@ -3,10 +3,10 @@ import { assertGenerationV2Capabilities } from '../../contracts/generation-v2/as
 import { recordText } from '../../contracts/values/fieldText';
 import type { AccountSession } from '../../pages/api/AccountSession';
 import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
-import { beginAccountScope } from '../../pages/api/accountScope';
-import { enterSurroundings } from '../../pages/api/surroundings';
 import { memoryStorage } from '../../pages/api/testing/openTestPage';
-import { LegacyImageRecovery } from '../../pages/tasks/LegacyImageRecovery';
+import { beginAccountScope } from '../../pages/base/accountScope';
+import { enterSurroundings } from '../../pages/base/surroundings';
+import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
 import { forms } from './forms/forms';
 import type { SimulatedForm } from './forms/SimulatedForm';

@@ -1,5 +1,5 @@
 import type { PageStorage as SafeStorage } from '../../desktop/Desktop';
-import type { PageStorage } from '../../pages/api/surroundings';
+import type { PageStorage } from '../../pages/base/surroundings';
 import type { Chance } from './Chance';
 import type { SimulatedTime } from './SimulatedTime';
 

@@ -1,9 +1,9 @@
-import { canReplayTask } from '../../pages/tasks/canReplayTask';
-import { type CardStep, cardState } from '../../pages/tasks/cardState';
-import type { GenerationTask } from '../../pages/tasks/GenerationTask';
-import { loadGenerationTasks } from '../../pages/tasks/generationTaskStore';
-import { replayTask } from '../../pages/tasks/replayTask';
-import { saveCardResults } from '../../pages/tasks/saveCardResults';
+import { type CardStep, cardState } from '../../pages/tasks/cards/cardState';
+import { saveCardResults } from '../../pages/tasks/cards/saveCardResults';
+import type { GenerationTask } from '../../pages/tasks/records/GenerationTask';
+import { loadGenerationTasks } from '../../pages/tasks/records/generationTaskStore';
+import { canReplayTask } from '../../pages/tasks/replay/canReplayTask';
+import { replayTask } from '../../pages/tasks/replay/replayTask';
 import type { SimulatedForm } from './forms/SimulatedForm';
 import type { SimulatedClient } from './SimulatedClient';
 import { chooseWishes, promptOf, type Wish } from './Wish';

@@ -1,4 +1,4 @@
-import type { ImageForm } from '../../pages/image/imageForm';
+import type { ImageForm } from '../../pages/image/generation/imageForm';
 import type { Chance } from './Chance';
 import { forms } from './forms/forms';
 

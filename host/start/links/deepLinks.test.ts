@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest';
-import { testWindow } from '../../bridge/testDesktop';
+import { testWindow } from '../../bridge/testing/testDesktop';
 import { DeepLinkDelivery } from './DeepLinkDelivery';
 import { protocolUrlFromArgv } from './deepLinks';
 

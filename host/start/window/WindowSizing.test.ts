@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import type { Displays, Rectangle } from '../../../desktop/Desktop';
-import { testWindow } from '../../bridge/testDesktop';
+import { testWindow } from '../../bridge/testing/testDesktop';
 import { WindowSizing } from './WindowSizing';
 
 function sizedWindow(mac: boolean, workArea: Rectangle = { x: 0, y: 25, width: 1440, height: 875 }) {

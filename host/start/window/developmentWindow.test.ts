@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
-import { testWindow } from '../../bridge/testDesktop';
+import { testWindow } from '../../bridge/testing/testDesktop';
 import { installDevWindowRecovery, loadDevServerWindow } from './developmentWindow';
 
 vi.mock('node:timers/promises', () => ({

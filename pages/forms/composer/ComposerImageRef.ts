@@ -1,4 +1,4 @@
-import { surroundings } from '../../api/surroundings';
+import { surroundings } from '../../base/surroundings';
 import { referenceToken } from './referenceTokens';
 
 /** A picture that a prompt can name. */

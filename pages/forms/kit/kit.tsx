@@ -2,7 +2,7 @@
 // It runs with `npx vite` under /forms/kit/ and is no part of the built client.
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
-import { beginAccountScope } from '../../api/accountScope';
+import { beginAccountScope } from '../../base/accountScope';
 import '../../ui/tokens.css';
 import '../../ui/base.css';
 import { TooltipGroup } from '../../ui/Tooltip';

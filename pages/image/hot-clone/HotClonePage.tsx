@@ -1,8 +1,8 @@
 import { imageModelOptions } from '../../../contracts/values/imageModels';
+import { BatchNews } from '../../forms/batch/BatchNews';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { PromptComposer } from '../../forms/PromptComposer';
-import { BatchNews } from '../../tasks/BatchNews';
-import { GenerationResultsPanel } from '../../tasks/GenerationResultsPanel';
+import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { Button } from '../../ui/Button';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { FolderPath } from '../../ui/FolderPath';

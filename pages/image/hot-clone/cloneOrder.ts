@@ -4,8 +4,8 @@ import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/b
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import { tierPixelSize } from '../../../contracts/values/pixelSizes';
 import type { PlainRecord } from '../../../contracts/values/records';
-import type { GenerationTask } from '../../tasks/GenerationTask';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generationDraftKey';
+import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 
 /** What the user has chosen for all copies. */
 export interface CloneForm {

@@ -1,13 +1,13 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { currentAccountScope } from '../../api/accountScope';
-import { makeClientRequestId } from '../../api/requestIds';
-import { uploadFiles } from '../../api/uploads';
-import type { GenerationTask } from '../../tasks/GenerationTask';
-import { upsertGenerationTask } from '../../tasks/generationTaskStore';
-import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacyPageRequest';
-import type { PendingImageRequest } from '../../tasks/PendingImageRequest';
-import { refreshSplitTasks } from '../../tasks/refreshSplitTasks';
-import type { LegacyPageOutcome } from '../../tasks/settleLegacyTask';
+import { uploadFiles } from '../../api/uploads/uploads';
+import { currentAccountScope } from '../../base/accountScope';
+import { makeClientRequestId } from '../../base/requestIds';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
+import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
+import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { type CloneOrder, cloneTask, newestCloneRequest, olderCloneRequest } from './cloneOrder';
 
 type Uploads = Parameters<typeof uploadFiles>[0];

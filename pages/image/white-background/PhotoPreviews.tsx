@@ -1,7 +1,7 @@
 import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
-import type { CardState } from '../../tasks/cardState';
-import type { AskedPicture } from '../../tasks/nextPress';
+import type { AskedPicture } from '../../forms/batch/nextPress';
+import type { CardState } from '../../tasks/cards/cardState';
 import { classNames } from '../../ui/classNames';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
 import { Ring } from '../../ui/Ring';

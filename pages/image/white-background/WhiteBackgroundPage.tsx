@@ -1,9 +1,9 @@
 import type { ImageModelId } from '../../../contracts/values/imageModels';
+import { BatchNews } from '../../forms/batch/BatchNews';
 import { CapabilitySelects } from '../../forms/CapabilitySelects';
 import { ComposerActions } from '../../forms/composer/ComposerActions';
 import { DraftBoundTextarea } from '../../forms/DraftBoundField';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
-import { BatchNews } from '../../tasks/BatchNews';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { useWhiteBackground, type WhiteBackgroundOptions } from './useWhiteBackground';

@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { CardState } from '../../tasks/cardState';
+import type { CardState } from '../../tasks/cards/cardState';
 import { WhitePhotos } from './WhitePhotos';
 
 const file = (name: string, type = 'image/jpeg') => new File(['x'], name, { type });

@@ -1,8 +1,8 @@
 import { memo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { GenerationResultsPanel } from '../../tasks/GenerationResultsPanel';
-import type { CardFilter } from '../../tasks/useResultCards';
-import type { CardCalls } from '../../tasks/useTaskCard';
+import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
+import type { CardFilter } from '../../tasks/cards/useResultCards';
+import type { CardCalls } from '../../tasks/cards/useTaskCard';
 import { SegmentedControl } from '../../ui/SegmentedControl';
 
 const filters = (['全部', '已完成', '失败'] as const).map((value) => ({ value, label: value }));

@@ -1,16 +1,16 @@
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
-import { currentAccountScope } from '../../api/accountScope';
-import { makeScopeGuard } from '../../api/makeScopeGuard';
-import { makeClientRequestId } from '../../api/requestIds';
 import { taskStatusFromResponse } from '../../api/taskReply';
-import { uploadFiles } from '../../api/uploads';
-import { writeTogether } from '../../tasks/generationTaskStore';
-import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacyPageRequest';
-import type { PendingImageRequest } from '../../tasks/PendingImageRequest';
-import { runWithConcurrency } from '../../tasks/runWithConcurrency';
-import type { LegacyPageOutcome } from '../../tasks/settleLegacyTask';
-import { takeTurns } from '../../tasks/takeTurns';
-import { displayTaskProgress, publicTaskStatus } from '../../tasks/taskDisplay';
+import { uploadFiles } from '../../api/uploads/uploads';
+import { currentAccountScope } from '../../base/accountScope';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { makeClientRequestId } from '../../base/requestIds';
+import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { takeTurns } from '../../base/takeTurns';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
+import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
+import { writeTogether } from '../../tasks/records/generationTaskStore';
+import { displayTaskProgress, publicTaskStatus } from '../../tasks/records/taskDisplay';
 import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder';
 
 /** Photos on their way to the service at a time, whatever their number: the client stays light. */

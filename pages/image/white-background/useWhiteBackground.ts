@@ -4,11 +4,11 @@ import type { ImageModelId } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir } from '../../api/outputFolders';
-import { surroundings } from '../../api/surroundings';
+import { surroundings } from '../../base/surroundings';
+import { useBatchPrice } from '../../forms/batch/useBatchPrice';
+import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import { draftFieldValue } from '../../forms/formDrafts';
-import { useBatchPrice } from '../../forms/useBatchPrice';
-import { usePictureBatch } from '../../tasks/usePictureBatch';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
 import { resolutionForModel } from './whiteBackgroundModels';
 import {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import { legacySubmission } from '../../../contracts/legacy/legacySubmission';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
-import { noCapability } from '../../tasks/RunnerCapability';
+import { noCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { resolutionForModel, WHITE_BG_MODEL_OPTIONS } from './whiteBackgroundModels';
 import { whiteRequest } from './whiteBackgroundOrder';
 

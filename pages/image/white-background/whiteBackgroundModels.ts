@@ -6,7 +6,7 @@ import {
   vessa21ImageModelOption,
   vessa25ImageModelOption,
 } from '../../../contracts/values/imageModels';
-import type { RunnerCapability } from '../../tasks/RunnerCapability';
+import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 
 const [first, ...others] = imageModelOptions;
 

@@ -11,8 +11,8 @@ import {
 } from '../../../contracts/values/imageModels';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
-import type { GenerationTask } from '../../tasks/GenerationTask';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generationDraftKey';
+import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { hasFixedSize } from './whiteBackgroundModels';
 import { whiteBackgroundPrompt } from './whiteBackgroundPrompt';
 

@@ -3,14 +3,14 @@
 import { createRoot } from 'react-dom/client';
 import '../../ui/tokens.css';
 import '../../ui/base.css';
-import { beginAccountScope } from '../../api/accountScope';
+import { beginAccountScope } from '../../base/accountScope';
 import { Button } from '../../ui/Button';
 import { SegmentedControl } from '../../ui/SegmentedControl';
 import { StatusChip } from '../../ui/StatusChip';
 import { TooltipGroup } from '../../ui/Tooltip';
-import { GenerationResultsPanel } from '../GenerationResultsPanel';
-import type { GenerationTask } from '../GenerationTask';
-import { patchGenerationTask, writeGenerationTasks } from '../generationTaskStore';
+import { GenerationResultsPanel } from '../cards/GenerationResultsPanel';
+import type { GenerationTask } from '../records/GenerationTask';
+import { patchGenerationTask, writeGenerationTasks } from '../records/generationTaskStore';
 import styles from './story.module.css';
 import { cloneTasks, imageTasks, whiteTasks } from './storyTasks';
 

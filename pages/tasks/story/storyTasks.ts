@@ -1,4 +1,4 @@
-import type { GenerationTask } from '../GenerationTask';
+import type { GenerationTask } from '../records/GenerationTask';
 
 /** One request for each thing that can become of it. */
 

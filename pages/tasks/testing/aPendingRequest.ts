@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../../contracts/values/records';
-import { currentAccountScope } from '../../api/accountScope';
-import type { PendingImageRequest } from '../PendingImageRequest';
+import { currentAccountScope } from '../../base/accountScope';
+import type { PendingImageRequest } from '../generation-v2/PendingImageRequest';
 import { aTask } from './aTask';
 
 /** The body of a poster, as pages build it. */

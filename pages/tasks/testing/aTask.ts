@@ -1,5 +1,5 @@
-import { surroundings } from '../../api/surroundings';
-import type { GenerationTask } from '../GenerationTask';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask } from '../records/GenerationTask';
 
 /** A request of the image page, made now; a test names only what matters to it. */
 export function aTask(fields: Partial<GenerationTask> = {}): GenerationTask {

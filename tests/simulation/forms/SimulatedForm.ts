@@ -1,5 +1,5 @@
 import type { ApiClient } from '../../../pages/api/ApiClient';
-import type { GenerationTask } from '../../../pages/tasks/GenerationTask';
+import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import type { Wish } from '../Wish';
 
 /** A page of the client as far as the user's money is concerned. */

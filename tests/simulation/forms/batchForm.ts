@@ -1,14 +1,14 @@
 import type { ApiClient } from '../../../pages/api/ApiClient';
-import { surroundings } from '../../../pages/api/surroundings';
-import { GenerationV2Workflow } from '../../../pages/tasks/GenerationV2Workflow';
-import { pendingTasksForDraft } from '../../../pages/tasks/generationDraftKey';
-import { pageTasks } from '../../../pages/tasks/generationTaskStore';
-import type { ImageWorkflow } from '../../../pages/tasks/imageWorkflows';
-import { followLegacyPageTask } from '../../../pages/tasks/legacyPageRequest';
-import { needsLegacyRecovery } from '../../../pages/tasks/needsLegacyRecovery';
-import { askedPictures, nextPress } from '../../../pages/tasks/nextPress';
-import type { PendingImageRequest } from '../../../pages/tasks/PendingImageRequest';
-import { takeASecond } from '../../../pages/tasks/takeASecond';
+import { surroundings } from '../../../pages/base/surroundings';
+import { takeASecond } from '../../../pages/base/takeASecond';
+import { askedPictures, nextPress } from '../../../pages/forms/batch/nextPress';
+import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
+import { pendingTasksForDraft } from '../../../pages/tasks/generation-v2/generationDraftKey';
+import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
+import type { PendingImageRequest } from '../../../pages/tasks/generation-v2/PendingImageRequest';
+import { followLegacyPageTask } from '../../../pages/tasks/legacy/legacyPageRequest';
+import { needsLegacyRecovery } from '../../../pages/tasks/legacy/needsLegacyRecovery';
+import { pageTasks } from '../../../pages/tasks/records/generationTaskStore';
 import { promptOf, type Wish } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
 

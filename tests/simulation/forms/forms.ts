@@ -1,4 +1,4 @@
-import type { ImageForm } from '../../../pages/image/imageForm';
+import type { ImageForm } from '../../../pages/image/generation/imageForm';
 import { batchForm } from './batchForm';
 import { imagePageForm } from './imagePageForm';
 import { olderForm } from './olderForm';

@@ -1,5 +1,5 @@
-import { ImageGeneration } from '../../../pages/image/ImageGeneration';
-import { firstForm } from '../../../pages/image/imageForm';
+import { ImageGeneration } from '../../../pages/image/generation/ImageGeneration';
+import { firstForm } from '../../../pages/image/generation/imageForm';
 import { promptOf } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
 

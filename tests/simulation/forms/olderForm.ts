@@ -1,6 +1,6 @@
-import { makeClientRequestId } from '../../../pages/api/requestIds';
-import { wait } from '../../../pages/api/wait';
-import { submitLegacyPageRequest } from '../../../pages/tasks/legacyPageRequest';
+import { makeClientRequestId } from '../../../pages/base/requestIds';
+import { wait } from '../../../pages/base/wait';
+import { submitLegacyPageRequest } from '../../../pages/tasks/legacy/legacyPageRequest';
 import { aTask } from '../../../pages/tasks/testing/aTask';
 import { promptOf } from '../Wish';
 import type { MakeForm } from './SimulatedForm';

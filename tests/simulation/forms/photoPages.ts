@@ -1,4 +1,4 @@
-import { surroundings } from '../../../pages/api/surroundings';
+import { surroundings } from '../../../pages/base/surroundings';
 import { type CloneForm, cloneDraftKey, cloneKey } from '../../../pages/image/hot-clone/cloneOrder';
 import { prepareClones, sendClones } from '../../../pages/image/hot-clone/sendClones';
 import { prepareWhitePhotos, sendWhitePhotos } from '../../../pages/image/white-background/sendWhitePhotos';

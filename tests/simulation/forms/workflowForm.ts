@@ -1,8 +1,8 @@
-import { makeClientRequestId } from '../../../pages/api/requestIds';
-import { wait } from '../../../pages/api/wait';
-import { GenerationV2Workflow } from '../../../pages/tasks/GenerationV2Workflow';
-import type { ImageWorkflow } from '../../../pages/tasks/imageWorkflows';
-import { sliceMotherImage } from '../../../pages/tasks/sliceResults';
+import { makeClientRequestId } from '../../../pages/base/requestIds';
+import { wait } from '../../../pages/base/wait';
+import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
+import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
+import { sliceMotherImage } from '../../../pages/tasks/saving/sliceResults';
 import { aPendingRequest } from '../../../pages/tasks/testing/aPendingRequest';
 import { promptOf } from '../Wish';
 import type { MakeForm } from './SimulatedForm';

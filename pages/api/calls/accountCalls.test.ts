@@ -1,0 +1,72 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { createApiClient } from '../ApiClient';
+import { fakeService, SERVICE } from '../testing/fakeService';
+
+afterEach(() => vi.unstubAllGlobals());
+
+const client = createApiClient({ baseUrl: `${SERVICE}//`, accessToken: 'mine' });
+
+test('signing in sends no older login, signing out the one it ends', async () => {
+  const { sent } = fakeService();
+  await client.login({ username: 'a', password: 'b', device_id: 'c' });
+  await client.logout('other');
+  expect(sent.map(({ call, headers }) => [call, headers.authorization])).toEqual([
+    ['POST /account/login', undefined],
+    ['POST /account/logout', 'Bearer other'],
+  ]);
+});
+
+test('a missing route leads to the next, a refusal ends the search', async () => {
+  const { calls } = fakeService({
+    'DELETE /account/subaccounts/a%2Fb': [404, { detail: 'Not Found' }],
+    'POST /account/subaccounts/a%2Fb/delete': [403, {}],
+  });
+  await expect(client.deleteSubaccount('a/b')).rejects.toThrow('请求被拒绝，请稍后重试');
+  expect(calls()).toEqual(['DELETE /account/subaccounts/a%2Fb', 'POST /account/subaccounts/a%2Fb/delete']);
+});
+
+test('when every route is missing, the last failure counts', async () => {
+  const routes = ['notifications', 'announcements', 'system-notifications'].map(
+    (name) => `GET /client/${name}`,
+  );
+  const { calls } = fakeService(Object.fromEntries(routes.map((route) => [route, [404, {}]])));
+  await expect(client.fetchNotifications()).rejects.toMatchObject({ status: 404 });
+  expect(calls()).toEqual(routes);
+});
+
+test('notifications are marked by their ids, or all of them', async () => {
+  const { sent } = fakeService();
+  await client.markNotificationsRead([' 7 ', 8]);
+  await client.markNotificationsRead([' ']);
+  expect(sent.map(({ body }) => body)).toEqual([{ notification_ids: ['7', '8'], ids: ['7', '8'] }, {}]);
+});
+
+test('the newest release is asked for by platform; a broken digest counts as none', async () => {
+  fakeService({
+    'GET /client/app/version?appName=kivo&platform=mac&currentVersion=2.2.037': [
+      [200, { sha256: ` ${'A'.repeat(64)} ` }],
+      [200, { sha256: 'a'.repeat(63) }],
+    ],
+  });
+  expect((await client.checkAppVersion('2.2.037')).sha256).toBe('a'.repeat(64));
+  expect((await client.checkAppVersion('2.2.037')).sha256).toBe('');
+});
+
+const ticket = (content: string) => ({ type: 'software_bug', title: 't', content, balance: 3 });
+
+test('a ticket goes out cut to size, without anything about money', async () => {
+  const { sent } = fakeService();
+  await client.createTicket(ticket('字'.repeat(4500)));
+  await client.createTicket(ticket('字'.repeat(4501)));
+  expect(sent[0]?.body).toEqual({ type: 'software_bug', title: 't', content: '字'.repeat(4500) });
+  expect(sent[1]?.body.content).toBe(`${'字'.repeat(4480)}\n\n[诊断内容过长，客户端已自动截断。]`);
+});
+
+test('refused for its length, a ticket is sent once more and shorter; refused otherwise, never', async () => {
+  const tooLong = fakeService({ 'POST /client/tickets': [422, { detail: 'string_too_long' }] });
+  await expect(client.createTicket(ticket('字'.repeat(3000)))).rejects.toThrow('工单内容过长');
+  expect(tooLong.sent.map(({ body }) => body.content.length)).toEqual([3000, 2600]);
+  const broken = fakeService({ 'POST /client/tickets': [500, {}] });
+  await expect(client.createTicket(ticket('字'))).rejects.toMatchObject({ status: 500 });
+  expect(broken.sent).toHaveLength(1);
+});

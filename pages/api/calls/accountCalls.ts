@@ -1,0 +1,63 @@
+import { describeHttpError } from '../../../contracts/errors/describeHttpError';
+import type { AccountSession } from '../AccountSession';
+import { firstAvailableRoute } from '../transport/firstAvailableRoute';
+import type { ServiceConnection } from '../transport/ServiceConnection';
+import { type AppVersionInfo, normalizeAppVersionInfo } from './appVersion';
+
+interface LoginRequest {
+  username: string;
+  password: string;
+  device_id: string;
+}
+
+interface NewSubaccount {
+  username: string;
+  phone?: string;
+  name: string;
+  password: string;
+  permissions: string[];
+  daily_point_limit: number | null;
+  single_task_point_limit: number | null;
+  total_point_limit: number | null;
+}
+
+/** Sign-in, the account itself, its history and its sub-accounts. */
+export const accountCalls = (service: ServiceConnection) => {
+  const fetchAccountHistory = (limit = 50, offset = 0) =>
+    service.get(`/account/history?${new URLSearchParams({ limit: `${limit}`, offset: `${offset}` })}`);
+  const subaccountPath = (id: string | number) => `/account/subaccounts/${encodeURIComponent(String(id))}`;
+
+  return {
+    /** Sends no token: an older login must not lend itself to a new one. */
+    login: (request: LoginRequest) =>
+      service.withToken('').post('/account/login', request) as Promise<AccountSession>,
+    logout: (token: string) => service.withToken(token).post('/account/logout'),
+    fetchAccountProfile: () => service.get('/account/me'),
+    fetchQuota: () => service.get('/account/quota'),
+    checkSession: () => service.get('/account/session/check'),
+    fetchFeaturePermissions: () =>
+      service.get('/client/feature-permissions', { unwrap: false, errorMessage: describeHttpError }),
+    fetchAccountHistory,
+    listHistory: () => fetchAccountHistory(),
+
+    async checkAppVersion(currentVersion: string): Promise<AppVersionInfo> {
+      const platform = globalThis.orvanta?.platform === 'darwin' ? 'mac' : 'windows';
+      const query = new URLSearchParams({ appName: 'kivo', platform, currentVersion });
+      return normalizeAppVersionInfo(await service.get(`/client/app/version?${query}`));
+    },
+
+    listSubaccounts: () => service.get('/account/subaccounts'),
+    createSubaccount: (account: NewSubaccount) =>
+      service.post('/account/subaccounts', { ...account, phone: account.phone || undefined }),
+    updateSubaccount: (id: string | number, changes: Partial<NewSubaccount>) =>
+      firstAvailableRoute(
+        ['PATCH', 'PUT'].map((method) => () => service.send(method, subaccountPath(id), changes)),
+      ),
+    deleteSubaccount: (id: string | number) =>
+      firstAvailableRoute([
+        () => service.send('DELETE', subaccountPath(id)),
+        () => service.post(`${subaccountPath(id)}/delete`),
+        () => service.post(`${subaccountPath(id)}/disable`),
+      ]),
+  };
+};

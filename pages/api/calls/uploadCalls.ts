@@ -1,0 +1,125 @@
+import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { describeHttpError } from '../../../contracts/errors/describeHttpError';
+import { pageRoute } from '../transport/pageRoute';
+import { postMultipartFile } from '../transport/postMultipartFile';
+import { isConnectionFailure } from '../transport/requestJson';
+import type { ServiceConnection } from '../transport/ServiceConnection';
+
+export interface UploadPreparation {
+  filename: string;
+  fileName: string;
+  kind: string;
+  contentType: string;
+  content_type: string;
+  size: number;
+}
+
+export interface UploadCompletion {
+  objectKey: string;
+  object_key: string;
+  uploadId?: string;
+  upload_id?: string;
+}
+
+const STORAGE_TIMEOUT_MS = 180_000;
+const VIDEO_TOOLS_TIMEOUT_MS = 900_000;
+
+/** The two ways of a file to the service: straight to its storage, or through the service itself. */
+export const uploadCalls = (service: ServiceConnection) => ({
+  fetchUploadConfig: () => service.get('/client/upload/config'),
+  prepareUpload: (preparation: UploadPreparation) => service.post('/client/upload/prepare', preparation),
+  completeUpload: (completion: UploadCompletion) => service.post('/client/upload/complete', completion),
+  uploadViaServer: (url: string, file: File, kind: string) =>
+    postMultipartFile(service.resolveApiUrl(url), file, kind, service.accessToken),
+  uploadToOss,
+  uploadVideoToolsFile,
+});
+
+/** Headers that belong to the connection, not to the signed request. */
+const CONNECTION_HEADERS = ['host', 'content-length', 'connection', 'accept-encoding'];
+
+function storageHeaders(
+  headers: Record<string, unknown> | undefined,
+  file: Blob,
+  dropped = CONNECTION_HEADERS,
+): Record<string, string> {
+  const kept = Object.entries(headers ?? {})
+    .map(([name, value]) => [name.trim(), value] as const)
+    .filter(
+      ([name, value]) =>
+        name && !dropped.includes(name.toLowerCase()) && value !== undefined && value !== null,
+    )
+    .map(([name, value]) => [name, String(value)] as const);
+  const hasType = kept.some(([name]) => name.toLowerCase() === 'content-type');
+  return {
+    ...Object.fromEntries(kept),
+    ...(hasType ? {} : { 'Content-Type': file.type || 'application/octet-stream' }),
+  };
+}
+
+/**
+ * Puts the bytes to a signed address. Putting the same bytes there twice changes nothing, so that the page
+ * tries by itself when the host got no answer.
+ */
+async function uploadToOss(
+  url: string,
+  file: File,
+  headers?: Record<string, unknown>,
+  { timeoutMs }: { timeoutMs?: number } = {},
+): Promise<void> {
+  const request = { method: 'PUT', headers: storageHeaders(headers, file), body: file };
+  const answer =
+    (await putByHost(url, request, timeoutMs ?? STORAGE_TIMEOUT_MS)) ??
+    (await putByPage(url, request, timeoutMs));
+  if (answer.ok) return;
+  const reason = answer.statusText ? `：${answer.statusText}` : '';
+  throw new Error(`素材直传失败（HTTP ${answer.status}${reason}）`);
+}
+
+interface PutRequest {
+  method: string;
+  headers: Record<string, string>;
+  body: File;
+}
+
+type PutAnswer = Pick<Response, 'ok' | 'status' | 'statusText'>;
+
+async function putByHost(url: string, request: PutRequest, timeoutMs: number): Promise<PutAnswer | null> {
+  if (!globalThis.orvanta) return null;
+  try {
+    const answer = await orvanta.apiRequest({ ...request, url, binary: true, timeoutMs });
+    return answer.status === 0 ? null : answer;
+  } catch (error) {
+    if (error instanceof Error && !isConnectionFailure(error.message)) throw error;
+    return null;
+  }
+}
+
+async function putByPage(url: string, request: PutRequest, timeoutMs?: number): Promise<PutAnswer> {
+  try {
+    return await fetch(pageRoute(url), {
+      ...request,
+      signal: timeoutMs ? AbortSignal.timeout(timeoutMs) : null,
+    });
+  } catch (error) {
+    throw new UserRefusal(describeHttpError(0, errorText(error)));
+  }
+}
+
+/** The source of a video tool: large, so that the page sends it without the host in between. */
+async function uploadVideoToolsFile(
+  url: string,
+  file: File,
+  headers?: Record<string, unknown>,
+  signal?: AbortSignal,
+): Promise<void> {
+  const limit = AbortSignal.timeout(VIDEO_TOOLS_TIMEOUT_MS);
+  const answer = await fetch(pageRoute(url), {
+    method: 'PUT',
+    headers: storageHeaders(headers, file, [...CONNECTION_HEADERS, 'authorization', 'cookie']),
+    body: file,
+    credentials: 'omit',
+    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+  });
+  if (!answer.ok) throw new Error('video_upload_failed');
+}

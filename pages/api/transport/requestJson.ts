@@ -1,0 +1,158 @@
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { describeHttpError } from '../../../contracts/errors/describeHttpError';
+import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
+import { parseJsonBody, transportError } from '../../../contracts/errors/transportError';
+import { asPlainObject, record } from '../../../contracts/values/records';
+import { announceQuotaChange, notifyQuotaChange } from '../quotaChange';
+import { beginCancellation, type CallCancellation } from './callCancellation';
+import { pageRoute } from './pageRoute';
+
+const READ_REQUEST_TIMEOUT_MS = 30_000;
+const PAGE_GENERATION_TIMEOUT_MS = 1_200_000;
+
+interface JsonRequest {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string;
+  signal?: AbortSignal;
+}
+
+export interface RequestOptions {
+  /** False gives the reply as it came, its envelope included. */
+  unwrap?: boolean;
+  /** Words the failure of an answered call. */
+  errorMessage?: (status: number, reply: unknown) => string;
+  /** For the whole call, in milliseconds; 0 means no limit. */
+  timeoutMs?: number;
+}
+
+/** `/client/generation-v2/` is another family, whose calls take as long as they need. */
+export function isGenerationPath(url: string): boolean {
+  return (URL.canParse(url) ? new URL(url).pathname : url).includes('/client/generation/');
+}
+
+function defaultTimeLimit(url: string, isReading: boolean): number | undefined {
+  if (isReading) return READ_REQUEST_TIMEOUT_MS;
+  return isGenerationPath(url) ? PAGE_GENERATION_TIMEOUT_MS : undefined;
+}
+
+interface Call extends Omit<JsonRequest, 'signal'> {
+  url: string;
+  method: string;
+  headers: Record<string, string>;
+  timeoutMs: number | undefined;
+  /** It changes nothing at the service, so that it may be asked twice. */
+  isReading: boolean;
+}
+
+interface Answer {
+  status: number;
+  text: string;
+}
+
+/**
+ * One JSON call to the service. Anything but a reading call is sent at most once: whether it arrived may stay
+ * unknown, and only the caller can find out without asking for the same thing twice.
+ */
+export async function requestJson(
+  url: string,
+  request: JsonRequest = {},
+  accessToken = '',
+  options: RequestOptions = {},
+): Promise<unknown> {
+  const { signal, method = 'GET', ...rest } = request;
+  const isReading = ['GET', 'HEAD', 'OPTIONS'].includes(method.toUpperCase());
+  const headers = new Headers(request.headers);
+  headers.set('content-type', 'application/json');
+  if (accessToken) headers.set('authorization', `Bearer ${accessToken}`);
+  const timeoutMs = options.timeoutMs ?? defaultTimeLimit(url, isReading);
+  const call: Call = { ...rest, url, method, headers: Object.fromEntries(headers), timeoutMs, isReading };
+
+  const cancellation = beginCancellation(signal, timeoutMs);
+  try {
+    cancellation.signal.throwIfAborted();
+    const answer = await send(call, cancellation);
+    return readAnswer(answer, method, options);
+  } catch (error) {
+    if (cancellation.signal.aborted) throw cancellation.signal.reason;
+    const failure = asTransportError(error);
+    // Whoever reads the balance finds out whether the login has ended, and leads the user to sign in again.
+    if (accessToken && isLoginExpiredError(failure)) announceQuotaChange();
+    throw failure;
+  } finally {
+    cancellation.end();
+  }
+}
+
+async function send(call: Call, cancellation: CallCancellation): Promise<Answer> {
+  if (globalThis.orvanta) {
+    const answer = await askHost(call, cancellation);
+    if (answer) return answer;
+    if (!call.isReading) throw transportError('network_error');
+  }
+  return askFromPage(call, cancellation);
+}
+
+/** Null when there was no HTTP answer, or when the road to the host itself failed. */
+async function askHost(call: Call, cancellation: CallCancellation): Promise<Answer | null> {
+  const { url, method, headers, body, timeoutMs } = call;
+  try {
+    const result = await cancellation.race(orvanta.apiRequest({ url, method, headers, body, timeoutMs }));
+    if (!result.ok && result.statusText === 'request-timeout') throw transportError('request_timeout');
+    return result.status === 0 ? null : { status: result.status, text: result.body };
+  } catch (error) {
+    if (error instanceof Error && !isConnectionFailure(error.message)) throw error;
+    return null;
+  }
+}
+
+async function askFromPage(call: Call, cancellation: CallCancellation): Promise<Answer> {
+  const { url, method, headers, body } = call;
+  const { signal } = cancellation;
+  const reply = await cancellation.race(fetch(pageRoute(url), { method, headers, body, signal }));
+  return { status: reply.status, text: await cancellation.race(reply.text()) };
+}
+
+function readAnswer({ status, text }: Answer, method: string, options: RequestOptions): unknown {
+  const reply = parseJsonBody(text, status);
+  if (status < 200 || status > 299) {
+    throw new ApiRequestError(status, reply, (options.errorMessage ?? describeHttpError)(status, reply));
+  }
+  notifyQuotaChange(method, reply);
+  return options.unwrap === false ? reply : unwrapEnvelope(reply);
+}
+
+export const isConnectionFailure = (message: string): boolean =>
+  /failed to fetch|fetch failed|network/i.test(message);
+
+function asTransportError(error: unknown): ApiRequestError {
+  if (error instanceof ApiRequestError) return error;
+  const name = error instanceof Error ? error.name : '';
+  if (name === 'AbortError') return transportError('request_aborted');
+  return transportError(name === 'TimeoutError' ? 'request_timeout' : 'network_error');
+}
+
+function isSuccessCode(code: unknown): boolean {
+  if (code === undefined || code === 0 || code === '0') return true;
+  const isNumeric = typeof code === 'number' || (typeof code === 'string' && code.trim() !== '');
+  return isNumeric && Number(code) >= 200 && Number(code) <= 299;
+}
+
+/** A reply can refuse in one field and still name a task that runs, and is charged. */
+export function isAcceptedTask(reply: unknown): boolean {
+  const envelope = asPlainObject(reply);
+  const data = asPlainObject(envelope.data);
+  const status = String(envelope.status ?? data.status ?? '').toLowerCase();
+  const taskId = [envelope.task_id, envelope.taskId, data.task_id, data.taskId].find(Boolean);
+  const isAdmitted = envelope.allowed === true || status === 'submitted' || status === '1';
+  return typeof taskId === 'string' && taskId.trim() !== '' && isAdmitted;
+}
+
+/** The result inside `{ code, data }`. A failing code beside an accepted task counts as accepted. */
+export function unwrapEnvelope(reply: unknown): unknown {
+  const envelope = record(reply);
+  if (!envelope) return reply;
+  if (isSuccessCode(envelope.code)) return envelope.data ?? reply;
+  if (isAcceptedTask(reply)) return { ...envelope, ...asPlainObject(envelope.data) };
+  throw new ApiRequestError(200, reply, describeHttpError(200, reply));
+}

@@ -1,0 +1,85 @@
+import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
+import { recordText } from '../../../contracts/values/fieldText';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { surroundings } from '../../base/surroundings';
+import { isLoginFailure, mergedReply } from './uploadFailures';
+
+/** How the service takes files. A limit of null closes the channel for large files, or stands for no limit. */
+export interface UploadConfig {
+  preferredMode: string;
+  directEnabled: boolean;
+  serverEnabled: boolean;
+  serverUploadUrl: string;
+  maxBytes?: number | null;
+  videoMaxBytes?: number | null;
+  directMaxBytes?: number | null;
+  directVideoMaxBytes?: number | null;
+  /** With their dots; the client's own list when the service names none. */
+  allowedExtensions: string[];
+}
+
+const DEFAULT_EXTENSIONS =
+  '.bmp .jpeg .jpg .png .webp .gif .avif .heic .heif .mp4 .mov .pdf .txt .log .zip'.split(' ');
+
+function readFlag(reply: PlainRecord, names: readonly string[]): boolean {
+  for (const name of names) {
+    const value = reply[name];
+    if (typeof value === 'boolean') return value;
+    if (typeof value === 'number') return value !== 0;
+    if (typeof value === 'string' && value.trim() !== '') {
+      return !/^(?:0|false|off|disabled|no)$/i.test(value.trim());
+    }
+  }
+  return true;
+}
+
+function readByteLimit(reply: PlainRecord, names: readonly string[]): number | null | undefined {
+  for (const name of names) {
+    const value = reply[name];
+    if (value === null) return null;
+    const limit = typeof value === 'number' || /^\d+$/.test(String(value)) ? Number(value) : 0;
+    if (Number.isSafeInteger(limit) && limit > 0) return limit;
+  }
+  return undefined;
+}
+
+export function readUploadConfig(answer: unknown): UploadConfig {
+  const reply = mergedReply(answer);
+  const extensions = reply.allowedExtensions ?? reply.allowed_extensions;
+  return {
+    preferredMode: recordText(reply, ['preferredMode', 'preferred_mode'], 'oss_direct'),
+    directEnabled: readFlag(reply, ['directUploadEnabled', 'direct_upload_enabled']),
+    serverEnabled: readFlag(reply, ['serverUploadEnabled', 'server_upload_enabled']),
+    serverUploadUrl: recordText(reply, ['serverUploadUrl', 'server_upload_url'], '/client/upload/file'),
+    maxBytes: readByteLimit(reply, ['maxBytes', 'max_bytes']),
+    videoMaxBytes: readByteLimit(reply, ['videoMaxBytes', 'video_max_bytes']),
+    directMaxBytes: readByteLimit(reply, ['directMaxBytes', 'direct_max_bytes']),
+    directVideoMaxBytes: readByteLimit(reply, ['directVideoMaxBytes', 'direct_video_max_bytes']),
+    allowedExtensions:
+      Array.isArray(extensions) && extensions.length > 0
+        ? extensions.map((extension) => String(extension).toLowerCase())
+        : DEFAULT_EXTENSIONS,
+  };
+}
+
+interface ConfigSource {
+  fetchUploadConfig(): Promise<unknown>;
+}
+
+const CONFIG_LIFE_MS = 60_000;
+/** By client, and so by login: accounts may have different limits. */
+const kept = new WeakMap<ConfigSource, { config: UploadConfig; expiresAt: number }>();
+
+/** Without an answer uploads go on with the defaults, for as long as an answer would have counted. */
+export async function uploadConfigForClient(client: ConfigSource): Promise<UploadConfig> {
+  const now = surroundings.now();
+  const entry = kept.get(client);
+  if (entry && entry.expiresAt > now) return entry.config;
+  const reply = await client.fetchUploadConfig().catch((error: unknown) => {
+    if (isLoginFailure(error) || isLoginExpiredError(error)) throw error;
+    return {};
+  });
+  const config = readUploadConfig(reply);
+  kept.set(client, { config, expiresAt: now + CONFIG_LIFE_MS });
+  return config;
+}

@@ -1,0 +1,79 @@
+import { ApiRequestError, apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { customerMessage, errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { recordText } from '../../../contracts/values/fieldText';
+import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+
+/** A reply with its `data` spread over it. */
+export const mergedReply = (reply: unknown): PlainRecord => ({
+  ...asPlainObject(reply),
+  ...asPlainObject(asPlainObject(reply).data),
+});
+
+const refusalOf = (error: unknown): PlainRecord =>
+  error instanceof ApiRequestError ? mergedReply(error.payload) : {};
+
+const failureText = (error: unknown): string => {
+  const reason = recordText(refusalOf(error), ['msg', 'message', 'detail', 'reason', 'error']);
+  return `${errorText(error)} ${reason}`.toLowerCase();
+};
+
+export const isLoginFailure = (error: unknown): boolean =>
+  apiErrorStatus(error) === 401 || /未登录|登录状态|unauthorized/.test(failureText(error));
+
+/** The service knows the upload, but not under this kind: another name of it may do. */
+export const isKindRefused = (error: unknown): boolean =>
+  /unsupported kind|invalid kind|kind[^a-z]+not (?:allowed|supported)|素材类型不支持/.test(
+    failureText(error),
+  );
+
+const isReuploadRequired = (error: unknown): boolean =>
+  refusalOf(error).error_code === 'UPLOAD_REUPLOAD_REQUIRED';
+
+const PERMANENT_STATUSES = [400, 403, 409, 413, 415, 422];
+const PERMANENT_WORDS =
+  /unsupported kind|file too large|content type not allowed|格式不支持|文件过大|素材类型不支持|文件内容不匹配/;
+
+/** Trying again would end the same way. */
+export const isFinalFailure = (error: unknown): boolean =>
+  isLoginFailure(error) ||
+  isReuploadRequired(error) ||
+  PERMANENT_STATUSES.includes(apiErrorStatus(error) ?? 0) ||
+  PERMANENT_WORDS.test(failureText(error));
+
+/** The error that ends an upload. An ended login keeps its own, by which the page recognises it. */
+export function uploadFailureError(error: unknown): Error {
+  const text = failureText(error);
+  if (isLoginFailure(error)) {
+    return error instanceof Error ? error : new UserRefusal('登录状态已失效，请重新登录后重试');
+  }
+  if (isReuploadRequired(error)) return new UserRefusal('素材缺少当前账号的有效上传证明，请重新上传。');
+  if (/file too large|文件过大/.test(text)) return new UserRefusal('素材文件过大，请压缩后重试');
+  if (/unsupported kind|素材类型不支持/.test(text)) return new UserRefusal('当前素材类型不支持上传');
+  if (/content type not allowed|格式不支持|文件内容不匹配/.test(text)) {
+    return new UserRefusal('素材格式不支持或文件内容不匹配');
+  }
+  return new UserRefusal('素材上传失败，请检查网络后重试');
+}
+
+/** Several parts of a message may each ask to try again later. */
+export const collapseRetryHints = (text: string): string =>
+  text.replace(/(?:请稍后重试[，,。\s]*){2,}/g, '请稍后重试');
+
+const NETWORK_TROUBLE = '素材上传网络异常，已尝试备用上传通道';
+
+/** A short text for an upload that failed within a list. */
+export function uploadErrorDetail(error: unknown): string {
+  if (error instanceof UserRefusal) return error.message;
+  const text = errorText(error).replace(/^Error:\s*/, '');
+  if (/HTTP\s*403|SignatureDoesNotMatch|AccessDenied|签名|signature/i.test(text)) {
+    return '素材上传签名校验失败，请重新提交';
+  }
+  if (/HTTP\s*413|(?:payload|entity) too large|文件过大|too large/i.test(text)) {
+    return '素材文件过大，请压缩后重新上传';
+  }
+  if (/failed to fetch|network|fetch failed|(?:服务器|网络)连接失败/i.test(text)) return NETWORK_TROUBLE;
+  const message = customerMessage(error).replace(/^Error:\s*/, '');
+  return message === '' || /fetch/i.test(message)
+    ? NETWORK_TROUBLE
+    : collapseRetryHints(message).slice(0, 120);
+}

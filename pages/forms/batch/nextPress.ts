@@ -1,0 +1,98 @@
+import { type CardState, type CardStep, cardState } from '../../tasks/cards/cardState';
+import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+
+/**
+ * For forms that ask for many pictures with one press. Each request keeps in `details.pictureKey` which picture it
+ * is for, so that the form knows what became of each, also after a restart.
+ */
+
+/** A picture that the form asks for, and how it stands; without a state nothing was asked for yet. */
+export interface AskedPicture<Source> {
+  source: Source;
+  state?: CardState;
+  /** Its request never came to the service. */
+  isLost?: boolean;
+}
+
+const stands = ({ state }: AskedPicture<unknown>, ...steps: CardStep[]): boolean =>
+  state !== undefined && steps.includes(state.step);
+
+/** Asked for again, it would be made and paid twice. */
+const isTaken = (picture: AskedPicture<unknown>) => stands(picture, 'running', 'saving', 'checking');
+
+/** It was paid for, or may have been; only who wants another one asks again. */
+const isHeld = (picture: AskedPicture<unknown>) => !picture.isLost && stands(picture, 'unsaved', 'stopped');
+
+/**
+ * What became of each picture. Those that had ended before the sources were chosen don't count: who chooses a
+ * source again wants it made again.
+ */
+export function askedPictures<Source>(
+  sources: readonly Source[],
+  keyOf: (source: Source) => string,
+  chosenAt: string,
+  tasks: readonly GenerationTask[],
+  journal: readonly GenerationTask[],
+): AskedPicture<Source>[] {
+  const latest = new Map<string, GenerationTask>();
+  // Full storage can keep a request that was sent from having a card: then only its journal knows of it.
+  for (const task of [...journal.filter(isSent), ...tasks]) {
+    const key = task.details?.pictureKey ?? '';
+    if ((task.createdAt ?? '') >= (latest.get(key)?.createdAt ?? '')) latest.set(key, task);
+  }
+  return sources.map((source) => {
+    const task = latest.get(keyOf(source));
+    if (!task) return { source };
+    const isLost = task.details?.legacyLookupEvidence === 'not_found';
+    const picture = { source, state: cardState(task), isLost };
+    const hadEnded = (task.updatedAt ?? '') < chosenAt;
+    return !hadEnded || isTaken(picture) || isHeld(picture) ? picture : { source };
+  });
+}
+
+export interface NextPress<Source> {
+  sources: Source[];
+  /** These requests were prepared before, and are only priced and sent. */
+  isContinued: boolean;
+  /** All that the form asks for is being made. */
+  isUnderWay: boolean;
+  /** How many pictures will be paid for. */
+  count: number;
+  /** What is left out, or will be paid for again although it may be there. */
+  note: string;
+}
+
+/**
+ * A press asks for the pictures that are missing, so that a refused one can be tried again without paying for the
+ * others. When none is missing or on its way, it asks for all of them anew. `requests` are those of this very form to
+ * the newer model.
+ */
+export function nextPress<Source>(
+  pictures: readonly AskedPicture<Source>[],
+  requests: readonly GenerationTask[],
+): NextPress<Source> {
+  const missing = pictures.filter(
+    (picture) => !isTaken(picture) && !isHeld(picture) && !stands(picture, 'done'),
+  );
+  const isAnew = missing.length === 0 && !pictures.some(isTaken);
+  const sources = (isAnew ? pictures : missing).map(({ source }) => source);
+  const unsent = requests.filter(isUnsent);
+  const hasSent = requests.some(isSent);
+  const isContinued = unsent.length > 0 && !hasSent;
+  const isUnderWay = hasSent || (sources.length === 0 && pictures.length > 0 && !isContinued);
+  return {
+    sources,
+    isContinued,
+    isUnderWay,
+    count: (isContinued ? unsent : sources).length || pictures.length,
+    note: isContinued || isUnderWay ? '' : noteOf(pictures, sources.length),
+  };
+}
+
+function noteOf(pictures: readonly AskedPicture<unknown>[], count: number): string {
+  const others = pictures.length - count;
+  if (others > 0) return `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
+  const held = pictures.filter(isHeld).length;
+  return held > 0 ? `其中 ${held} 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点` : '';
+}

@@ -1,0 +1,163 @@
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { takeASecond } from '../../base/takeASecond';
+import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
+import type { ImageWorkflow } from '../../tasks/generation-v2/imageWorkflows';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import { followLegacyPageTask } from '../../tasks/legacy/legacyPageRequest';
+import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
+import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { useTaskStoreChanges } from '../../tasks/records/useTaskStoreChanges';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { messageTextClass } from '../../ui/StatusLine';
+import { type Message, noMessage } from '../../ui/Tone';
+import { useHandler } from '../../ui/useHandler';
+import { askedPictures, type NextPress, nextPress } from './nextPress';
+
+interface PictureBatchOptions<Source> {
+  workflow: ImageWorkflow;
+  businessMode: BusinessMode;
+  apiClient: ApiClient;
+  session: AccountSession;
+  /** What one picture each is made of, and when it was chosen. */
+  sources: readonly Source[];
+  chosenAt: string;
+  /** Names the request for one of them, see `askedPictures`. */
+  keyOf(source: Source): string;
+  /** Names the form as it is now, when it asks for the newer model. */
+  draftKey: string | undefined;
+  /** Said when all that the form asks for is being made already. */
+  underWay: string;
+}
+
+/** The two ways on which a form sends what it asks for. */
+interface BatchRoads<Source> {
+  older(sources: Source[]): Promise<LegacyPageOutcome[]>;
+  /** Uploads what the requests need, and makes them; they are priced and sent together. */
+  newest(sources: Source[]): Promise<PendingImageRequest[]>;
+}
+
+export type PictureBatch = ReturnType<typeof usePictureBatch>;
+
+/** A page that makes many pictures with one press, by older models or the newer one. */
+export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
+  const { workflow, businessMode, apiClient, session, draftKey, underWay } = options;
+  const { sources, chosenAt, keyOf } = options;
+  const [message, setMessage] = useState<Message>(noMessage);
+  /** The user waits for a word. What was made and saved by itself is told by its cards, one by one. */
+  const [isAnswer, setIsAnswer] = useState(false);
+  /** What the newer model last said of the form as it was. */
+  const [outdated, setOutdated] = useState('');
+  /** What is being sent; meanwhile the form goes on saying what it said at the press. */
+  const [pressed, setPressed] = useState<NextPress<Source> | null>(null);
+  /** Known at once, also to the second press of a double click. */
+  const sending = useRef(false);
+  /** The task that was shown last, when the newer model made it: its pictures can be saved again. */
+  const [shown, setShown] = useState<GenerationTask | null>(null);
+  const showResult = (task: GenerationTask, images: readonly string[]) =>
+    setShown(task.generationRoute === 'v2' && images.length > 0 ? task : null);
+
+  const draftRevisionRef = useRef(0);
+  const runner = useGenerationV2Workflow({
+    apiClient,
+    session,
+    businessMode,
+    pendingWorkflow: workflow,
+    draftRevisionRef,
+    onPreview: showResult,
+  });
+
+  useEffect(() => {
+    // What was left behind by a restart comes sooner when its page waits for it.
+    const open = pageTasks(workflow.page, businessMode).filter((task) => needsLegacyRecovery(task, Infinity));
+    for (const task of open) if (task.taskId) void followLegacyPageTask({ api: apiClient }, task);
+  }, [workflow.page, businessMode, apiClient]);
+
+  const [storeChanges] = useTaskStoreChanges();
+  const isEmpty = sources.length === 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store is read anew after a change
+  const tasks = useMemo(
+    () => (isEmpty ? [] : pageTasks(workflow.page, businessMode)),
+    [isEmpty, workflow.page, businessMode, storeChanges],
+  );
+  const pictures = askedPictures(sources, keyOf, chosenAt, tasks, runner.pending);
+  const now = nextPress(pictures, draftKey ? pendingTasksForDraft(runner.pending, draftKey) : []);
+  const next = pressed ?? now;
+
+  const send = async ({ older, newest }: BatchRoads<Source>) => {
+    if (draftKey) {
+      // What it said of its uploads is over then.
+      const prepare = () => newest(next.sources).finally(() => setMessage(noMessage));
+      return void (await runner.beginQuote(prepare, { draftKey }));
+    }
+    const outcomes = await older(next.sources);
+    const refused = outcomes.filter(({ step }) => step === 'failed');
+    const [first] = refused;
+    // One refused picture among others is told by its own card.
+    if (first && refused.length === outcomes.length) setMessage({ text: first.message, tone: 'error' });
+  };
+
+  const told = runner.message === outdated ? '' : sanitizeTaskMessage(runner.message);
+  const isNews = told !== '' && (isAnswer || messageTextClass(told) !== 'success');
+  const note: Partial<Message> = isNews
+    ? { text: told }
+    : { text: pressed ? '' : next.note, tone: 'neutral' };
+  /** For a press whose outcome no card tells. */
+  const answered = (press: () => Promise<void>) => () => {
+    setIsAnswer(true);
+    setOutdated('');
+    void press();
+  };
+  return {
+    pictures,
+    next,
+    isNewest: draftKey !== undefined,
+    capability: runner.capability,
+    pending: runner.pending,
+    isBusy: pressed !== null || runner.busy,
+    submitLabel: runner.busy ? '正在处理原任务' : next.isContinued ? '继续生成' : '开始生成',
+    obstacle: next.isUnderWay ? underWay : '',
+    /** The page's own word, the latest news of the newer model, or what the next press leaves out. */
+    message: message.text ? message : note,
+    tell: setMessage,
+
+    /** To be called with every change of the form: what was priced for it as it was must not be sent. */
+    formChanged() {
+      runner.invalidateQuote();
+      setOutdated(runner.message);
+      setMessage(noMessage);
+    },
+    isCurrentForm() {
+      const revision = draftRevisionRef.current;
+      return () => draftRevisionRef.current === revision;
+    },
+    async press(roads: BatchRoads<Source>) {
+      if (sending.current || runner.busy) return;
+      if (next.isUnderWay) return setMessage({ text: underWay, tone: 'warning' });
+      sending.current = true;
+      setPressed(next);
+      setOutdated('');
+      setIsAnswer(false);
+      setMessage(noMessage);
+      try {
+        await takeASecond(send(roads));
+      } finally {
+        sending.current = false;
+        setPressed(null);
+      }
+    },
+    cancelUnsent: answered(runner.cancelPending),
+    resave: shown ? answered(runner.saveSelected) : undefined,
+    restore: useHandler((task: GenerationTask, images: string[]) => {
+      runner.selectTask(task, images);
+      showResult(task, images);
+    }),
+    regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),
+  };
+}

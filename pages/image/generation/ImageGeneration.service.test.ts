@@ -1,0 +1,113 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { practicePages } from '../../../tests/practicePages';
+import { memoryStorage } from '../../api/testing/openTestPage';
+import type { PageStorage } from '../../base/surroundings';
+import { cardState } from '../../tasks/cards/cardState';
+import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { LegacyImageRecovery } from '../../tasks/recovery/LegacyImageRecovery';
+import { ImageGeneration } from './ImageGeneration';
+import { firstForm, type ImageForm } from './imageForm';
+
+const practice = practicePages();
+const OLDER = 'image_nanoBanana2';
+const NEWEST = 'image_gpt_2_5';
+
+/** The image page, with the recovery that runs beside it. */
+function openPage(storage: PageStorage, model: ImageForm['model'], killedAt?: number) {
+  const { api, host, account } = practice.openPage(storage, killedAt);
+  const recovery = new LegacyImageRecovery(api, account);
+  const generation = new ImageGeneration(api, 'domestic');
+  recovery.start();
+  generation.start();
+  return {
+    generation,
+    host,
+    press: (prompt = '杯子') =>
+      generation.generate({
+        form: { ...firstForm, model, prompt, count: 2 },
+        images: [],
+        outputDir: '/out',
+        operator: '',
+        estimatedPoints: '',
+      }),
+    close() {
+      generation.stop();
+      recovery.stop();
+    },
+  };
+}
+
+const cards = () => pageTasks('multi_image', 'domestic');
+const pictures = () => cards().map(({ resultImages }) => resultImages?.length ?? 0);
+
+/**
+ * Presses whenever the page shows neither pictures nor work on them, as an impatient user would, and changes the
+ * form when a card says that the service doesn't know its request.
+ */
+async function pressUntilSaved({ press, host }: ReturnType<typeof openPage>): Promise<void> {
+  while (host.isAlive() && !cards().some(({ status }) => status === '已完成')) {
+    const isNowhere = cards().some((task) => cardState(task).message.startsWith('暂未查到原请求'));
+    const isWorking = cards().some((task) => ['running', 'saving', 'unsaved'].includes(cardState(task).step));
+    if (!isWorking) void press(isNowhere ? '茶杯' : undefined);
+    await wait(5);
+  }
+}
+
+test.each<[ImageForm['model'], string, unknown, object, number, number[]]>([
+  [OLDER, 'finishAfter', 3, {}, 1.6, [1, 1]],
+  [OLDER, 'replyLost', undefined, {}, 1.6, [1, 1]],
+  [OLDER, 'deadResult', undefined, {}, 1.6, [1, 1]],
+  ['image_nanoBanana2_1', 'finishAfter', 1, {}, 1.8, [1, 1]],
+  ['image_vessa2_5', 'finishAfter', 1, {}, 2, [2]],
+  ['image_gpt', 'finishAfter', 1, {}, 1.6, [2]],
+  [NEWEST, 'finishAfter', 3, {}, 2, [2]],
+  [NEWEST, 'replyLost', undefined, {}, 2, [2]],
+  [NEWEST, 'priceChanged', undefined, {}, 2.4, [2]],
+  [NEWEST, 'deadResult', undefined, {}, 2, [2]],
+  [NEWEST, 'httpStatus', 502, { match: { path: '/client/generation-v2/quote' } }, 2, [2]],
+])('%s, %s %s: two pictures, saved and paid once', async (model, name, value, more, price, perCard) => {
+  await practice.order(name, value, more);
+  const page = openPage(memoryStorage(), model);
+  await pressUntilSaved(page);
+  await vi.waitFor(() => expect(pictures().filter(Boolean)).toEqual(perCard));
+  expect(page.host.files).toHaveLength(2);
+  expect(await practice.submissions()).toMatchObject({
+    cost: price,
+    isEachSentOnce: name !== 'priceChanged',
+  });
+  page.close();
+});
+
+test('a double click orders once, and a form that changes before its request has left orders nothing', async () => {
+  const page = openPage(memoryStorage(), NEWEST);
+  const order = page.press();
+  page.generation.formChanged();
+  await order;
+  expect(cards()).toMatchObject([{ status: '已取消生成', message: '参数已变化，本次未提交生成，没有扣点' }]);
+  expect(await practice.submissions()).toMatchObject({ requests: 0 });
+
+  void page.press();
+  await wait(8);
+  void page.press();
+  await vi.waitUntil(() => page.host.files.length === 2);
+  expect(await practice.submissions()).toMatchObject({ requests: 1 });
+  page.close();
+});
+
+test('killed at any moment, the newest model is not paid twice, and nothing paid is lost', async () => {
+  for (let moment = 1; ; moment += 1) {
+    await practice.reset();
+    const storage = memoryStorage();
+    const killed = openPage(storage, NEWEST, moment);
+    await pressUntilSaved(killed);
+    killed.close();
+    if (killed.host.isAlive()) return expect(moment).toBeGreaterThan(8);
+
+    const page = openPage(storage, NEWEST);
+    await pressUntilSaved(page);
+    const { cost, isEachSentOnce } = await practice.submissions();
+    expect({ moment, cost, isEachSentOnce }).toEqual({ moment, cost: 2, isEachSentOnce: true });
+    page.close();
+  }
+}, 60_000);

@@ -1,0 +1,167 @@
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { ApiClient } from '../../api/ApiClient';
+import { makeClientRequestId } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
+import { takeASecond } from '../../base/takeASecond';
+import { saveCardResults } from '../../tasks/cards/saveCardResults';
+import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { noCapability, type RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
+import { byAge } from '../../tasks/records/byAge';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { pageTasks, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
+import type { Tone } from '../../ui/Tone';
+import { type ImageOrder, orderedTask, orderKey } from './imageOrder';
+import { olderImageRequest } from './olderImageRequest';
+import { type Answer, noAnswer } from './pressAnswer';
+import { splitFinishedTasks } from './splitImageTask';
+import { Vessa35Requests } from './Vessa35Requests';
+
+interface ImageGenerationState {
+  /** What the service offers of Vessa 3.5. */
+  readonly capability: RunnerCapability;
+  /** Requests to Vessa 3.5 whose outcome is open. */
+  readonly pending: readonly PendingImageRequest[];
+  /** The task that the page works with: its state stands over the results, and its pictures can be saved again. */
+  readonly selected: GenerationTask | undefined;
+  readonly isSending: boolean;
+  readonly isSaving: boolean;
+  /** The task of the last press. */
+  readonly ordered: string;
+  /** What no card says. */
+  readonly message: Answer;
+}
+
+/**
+ * The image page without its form: sends orders by the road of their model, keeps one task selected, and says what no
+ * card can. Everything about the requests themselves stands in the task store.
+ */
+export class ImageGeneration {
+  private state: ImageGenerationState = {
+    capability: noCapability('正在获取可用选项'),
+    pending: [],
+    selected: undefined,
+    isSending: false,
+    isSaving: false,
+    ordered: '',
+    message: noAnswer,
+  };
+  private readonly listeners = new Set<() => void>();
+  private readonly api: ApiClient;
+  private readonly businessMode: BusinessMode;
+  private readonly vessa35: Vessa35Requests;
+  private isOpen = false;
+
+  constructor(api: ApiClient, businessMode: BusinessMode) {
+    this.api = api;
+    this.businessMode = businessMode;
+    this.vessa35 = new Vessa35Requests(api, businessMode, {
+      onCapability: (capability) => this.change({ capability }),
+      onPending: (pending) => this.change({ pending }),
+      onProblem: (problem) => this.tell(problem, 'error'),
+    });
+  }
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  getState = (): ImageGenerationState => this.state;
+
+  start(): void {
+    this.isOpen = true;
+    surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, this.followStore);
+    this.followStore();
+    this.vessa35.start();
+  }
+
+  stop(): void {
+    this.isOpen = false;
+    surroundings.events.removeEventListener(TASK_STORE_CHANGE_EVENT, this.followStore);
+    this.vessa35.stop();
+  }
+
+  /** What was said about the last press is over, and what is still being prepared for Vessa 3.5 is not sent. */
+  formChanged = (): void => {
+    this.vessa35.formChanged();
+    if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noAnswer });
+  };
+
+  select = (selected: GenerationTask): void => this.change({ selected });
+
+  generate = async (order: ImageOrder): Promise<void> => {
+    if (this.state.isSending) return;
+    if (!order.form.prompt.trim() && order.images.length === 0) {
+      return this.tell('请先输入提示词或上传参考图', 'error');
+    }
+    this.change({ isSending: true, message: noAnswer });
+    const sent = this.send(order).catch((error) => this.tell(customerMessage(error), 'error'));
+    await takeASecond(sent);
+    this.change({ isSending: false });
+  };
+
+  cancelUnsent = (): void => this.vessa35.cancelUnsent();
+
+  /** Saves the selected pictures once more, into the folder that the page shows. */
+  saveSelected = async (folder: string): Promise<void> => {
+    const { selected, isSaving } = this.state;
+    if (!selected || isSaving) return;
+    this.change({ isSaving: true, message: noAnswer });
+    const { resultImages: images = [], status } = selected;
+    const task = { ...selected, outputDir: folder || selected.outputDir };
+    const save = saveCardResults({ task, images, target: 'own folder', isPartial: status === '部分完成' });
+    const message = await save.catch(customerMessage);
+    this.change({ isSaving: false });
+    this.tell(message);
+  };
+
+  /** Shows the files of the selected pictures in the system's own window. */
+  openFolder = async (): Promise<void> => {
+    const folder = this.state.selected?.outputDir ?? '';
+    await orvanta.openPath(folder).catch((error) => this.tell(customerMessage(error), 'error'));
+  };
+
+  private change(changes: Partial<ImageGenerationState>): void {
+    this.state = { ...this.state, ...changes };
+    for (const listener of this.listeners) listener();
+  }
+
+  private tell(text: string, tone?: Tone): void {
+    this.change({ message: { text, tone } });
+  }
+
+  private async send(order: ImageOrder): Promise<void> {
+    const isSame = (tasks: readonly GenerationTask[]) => pendingTasksForDraft(tasks, orderKey(order));
+    const open = isSame(pageTasks('multi_image', this.businessMode)).find(mayHaveLeft);
+    if (open) {
+      this.vessa35.askNow(open.id);
+      return this.tell('这份图片任务正在处理，结果会自动更新', 'working');
+    }
+    const isVessa35 = order.form.model === 'image_gpt_2_5';
+    if (isVessa35 && !order.outputDir) throw new UserRefusal('请先选择保存目录，再生成图片');
+    const id = makeClientRequestId(`${this.businessMode}-multi-image${isVessa35 ? '-gpt25' : ''}`);
+    const [refused] = isSame(this.state.pending.filter(isUnsent));
+    const task = refused ?? orderedTask(order, id, this.businessMode);
+    this.change({ selected: task, ordered: task.id });
+    if (isVessa35) await this.vessa35.send(order, task);
+    else await submitLegacyPageRequest(olderImageRequest(this.api, order, task)).answered;
+  }
+
+  /** The selected task as it stands now; without one, that of the first card. */
+  private followStore = (): void => {
+    const tasks = pageTasks('multi_image', this.businessMode);
+    const { selected } = this.state;
+    const isSelected = ({ id }: GenerationTask) => id === selected?.id;
+    const isFirstPart = ({ id }: GenerationTask) => id === `${selected?.id}-1`;
+    this.change({ selected: tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? tasks.sort(byAge)[0] });
+    // Not while somebody writes: whoever has finished a request lets go of it in the same moment.
+    surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
+  };
+}
+
+/** A second request for the same pictures would be paid too. */
+const mayHaveLeft = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
+  !taskId && state === 'unknown';

@@ -1,0 +1,77 @@
+import { isOrdinaryImageModel } from '../../../contracts/values/imageModels';
+import { PromptComposer } from '../../forms/PromptComposer';
+import { cardState } from '../../tasks/cards/cardState';
+import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { ComposerPage } from '../../ui/ComposerPage';
+import { StatusLine } from '../../ui/StatusLine';
+import styles from './ImageGenerationPage.module.css';
+import { ImageResults } from './ImageResults';
+import { countOptions, formatOptions } from './imageChoices';
+import { withModel } from './imageForm';
+import { SaveLocation } from './SaveLocation';
+import { type ImageGenerationOptions, useImageGeneration } from './useImageGeneration';
+
+/** Pictures from a description, with reference pictures in it. */
+export function ImageGenerationPage({ title, ...options }: ImageGenerationOptions & { title: string }) {
+  const page = useImageGeneration(options);
+  const { form, changeForm, choices, price, selected, isSending, answer } = page;
+  const pending = isSending ? page.pending.filter((request) => !isUnsent(request)) : page.pending;
+  const isContinued = form.model === 'image_gpt_2_5' && pending.some(isUnsent);
+  return (
+    <ComposerPage
+      label="图片生成设置"
+      composer={
+        <PromptComposer
+          {...form}
+          {...choices}
+          title="图片生成"
+          uploadFirst
+          workspaceAppearance
+          imageReorderable
+          uploadCardTitle="参考图片"
+          sourcePickerClassName="vx-image-source-v6"
+          formatOptions={formatOptions}
+          countOptions={countOptions}
+          promptValue={form.prompt}
+          onPromptChange={(prompt) => changeForm({ ...form, prompt })}
+          onModelChange={(model) => isOrdinaryImageModel(model) && changeForm(withModel(form, model))}
+          onRatioChange={(ratio) => changeForm({ ...form, ratio })}
+          onResolutionChange={(resolution) => changeForm({ ...form, resolution })}
+          onCountChange={(count) => changeForm({ ...form, count })}
+          onImagesChange={page.imagesChanged}
+          estimatedPointsLabel={price.label}
+          submitLabel={isContinued ? '继续生成' : '立即生成图片'}
+          loading={isSending}
+          submitDisabled={Boolean(choices.error || choices.obstacle)}
+          onSubmit={({ prompt }, images) => page.generate(prompt, images)}
+          extraParameterSlot={choices.obstacle && <StatusLine message={choices.obstacle} tone="neutral" />}
+          toolbarActionSlot={
+            <SaveLocation
+              folder={page.folder}
+              onChoose={page.chooseFolder}
+              canSave={Boolean(selected?.resultImages?.length)}
+              isSaving={page.isSaving || selected?.status === '保存中'}
+              onSave={page.saveSelected}
+              onOpen={selected && cardState(selected).step === 'done' ? page.openFolder : undefined}
+            />
+          }
+          footerSlot={
+            <>
+              <PendingRequestsLine pending={pending} onCancel={page.cancelUnsent} />
+              <StatusLine message={answer.text} tone={answer.tone} />
+            </>
+          }
+        />
+      }
+    >
+      <h1 className={styles.title}>{title}</h1>
+      <ImageResults
+        businessMode={options.businessMode}
+        selected={selected}
+        onRestore={page.restore}
+        onRegenerate={page.regenerate}
+      />
+    </ComposerPage>
+  );
+}

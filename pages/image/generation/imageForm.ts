@@ -1,0 +1,35 @@
+import { type ImageModelId, normalizeImageModelSelection } from '../../../contracts/values/imageModels';
+
+/** What the user chooses for the next pictures. The reference pictures stay with the composer. */
+export interface ImageForm {
+  readonly model: ImageModelId;
+  readonly ratio: string;
+  readonly resolution: string;
+  readonly format: string;
+  readonly count: number;
+  readonly prompt: string;
+}
+
+export const firstForm: ImageForm = {
+  model: 'image_nanoBanana2',
+  ratio: '1:1',
+  resolution: '1K',
+  format: 'JPEG',
+  count: 1,
+  prompt: '',
+};
+
+/** These models begin with a resolution of their own, whatever was chosen for the last one. */
+const FIRST_RESOLUTIONS: { readonly [model in ImageModelId]?: string } = {
+  image_nanoBanana2_1: '1K',
+  image_vessa2_5: '2K',
+  image_gpt_2_5: '1K',
+};
+
+/** The form for another model: what it offers too stays as it was chosen. */
+export function withModel(form: ImageForm, model: ImageModelId): ImageForm {
+  if (model === form.model) return form;
+  const { ratio, resolution } = form;
+  const wanted = { ratio, resolution: FIRST_RESOLUTIONS[model] ?? resolution };
+  return { ...form, ...normalizeImageModelSelection(model, wanted) };
+}

@@ -1,0 +1,110 @@
+import type { MultiImageInput } from '../../../contracts/legacy/imageRequests';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { imageModelAspectRatio, imageModelDisplayName } from '../../../contracts/values/imageModels';
+import { imageSizeForRatio } from '../../../contracts/values/pixelSizes';
+import type { ApiClient } from '../../api/ApiClient';
+import { uploadFiles } from '../../api/uploads/uploads';
+import { currentAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { ImageForm } from './imageForm';
+
+/** One press of the button: what is asked for, as it stood at that moment. */
+export interface ImageOrder {
+  readonly form: ImageForm;
+  readonly images: readonly ComposerImageRef[];
+  readonly outputDir: string;
+  readonly operator: string;
+  /** Empty while the price isn't known. */
+  readonly estimatedPoints: string;
+}
+
+/** The same for two presses when they ask for the same. */
+export function orderKey({ form, images }: ImageOrder): string {
+  const { model, ratio, resolution, format, count, prompt } = form;
+  const pictures = images.map(({ file, label }) => [label, fileIdentity(file)]);
+  return makeGenerationDraftKey([
+    ...['multi_image', model, ratio, resolution, format, count, prompt.trim()],
+    pictures,
+  ]);
+}
+
+/** Sizes that Vessa 3.0 delivers; others follow from the ratio. */
+const VESSA_30_SIZES: Readonly<Record<string, string>> = {
+  auto: '自动',
+  '1:1': '1254x1254',
+  '3:4': '1086x1448',
+  '4:3': '1448x1086',
+  '9:16': '941x1672',
+  '16:9': '1672x941',
+};
+
+function sizeLabel({ model, ratio, resolution }: ImageForm): string {
+  if (model === 'image_gpt') return VESSA_30_SIZES[ratio] ?? imageSizeForRatio('1K', ratio);
+  if (model === 'image_gpt_2_5') return imageModelAspectRatio(model, ratio, resolution);
+  return `${imageModelDisplayName(model)} ${resolution}`;
+}
+
+/** The record of an order: its card is on screen from the press on. */
+export function orderedTask(order: ImageOrder, id: string, businessMode: BusinessMode): GenerationTask {
+  const { form, images, outputDir, operator, estimatedPoints } = order;
+  const now = new Date(surroundings.now()).toISOString();
+  const size = sizeLabel(form);
+  return {
+    id,
+    storageAccountScope: currentAccountScope().accountScope,
+    businessMode,
+    page: 'multi_image',
+    workspace: '图片生成',
+    title: '图片生成',
+    operator,
+    selectedClientModel: form.model,
+    outputCount: String(form.count),
+    outputDir,
+    targetOutputSize: size,
+    estimatedPoints,
+    status: '上传素材',
+    progress: 20,
+    message: images.length > 0 ? '正在上传素材' : '正在提交任务',
+    details: {
+      模型: imageModelDisplayName(form.model),
+      清晰度: form.resolution,
+      比例: form.ratio,
+      分辨率: size,
+      上传图片: `${images.length} 张`,
+      图片引用: images.map(({ label }) => label).join('、') || '-',
+      generationDraftKey: orderKey(order),
+    },
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+/** What every request is built from. Uploads the reference pictures first. */
+export async function orderInput(
+  api: ApiClient,
+  { form, images }: ImageOrder,
+  { id, businessMode }: GenerationTask,
+): Promise<MultiImageInput> {
+  const { resolution, ratio, count, prompt, format } = form;
+  const files = images.flatMap(({ file }) => file ?? []);
+  const urls = await uploadFiles(api, files, 'product');
+  return {
+    businessMode,
+    sizeTier: resolution,
+    aspectRatio: ratio,
+    outputCount: count,
+    prompt,
+    userRequirements: prompt,
+    urls,
+    imageRefs: images.map(({ file: _, ...image }, index) => ({
+      ...image,
+      placeholder: image.label,
+      url: urls[index] ?? image.url,
+    })),
+    outputFormat: format,
+    clientRequestId: id,
+  };
+}

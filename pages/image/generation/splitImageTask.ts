@@ -1,0 +1,58 @@
+import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { compactNumberText } from '../../../contracts/values/points';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import {
+  loadGenerationTasks,
+  pageTasks,
+  writeGenerationTasks,
+} from '../../tasks/records/generationTaskStore';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
+
+/** Each picture of these models gets a card of its own; those of the others stay together. */
+const SPLIT_MODELS: readonly (string | undefined)[] = ['image_nanoBanana2', 'image_nanoBanana2_1'];
+
+/** Only when all is settled: until then saving and the charge belong to the request as a whole. */
+function isReadyToSplit(task: GenerationTask): boolean {
+  const { selectedClientModel, status, resultImages = [], resultIndex, details } = task;
+  return (
+    SPLIT_MODELS.includes(selectedClientModel) &&
+    isTaskDone(status) &&
+    resultImages.length > 1 &&
+    resultIndex === undefined &&
+    details?.legacyImageSettlement !== 'pending'
+  );
+}
+
+/** One record a picture. Each has its part of the price and its own file. */
+export function splitImageTask(task: GenerationTask): GenerationTask[] {
+  const { id, resultImages = [], generationOriginalResultImages: originals, chargedPoints, details } = task;
+  const count = resultImages.length;
+  const points = Number(chargedPoints);
+  const paths = details?.已保存路径?.split('\n') ?? [];
+  // The same for all, so that they keep their order.
+  const updatedAt = new Date(surroundings.now()).toISOString();
+  return resultImages.map((image, index) => ({
+    ...task,
+    id: `${id}-${index + 1}`,
+    resultIndex: index,
+    outputCount: '1',
+    chargedPoints: points > 0 ? compactNumberText(points / count) : chargedPoints,
+    resultImages: [image],
+    generationOriginalResultImages: originals?.slice(index, index + 1),
+    details: { ...details, 结果序号: `${index + 1}/${count}`, 已保存路径: paths[index] ?? '' },
+    updatedAt,
+  }));
+}
+
+/** Puts the records of single pictures in place of the finished requests that they came with. */
+export function splitFinishedTasks(businessMode: BusinessMode): void {
+  for (const task of pageTasks('multi_image', businessMode).filter(isReadyToSplit)) {
+    // Whoever still works on it would write the whole record again.
+    if (!acquireBatchPollTask(task.id)) continue;
+    const others = loadGenerationTasks().filter(({ id }) => id !== task.id);
+    writeGenerationTasks([...splitImageTask(task), ...others]);
+    releaseBatchPollTask(task.id);
+  }
+}

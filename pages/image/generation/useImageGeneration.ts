@@ -1,0 +1,91 @@
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { recordText } from '../../../contracts/values/fieldText';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { useHandler } from '../../ui/useHandler';
+import { ImageGeneration } from './ImageGeneration';
+import { imageChoices } from './imageChoices';
+import { firstForm, type ImageForm } from './imageForm';
+import { pressAnswer } from './pressAnswer';
+import { useImagePrice } from './useImagePrice';
+
+export interface ImageGenerationOptions {
+  businessMode: BusinessMode;
+  apiClient: ApiClient;
+  session: AccountSession;
+}
+
+/** The form, its price and its folder, beside the `ImageGeneration` that sends what it says. */
+export function useImageGeneration({ businessMode, apiClient, session }: ImageGenerationOptions) {
+  const generation = useMemo(() => new ImageGeneration(apiClient, businessMode), [apiClient, businessMode]);
+  useEffect(() => {
+    generation.start();
+    return () => generation.stop();
+  }, [generation]);
+  const state = useSyncExternalStore(generation.subscribe, generation.getState);
+
+  const [form, setForm] = useState(firstForm);
+  const [folder, setFolder] = useToolOutputDir('multi_image', businessMode);
+  const { model, ratio, resolution } = form;
+  const choices = useMemo(
+    () => imageChoices({ model, ratio, resolution }, state.capability),
+    [model, ratio, resolution, state.capability],
+  );
+  const newPrices = state.pending.flatMap(({ generationSubmissionState, updatedAt }) =>
+    generationSubmissionState === 'quote_changed' ? (updatedAt ?? '') : [],
+  );
+  const price = useImagePrice(apiClient, businessMode, form, newPrices.join());
+
+  const { message, selected, ordered } = state;
+  const told = message.text || selected?.id !== ordered ? message : pressAnswer(selected);
+
+  const changeForm = (next: ImageForm) => {
+    if (next === form) return;
+    generation.formChanged();
+    setForm(next);
+  };
+
+  return {
+    ...state,
+    /** What to say beside the button. */
+    answer: told.text ? told : ({ text: price.warning, tone: 'warning' } as const),
+    form,
+    folder,
+    choices,
+    price,
+    changeForm,
+    /** The composer hands over its pictures when they have changed. */
+    imagesChanged: useHandler(generation.formChanged),
+    generate(prompt: string, images: readonly ComposerImageRef[]) {
+      void generation.generate({
+        form: { ...form, prompt },
+        images,
+        outputDir: folder.trim(),
+        operator: session.actor_user_name || '当前账号',
+        estimatedPoints: price.points,
+      });
+    },
+    cancelUnsent: generation.cancelUnsent,
+    openFolder: generation.openFolder,
+    saveSelected: () => generation.saveSelected(folder.trim()),
+    async chooseFolder() {
+      const isCurrent = makeScopeGuard();
+      const chosen = await orvanta.selectDirectory(folder).catch(() => '');
+      if (chosen && isCurrent()) setFolder(chosen);
+    },
+    /** New pictures go where those of the opened task are. Its description comes back where there is no other. */
+    restore: useHandler((task: GenerationTask) => {
+      const prompt = recordText(task.regenerateRequest?.payload, ['prompt']);
+      if (prompt && !form.prompt.trim()) changeForm({ ...form, prompt });
+      generation.select(task);
+      if (task.outputDir) setFolder(task.outputDir);
+    }),
+    regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),
+  };
+}

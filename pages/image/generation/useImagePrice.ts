@@ -1,0 +1,92 @@
+import { useEffect, useState } from 'react';
+import { vessa35QuoteRequest } from '../../../contracts/legacy/imageRequests';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { pointsValueText } from '../../../contracts/values/points';
+import type { ApiClient } from '../../api/ApiClient';
+import { serverQuoteLabel } from '../../api/serverQuote';
+import { randomUuid } from '../../base/requestIds';
+import { wait } from '../../base/wait';
+import type { ImageForm } from './imageForm';
+
+interface ImagePrice {
+  /** The price as a sentence. */
+  label: string;
+  /** Empty while the service hasn't named an amount for exactly this form. */
+  points: string;
+  /** What to know before the press: the service would refuse it, or names no price. */
+  warning: string;
+}
+
+const EDITING_PAUSE_MS = 500;
+
+const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', warning: '' };
+/** This model has one price, and no quotes. */
+const VESSA_25_PRICE: ImagePrice = { ...noPrice, label: '1.00 点/张' };
+
+const priceOf = (points: string): ImagePrice => ({ label: `服务端预估 ${points} 点`, points, warning: '' });
+
+async function askPrice(
+  api: ApiClient,
+  businessMode: BusinessMode,
+  { model, ratio, resolution, count, prompt }: ImageForm,
+  signal: AbortSignal,
+): Promise<ImagePrice> {
+  if (model === 'image_gpt_2_5') {
+    const request = vessa35QuoteRequest({
+      businessMode,
+      workspace: 'multi_image',
+      sizeTier: resolution,
+      aspectRatio: ratio,
+      outputCount: count,
+      userRequirements: prompt,
+      urls: [],
+      clientRequestId: randomUuid(),
+    });
+    return priceOf(pointsValueText((await api.quoteGenerationV2(request)).estimated_points));
+  }
+  const request = {
+    model,
+    business_mode: businessMode,
+    workspace: 'multi_image',
+    output_count: count,
+    prompt,
+    size: resolution,
+    aspectRatio: ratio,
+  };
+  const quote = await api.quoteGeneration(request, signal);
+  const price = priceOf(pointsValueText(quote.estimated_points));
+  return quote.allowed ? price : { ...price, warning: serverQuoteLabel(quote) };
+}
+
+/**
+ * The live price of the form. While only the prompt changes the last one stays in sight: it depends on everything
+ * else. `occasion` changes when the service has said that its prices did.
+ */
+export function useImagePrice(
+  api: ApiClient,
+  businessMode: BusinessMode,
+  form: ImageForm,
+  occasion: string,
+): ImagePrice {
+  const { model, ratio, resolution, count, prompt } = form;
+  const selection = JSON.stringify([model, ratio, resolution, count, occasion]);
+  const [quoted, setQuoted] = useState({ selection: '', prompt: '', price: noPrice });
+  const hasQuotes = model !== 'image_vessa2_5' && prompt.trim() !== '';
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the selection stands for all that the price depends on
+  useEffect(() => {
+    if (!hasQuotes) return;
+    const run = new AbortController();
+    const keep = (price: ImagePrice) => run.signal.aborted || setQuoted({ selection, prompt, price });
+    wait(EDITING_PAUSE_MS).then(() => {
+      if (run.signal.aborted) return;
+      const failed = { ...noPrice, warning: '服务端报价暂不可用，实际扣点以回执为准' };
+      askPrice(api, businessMode, form, run.signal).then(keep, () => keep(failed));
+    });
+    return () => run.abort();
+  }, [api, businessMode, selection, prompt, hasQuotes]);
+
+  if (model === 'image_vessa2_5') return VESSA_25_PRICE;
+  if (!hasQuotes || quoted.selection !== selection) return noPrice;
+  return quoted.prompt === prompt ? quoted.price : { ...quoted.price, points: '' };
+}

@@ -1,0 +1,86 @@
+import { contentFieldText, recordText } from '../../../contracts/values/fieldText';
+import {
+  formatExactPoints,
+  formatVideoEstimatedPoints,
+  hasPointValue,
+  isZeroPointValue,
+} from '../../../contracts/values/points';
+import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
+import type { Tone } from '../../ui/Tone';
+
+export interface RecentTask {
+  key: string;
+  name: string;
+  image: string;
+  workspace: string;
+  status: string;
+  tone: Tone;
+  points: string;
+}
+
+/** The records as they were stored; what can't be read counts as none. */
+export function storedTasks(text: string | null): PlainRecord[] {
+  try {
+    const stored: unknown = JSON.parse(text ?? '[]');
+    const { tasks, items } = asPlainObject(stored);
+    return ([stored, tasks, items].find(Array.isArray) ?? []).filter((task) => record(task));
+  } catch {
+    return [];
+  }
+}
+
+const isRunningStatusText = (status: string) =>
+  /排队|上传|生成中|处理中|保存中|等待|running|pending/i.test(status);
+const isFailedStatusText = (status: string) => /失败|超时|异常|failed|error/i.test(status);
+
+export function taskCounts(tasks: readonly PlainRecord[]): { running: number; failed: number } {
+  const statuses = tasks.map((task) => contentFieldText(task.status));
+  return {
+    running: statuses.filter(isRunningStatusText).length,
+    failed: statuses.filter(isFailedStatusText).length,
+  };
+}
+
+const workspaceShortLabels: Readonly<Record<string, string>> = {
+  product_main: '四图生成',
+  detail: '详情页',
+  white: '白底图',
+  sku_image: 'SKU',
+  buyer_show: '买家秀',
+  multi_image: '图片生成',
+  video: '视频',
+  poster: '单图',
+};
+
+function taskPointsText({ status, workspace, chargedPoints, estimatedPoints }: PlainRecord): string {
+  if (hasPointValue(chargedPoints)) {
+    return isFailedStatusText(contentFieldText(status)) && isZeroPointValue(chargedPoints)
+      ? '未扣点'
+      : `${formatExactPoints(chargedPoints)} 点`;
+  }
+  if (!hasPointValue(estimatedPoints)) return '-';
+  const format = workspace === 'video' ? formatVideoEstimatedPoints : formatExactPoints;
+  return `${format(estimatedPoints)} 点`;
+}
+
+function toneOf(status: string): Tone {
+  if (isFailedStatusText(status)) return 'error';
+  if (isRunningStatusText(status)) return 'working';
+  return status ? 'success' : 'neutral';
+}
+
+export function recentTask(task: PlainRecord, position: number): RecentTask {
+  const taskId = recordText(task, ['taskId']);
+  const status = recordText(task, ['status']);
+  const workspace = recordText(task, ['workspace']);
+  const [image] = Array.isArray(task.resultImages) ? task.resultImages : [];
+  return {
+    key: recordText(task, ['id', 'taskId'], String(position)),
+    name: recordText(task, ['taskName', 'title'], taskId ? `任务尾号 ${taskId.slice(-6)}` : '生成任务'),
+    image: typeof image === 'string' ? image : '',
+    workspace: workspaceShortLabels[workspace] ?? (workspace || '-'),
+    status: status || '-',
+    tone: toneOf(status),
+    points: taskPointsText(task),
+  };
+}

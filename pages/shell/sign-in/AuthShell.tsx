@@ -1,0 +1,75 @@
+import { X } from 'lucide-react';
+import { useState } from 'react';
+import type { AccountSession } from '../../api/AccountSession';
+import { API_BASE_URL } from '../../api/transport/pageRoute';
+import { classNames } from '../../ui/classNames';
+import { Logo } from '../../ui/Logo';
+import { Picture } from '../../ui/Picture';
+import { StatusLine } from '../../ui/StatusLine';
+import type { Message } from '../../ui/Tone';
+import type { AuthScreen, AuthView } from '../Shell';
+import { drawsWindowButtons } from '../WindowButtons';
+import styles from './AuthShell.module.css';
+import { ForgotForm } from './ForgotForm';
+import { LoginForm } from './LoginForm';
+import { RegisterCard } from './RegisterCard';
+
+/** Said until somebody sets one: nothing on this screen can work before. */
+const noService: Message = { text: '未设置服务地址，无法登录。请联系软件提供方。', tone: 'error' };
+
+/** What each view of the sign-in screen gets. */
+export interface AuthFormProps {
+  phone: string;
+  onNotice: (notice: Message) => void;
+}
+
+interface AuthShellProps extends AuthScreen {
+  /** What stands in the account field goes along, for the next view to fill in. */
+  onSwitch: (view: AuthView, phone?: string) => void;
+  onEnter: (session: AccountSession) => Promise<void>;
+}
+
+/** The first screen: signs in, or leads to the account's web pages. */
+export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthShellProps) {
+  const [notice, setNotice] = useState(API_BASE_URL ? firstNotice : noService);
+  const [said, setSaid] = useState(Boolean(notice.text));
+  const say = (next: Message) => {
+    if (!API_BASE_URL) return;
+    setNotice(next);
+    // Its room stays: with every further attempt, all above the form would jump down and up again.
+    if (next.text) setSaid(true);
+  };
+  const form = { phone, onNotice: say };
+  return (
+    <main className={styles.screen}>
+      <Picture atOnce src="showcase/v6/hero.jpg" alt="" className={styles.picture} />
+      {drawsWindowButtons() && (
+        <button type="button" className={styles.quit} aria-label="退出" onClick={() => orvanta.closeWindow()}>
+          <X aria-hidden />
+        </button>
+      )}
+      <div className={styles.content}>
+        <header className={styles.brand}>
+          <Logo size={48} />
+          <div>
+            <h1>Orvanta</h1>
+            <p>AI 图片 / 视频生成工作台</p>
+          </div>
+        </header>
+        <div className={classNames(said && styles.notice)}>
+          <StatusLine message={notice.text} tone={notice.tone} />
+        </div>
+        {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
+        {view === 'register' && <RegisterCard {...form} />}
+        {view === 'forgot' && <ForgotForm {...form} />}
+        {view !== 'login' && (
+          <nav className={styles.links}>
+            <button type="button" onClick={() => onSwitch('login', phone)}>
+              返回登录
+            </button>
+          </nav>
+        )}
+      </div>
+    </main>
+  );
+}

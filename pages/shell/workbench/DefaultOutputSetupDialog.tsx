@@ -1,0 +1,76 @@
+import { Folder } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import {
+  markDefaultOutputRootPrompted,
+  rememberDefaultOutputRoot,
+  rememberedDefaultOutputRoot,
+} from '../../api/outputFolders';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import styles from './DefaultOutputSetupDialog.module.css';
+
+const UNREADABLE = '无法读取默认目录，请选择保存路径。';
+
+function keep(path: string) {
+  if (!path.trim()) return;
+  rememberDefaultOutputRoot(path);
+  markDefaultOutputRootPrompted();
+}
+
+/** Asks once where results are saved. Closing the dialog takes the folder that it shows. */
+export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
+  const [path, setPath] = useState(rememberedDefaultOutputRoot);
+  const [notice, setNotice] = useState('');
+  const [busy, setBusy] = useState(false);
+
+  useEffect(() => {
+    let here = true;
+    const show = (proposed: string) => {
+      if (!here) return;
+      if (proposed) setPath((chosen) => chosen || proposed);
+      else setNotice(UNREADABLE);
+    };
+    orvanta.getDefaultOutputRoot().then(show, () => show(''));
+    return () => {
+      here = false;
+    };
+  }, []);
+
+  const accept = () => {
+    keep(path);
+    onClose();
+  };
+  const choose = async () => {
+    setBusy(true);
+    const folder = await orvanta.selectDirectory(path).catch(() => '');
+    setBusy(false);
+    if (!folder) return;
+    keep(folder);
+    onClose();
+  };
+
+  return (
+    <Dialog
+      title="设置默认保存路径"
+      description="生成完成后会自动保存到默认路径，避免忘记点击保存。不同工作区会自动按国内/跨境和功能分类建文件夹。"
+      width={392}
+      onClose={accept}
+    >
+      <div className={styles.box}>
+        <small>当前默认路径</small>
+        <p>
+          <Folder aria-hidden />
+          <span>{path || notice || '正在读取系统目录…'}</span>
+        </p>
+      </div>
+      <div className={styles.buttons}>
+        <Button look="strong" disabled={!path || busy} onClick={accept}>
+          使用当前路径
+        </Button>
+        <Button busy={busy} busyText="正在打开" onClick={choose}>
+          选择保存路径
+        </Button>
+      </div>
+    </Dialog>
+  );
+}

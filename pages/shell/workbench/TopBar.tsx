@@ -1,0 +1,104 @@
+import { RefreshCw } from 'lucide-react';
+import type { MouseEvent } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { pointsLabel } from '../../../contracts/values/points';
+import { imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
+import { clientVersion } from '../../api/clientVersion';
+import { classNames } from '../../ui/classNames';
+import { Logo } from '../../ui/Logo';
+import { Tooltip } from '../../ui/Tooltip';
+import type { AccountState } from '../SignedInAccount';
+import { WindowButtons } from '../WindowButtons';
+import { NotificationCenter, type NotificationCenterProps } from './NotificationCenter';
+import { SettingsMenu } from './SettingsMenu';
+import styles from './TopBar.module.css';
+
+const businessTabs = [
+  { mode: 'domestic', label: '国内电商' },
+  { mode: 'crossBorder', label: '跨境电商' },
+] as const;
+
+interface TopBarProps extends Omit<NotificationCenterProps, 'account'> {
+  account: AccountState;
+  breadcrumb: readonly string[];
+  businessMode: BusinessMode;
+  onBusinessChange: (mode: BusinessMode) => void;
+  onNavigate: (page: string) => void;
+  onLogout: () => void;
+  onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
+  onRefreshQuota: () => void;
+}
+
+/** The top of the window: where the user is, what is left to spend, and the window's own buttons. */
+export function TopBar({
+  account,
+  breadcrumb,
+  businessMode,
+  onBusinessChange,
+  onNavigate,
+  onLogout,
+  onOpenRechargeWallet,
+  onRefreshQuota,
+  ...notifications
+}: TopBarProps) {
+  const { session, quotaRefreshing, quotaRefreshFailed, ticketReplyNotice } = account;
+  const edition = `${orvanta.clientEditionLabel || '正式版'} ${clientVersion}`;
+  const name = session.actor_user_name || '当前账号';
+  const refreshLabel = quotaRefreshing ? '刷新中' : quotaRefreshFailed ? '重试刷新' : '刷新';
+  const maximise = (event: MouseEvent) => {
+    if (!(event.target as Element).closest('button')) void orvanta.toggleMaximizeWindow();
+  };
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the window's own button does the same
+    <header className={styles.bar} onDoubleClick={maximise}>
+      <div className={styles.brand} title={edition}>
+        <Logo size={26} />
+        <div>
+          <b>Orvanta</b>
+          <small>{edition}</small>
+        </div>
+      </div>
+      <nav className={styles.crumbs} aria-label="当前位置">
+        {breadcrumb.map((text) => (
+          <span key={text}>{text}</span>
+        ))}
+      </nav>
+      <nav className={styles.business} aria-label="业务工作区">
+        {businessTabs.map(({ mode, label }) => (
+          <button
+            key={mode}
+            type="button"
+            aria-current={mode === businessMode ? 'true' : undefined}
+            onClick={() => onBusinessChange(mode)}
+          >
+            {label}
+          </button>
+        ))}
+      </nav>
+      <div className={styles.purse}>
+        <button type="button" onClick={() => onOpenRechargeWallet('image')}>
+          图片 <b>{pointsLabel(imageRemainingBalance(session))}</b>
+        </button>
+        <button type="button" onClick={() => onOpenRechargeWallet('video')}>
+          视频 <b>{pointsLabel(videoRemainingBalance(session))}</b>
+        </button>
+        <Tooltip text={quotaRefreshFailed ? '额度刷新失败，请重试' : '刷新账户额度'} side="bottom">
+          <button type="button" aria-disabled={quotaRefreshing || undefined} onClick={onRefreshQuota}>
+            <RefreshCw className={classNames(quotaRefreshing && styles.turning)} aria-hidden />
+            {refreshLabel}
+          </button>
+        </Tooltip>
+      </div>
+      <NotificationCenter account={account} {...notifications} />
+      <Tooltip text={name} side="bottom">
+        <span className={styles.name}>{name}</span>
+      </Tooltip>
+      <button type="button" className={styles.recharge} onClick={() => onNavigate('recharge')}>
+        充值中心
+      </button>
+      <SettingsMenu ticketReplyNotice={ticketReplyNotice} onNavigate={onNavigate} onLogout={onLogout} />
+      <WindowButtons />
+    </header>
+  );
+}

@@ -1,0 +1,105 @@
+import { MessageSquareText } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { rememberedDefaultOutputRoot } from '../../api/outputFolders';
+import { Button } from '../../ui/Button';
+import { FeatureOverview } from '../features/FeatureOverview';
+import { breadcrumbOf, sideNavGroups } from '../navGroups';
+import { workspace } from '../navigation';
+import { ticketReplyNotification } from '../notifications';
+import type { Shell, SignedIn } from '../Shell';
+import { BottomUsageBar } from './BottomUsageBar';
+import { DefaultOutputSetupDialog } from './DefaultOutputSetupDialog';
+import { KeptWorkspaceRoute } from './KeptWorkspaceRoute';
+import { SideNav } from './SideNav';
+import { TopBar } from './TopBar';
+import styles from './Workbench.module.css';
+
+/**
+ * The button that opened a page is often gone with the page before. The Tab key then comes to the new page first,
+ * not to the top of the window.
+ */
+function tabOnFrom(page: HTMLElement) {
+  const focused = document.activeElement;
+  if (focused && focused !== document.body && focused.checkVisibility()) return;
+  page.tabIndex = -1;
+  page.focus({ preventScroll: true });
+  // A page that kept the focus would take the scroll keys from the lists in it.
+  page.blur();
+  page.removeAttribute('tabindex');
+}
+
+/** The signed-in window: its frame, and the kept pages of which one is shown. */
+export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedIn }) {
+  const { navigation } = useSyncExternalStore(shell.subscribe, shell.getState);
+  const account = useSyncExternalStore(signedIn.account.subscribe, signedIn.account.getState);
+  const [askForFolder, setAskForFolder] = useState(() => !rememberedDefaultOutputRoot());
+  const { businessMode, page, overviewOpen, kept } = navigation;
+  const groups = useMemo(() => sideNavGroups(businessMode), [businessMode]);
+  const active = workspace(navigation).key;
+
+  const work = useRef<HTMLElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another page is shown
+  useEffect(() => {
+    const shown = work.current?.querySelector<HTMLElement>(':scope > :not([hidden])');
+    if (shown) tabOnFrom(shown);
+  }, [active, overviewOpen]);
+
+  return (
+    <div className={styles.window}>
+      <TopBar
+        account={account}
+        breadcrumb={overviewOpen ? ['全部功能'] : breadcrumbOf(groups, page, businessMode)}
+        businessMode={businessMode}
+        onBusinessChange={shell.changeBusinessMode}
+        onNavigate={shell.navigateTo}
+        onLogout={shell.signOut}
+        onOpenRechargeWallet={shell.openRechargeWallet}
+        onRefreshQuota={signedIn.account.refreshQuota}
+        onRefreshNotifications={() => void signedIn.account.refreshNotifications()}
+        onMarkNotificationsRead={signedIn.account.markAllRead}
+        onNotificationSelect={shell.openNotification}
+      />
+      <SideNav
+        groups={groups}
+        activePage={page}
+        activeBusinessMode={businessMode}
+        overviewOpen={overviewOpen}
+        onSelect={shell.navigateTo}
+        onShowAllFeatures={() => shell.showOverview(true)}
+      />
+      <div className={styles.stage}>
+        {account.ticketReplyNotice && (
+          <aside className={styles.ticket} aria-label={ticketReplyNotification.title}>
+            <MessageSquareText aria-hidden />
+            <b>{ticketReplyNotification.title}</b>
+            <p>{ticketReplyNotification.content}</p>
+            <Button size="small" onClick={() => shell.navigateTo('tickets')}>
+              查看回复
+            </Button>
+          </aside>
+        )}
+        <main ref={work} className={styles.work}>
+          {kept.map((place) => (
+            <KeptWorkspaceRoute
+              key={place.key}
+              shell={shell}
+              signedIn={signedIn}
+              workspace={place}
+              active={place.key === active}
+              shown={place.key === active && !overviewOpen}
+            />
+          ))}
+          {overviewOpen && (
+            <FeatureOverview
+              groups={groups}
+              onSelect={shell.navigateTo}
+              onClose={() => shell.showOverview(false)}
+            />
+          )}
+        </main>
+      </div>
+      <BottomUsageBar session={account.session} />
+      {askForFolder && <DefaultOutputSetupDialog onClose={() => setAskForFolder(false)} />}
+    </div>
+  );
+}

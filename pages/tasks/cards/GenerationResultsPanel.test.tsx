@@ -1,0 +1,139 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { patchGenerationTask, writeGenerationTasks } from '../records/generationTaskStore';
+import { aTask } from '../testing/aTask';
+import * as cards from './cardView';
+import { GenerationResultsPanel } from './GenerationResultsPanel';
+
+const drawn = vi.spyOn(cards, 'cardView');
+let place: HTMLElement;
+let root: Root;
+
+const show = (props: Partial<Parameters<typeof GenerationResultsPanel>[0]> = {}) =>
+  act(async () =>
+    root.render(
+      <GenerationResultsPanel
+        page="multi_image"
+        businessMode="domestic"
+        appearance="workspace"
+        onRestore={() => {}}
+        {...props}
+      />,
+    ),
+  );
+
+const titles = () => [...place.querySelectorAll('article h3')].map(({ textContent }) => textContent);
+const button = (name: string) =>
+  [...place.querySelectorAll('button')].find(
+    (found) => (found.getAttribute('aria-label') ?? found.querySelector('span')?.textContent) === name,
+  );
+const press = (name: string) => act(async () => button(name)?.click());
+
+function store(count: number, statuses: string[] = []) {
+  const task = (age: number) =>
+    aTask({
+      id: `task-${age}`,
+      title: `${age}`,
+      taskId: `image_${age}`,
+      status: statuses[age] ?? '生成中',
+      progress: 10,
+      createdAt: new Date(Date.now() - age * 60_000).toISOString(),
+    });
+  writeGenerationTasks(Array.from({ length: count }, (_, age) => task(age)));
+}
+
+beforeEach(() => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  place = document.createElement('div');
+  root = createRoot(place);
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+test('the progress of one task draws one card anew, and moves none', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  store(5);
+  await show();
+  const before = titles();
+  drawn.mockClear();
+  patchGenerationTask('task-3', { progress: 62 });
+  await act(async () => void vi.runAllTimers());
+  expect(drawn.mock.calls.map(([{ id }]) => id)).toEqual(['task-3']);
+  expect(place.textContent).toContain('62%');
+  expect(titles()).toEqual(before);
+  // A page draws itself at every keystroke, with new callbacks.
+  drawn.mockClear();
+  await show();
+  expect(drawn).not.toHaveBeenCalled();
+});
+
+test('closed cards can be had back, with all that the limit hid', async () => {
+  store(4);
+  await show({ limit: 2 });
+  expect(titles()).toEqual(['0', '1']);
+  await press('关闭任务卡片');
+  expect(titles()).toEqual(['1', '2']);
+  await press('恢复查看 1 项已关闭卡片');
+  expect(titles()).toEqual(['0', '1', '2', '3']);
+  await press('收起已关闭卡片');
+  expect(titles()).toEqual(['1', '2']);
+});
+
+test('a double click does nothing to the card that moves under the pointer', async () => {
+  store(3);
+  await show();
+  const click = (detail: number) =>
+    act(async () =>
+      button('关闭任务卡片')?.dispatchEvent(new MouseEvent('click', { bubbles: true, detail })),
+    );
+  await click(1);
+  await click(2);
+  expect(titles()).toEqual(['1', '2']);
+  await click(1);
+  expect(titles()).toEqual(['2']);
+});
+
+test('shows the tasks of its page, mode, filter and account', async () => {
+  store(4, ['部分完成', '保存失败', '生成中', '生成完成']);
+  await show({ statusFilter: '已完成' });
+  expect(titles()).toEqual(['0', '3']);
+  await show({ statusFilter: '失败' });
+  expect(titles()).toEqual(['1']);
+  await show({ businessMode: 'crossBorder' });
+  expect(place.textContent).toContain('暂无任务');
+  beginAccountScope({ actor_user_id: 2 });
+  await show();
+  expect(titles()).toEqual([]);
+});
+
+test('a second press does not regenerate twice, and a refusal is told', async () => {
+  store(1, ['生成失败']);
+  patchGenerationTask('task-0', {
+    outputDir: '/out',
+    regenerateRequest: {
+      submitMethod: 'generation',
+      payload: { model: 'image_gpt', client_request_id: 'task-0', business_mode: 'domestic' },
+    },
+  });
+  let refuse = (_: Error) => {};
+  const onRegenerate = vi.fn(() => new Promise((_, reject) => (refuse = reject)));
+  await show({ onRegenerate });
+  const again = button('重新生成');
+  await act(async () => {
+    again?.click();
+    again?.click();
+  });
+  expect(button('提交中…')).toBe(again);
+  await act(async () => refuse(new Error('积分不足')));
+  expect(onRegenerate).toHaveBeenCalledTimes(1);
+  expect(place.textContent).toContain('积分不足');
+});

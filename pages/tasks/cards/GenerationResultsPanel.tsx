@@ -1,0 +1,135 @@
+import { Eye, Images } from 'lucide-react';
+import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { PageKey } from '../../../contracts/values/pages';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { Waterfall } from '../../ui/Waterfall';
+import type { GenerationTask } from '../records/GenerationTask';
+import { cachedResultImagesForTask } from '../records/resultImageCache';
+import { canReplayTask } from '../replay/canReplayTask';
+import styles from './GenerationResultsPanel.module.css';
+import { TaskCard } from './TaskCard';
+import { type CardFilter, useResultCards } from './useResultCards';
+import { useSteadyScroll } from './useSteadyScroll';
+import type { CardCalls } from './useTaskCard';
+
+interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
+  businessMode: BusinessMode;
+  page: PageKey;
+  /** The most cards shown; 0 shows all. */
+  limit?: number;
+  /** "workspace" where the page's work is pictures: with a heading, and with cards that say little once done. */
+  appearance?: 'workspace';
+  headingTitle?: string;
+  /** Stands before the heading, such as a filter. */
+  beforeHeading?: ReactNode;
+  statusFilter?: CardFilter;
+  /** The task that the page works with. */
+  selectedTaskId?: string;
+  emptyTitle?: string;
+  emptyDescription?: string;
+}
+
+/** What a window has shown of a task, else what its record keeps. */
+function taskCardImages(task: GenerationTask): string[] {
+  const cached = cachedResultImagesForTask(task);
+  return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
+}
+
+/**
+ * Making a picture again, or closing a card, moves the others. The second press of a double click would hit the one
+ * that has come under the pointer, and make that picture again too.
+ */
+function useSteadyPresses() {
+  const pressed = useRef<Element | null>(null);
+  return (event: MouseEvent) => {
+    const card = event.target instanceof Element ? event.target.closest('article') : null;
+    if (event.detail > 1 && card !== pressed.current) event.stopPropagation();
+    else pressed.current = card;
+  };
+}
+
+/** Who closes cards with the keyboard goes on at the next one. */
+function leaveCard(): void {
+  const card = document.querySelector('article:has(:focus-visible)');
+  const next = card?.nextElementSibling ?? card?.previousElementSibling;
+  next?.querySelector<HTMLElement>('[aria-label="关闭任务卡片"]')?.focus();
+}
+
+/** The requests of one page as cards. It fills its place, and scrolls by itself where that has a height. */
+export function GenerationResultsPanel({
+  businessMode,
+  page,
+  limit = 30,
+  appearance,
+  headingTitle = '生成结果',
+  beforeHeading,
+  statusFilter = '全部',
+  selectedTaskId,
+  emptyTitle = '暂无任务',
+  emptyDescription = '提交任务后，会在这里显示生成进度、结果缩略图和失败原因。',
+  onRestore,
+  onResave,
+  onRegenerate,
+}: GenerationResultsPanelProps) {
+  const cards = useResultCards({ page, businessMode, limit, filter: statusFilter });
+  const { tasks, shown, closedCount, isClosedShown } = cards;
+  const holdStray = useSteadyPresses();
+  const scroller = useRef<HTMLDivElement>(null);
+  useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
+  const calls = useRef<CardCalls>({});
+  useLayoutEffect(() => {
+    const onRemove = (task: GenerationTask) => {
+      leaveCard();
+      cards.close(task);
+    };
+    calls.current = { onRestore, onResave, onRegenerate, onRemove };
+  });
+
+  return (
+    <div className={styles.panel}>
+      {appearance === 'workspace' && (
+        <header className={styles.heading}>
+          {beforeHeading}
+          <h2>{headingTitle}</h2>
+          <p>当前显示 {shown.length} 项任务</p>
+          {closedCount > 0 ? (
+            <Button
+              look="quiet"
+              size="small"
+              icon={Eye}
+              aria-pressed={isClosedShown}
+              onClick={cards.toggleClosed}
+            >
+              {isClosedShown ? '收起已关闭卡片' : `恢复查看 ${closedCount} 项已关闭卡片`}
+            </Button>
+          ) : (
+            shown.length > 0 && <small>关闭后可恢复</small>
+          )}
+        </header>
+      )}
+      {shown.length === 0 ? (
+        <EmptyState alone icon={Images} title={emptyTitle} text={emptyDescription} />
+      ) : (
+        <div ref={scroller} className={styles.cards} onClickCapture={holdStray}>
+          <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>
+            {shown.map((task) => (
+              <TaskCard
+                key={task.id}
+                task={task}
+                images={taskCardImages(task)}
+                appearance={appearance}
+                selected={task.id === selectedTaskId}
+                canRestore={Boolean(onRestore)}
+                canRegenerate={Boolean(onRegenerate)}
+                isReplayable={Boolean(onRegenerate) && canReplayTask(task, tasks)}
+                calls={calls}
+              />
+            ))}
+          </Waterfall>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,34 @@
+import { Check, Circle, X } from 'lucide-react';
+import { Ring } from '../../ui/Ring';
+import type { TaskRuntime } from '../records/TaskRuntime';
+import styles from './StepLogList.module.css';
+
+const signs = {
+  pending: <Circle aria-hidden />,
+  active: <Ring small />,
+  done: <Check aria-hidden />,
+  failed: <X aria-hidden />,
+};
+
+/** What a request has gone through, and when. */
+export function StepLogList({ runtime: { status, message, logs } }: { runtime: TaskRuntime }) {
+  return (
+    <div className={styles.log}>
+      <ol>
+        {logs.map((step) => (
+          <li key={step.label} className={styles[step.status]}>
+            {signs[step.status]}
+            <b>{step.label}</b>
+            <time>{step.time}</time>
+            {step.detail && <p>{step.detail}</p>}
+          </li>
+        ))}
+      </ol>
+      {message && (
+        <p className={status === 'failed' ? styles.trouble : undefined} role="status">
+          {message}
+        </p>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,111 @@
+import { memo, type RefObject } from 'react';
+import { scaledPreviews } from '../../../contracts/values/scaledPreviews';
+import { classNames } from '../../ui/classNames';
+import type { GenerationTask } from '../records/GenerationTask';
+import { askedRatio } from './askedRatio';
+import type { CardPlace } from './cardActions';
+import { cardView } from './cardView';
+import styles from './TaskCard.module.css';
+import { TaskCardBody } from './TaskCardBody';
+import { TaskCardMedia } from './TaskCardMedia';
+import { TaskCardPreview } from './TaskCardPreview';
+import { TaskProgressBar } from './TaskProgressBar';
+import { type CardCalls, useTaskCard } from './useTaskCard';
+
+interface TaskCardProps extends CardPlace {
+  task: GenerationTask;
+  images: string[];
+  selected?: boolean;
+  /** Read when something is pressed, so that a page may write its callbacks anew at every keystroke. */
+  calls: RefObject<CardCalls>;
+}
+
+/** One request: its picture, how it stands, and what can be done with it. */
+export const TaskCard = memo(Card, isSameCard);
+
+/** The store hands out new records at every change; a card is drawn anew only when its own has changed. */
+function isSameCard(before: TaskCardProps, after: TaskCardProps): boolean {
+  const names = Object.keys(after) as (keyof TaskCardProps)[];
+  return names.every(
+    (name) =>
+      before[name] === after[name] ||
+      ((name === 'task' || name === 'images') &&
+        JSON.stringify(before[name]) === JSON.stringify(after[name])),
+  );
+}
+
+function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
+  const view = cardView(task, { ...place, images });
+  const card = useTaskCard(task, images, view, calls);
+  const { step, title } = view;
+  const isWorkspace = place.appearance === 'workspace';
+  const isSaving = card.isSaving || step === 'saving';
+  return (
+    <article className={classNames(styles.card, !isWorkspace && styles.full)} aria-label={title}>
+      <TaskCardMedia
+        images={images}
+        taskTitle={title}
+        failed={step === 'failed' || step === 'unsaved'}
+        completed={step === 'done'}
+        cancelled={step === 'cancelled' || step === 'stopped' || step === 'waiting'}
+        progress={view.progress}
+        pendingLabel={view.word}
+        ratio={frameOf(task)}
+        onWhite={task.page === 'white'}
+        selected={selected}
+        busy={isSaving && images.length > 0 ? '保存中…' : undefined}
+        actions={view.needsUser || view.isTerse ? [] : card.buttons}
+        onOpen={() => card.open()}
+        onDismiss={() => calls.current.onRemove?.(task)}
+        onImageContextMenu={(asset) => showMenu(asset, task.title)}
+      />
+      {!isWorkspace && step === 'done' && (
+        <div className={styles.whole}>
+          <TaskProgressBar completed />
+        </div>
+      )}
+      {images.length > 1 && (
+        <ul className={styles.strip} aria-label="本任务图片">
+          {images.map((image, index) => (
+            <li key={image}>
+              <button type="button" aria-label={`预览第 ${index + 1} 张`} onClick={() => card.open(index)}>
+                <img
+                  src={image}
+                  srcSet={scaledPreviews(image)}
+                  sizes={scaledPreviews(image) && 'auto'}
+                  alt=""
+                  loading="lazy"
+                  decoding="async"
+                  draggable={false}
+                />
+              </button>
+            </li>
+          ))}
+        </ul>
+      )}
+      <TaskCardBody view={view} card={card} />
+      {card.previewed !== null && (
+        <TaskCardPreview
+          view={view}
+          card={card}
+          images={images}
+          index={card.previewed}
+          isTold={isWorkspace}
+        />
+      )}
+    </article>
+  );
+}
+
+/** Shots on white go on in white, and videos show a sign of their state. */
+function frameOf(task: GenerationTask): number | undefined {
+  if (task.page === 'white') return 3 / 4;
+  return task.page?.startsWith('video') ? 1 : askedRatio(task);
+}
+
+/** The system's own menu, to copy the picture or to open its file. */
+function showMenu(asset: string, title = ''): void {
+  void globalThis.orvanta
+    ?.showMediaContextMenu({ asset, suggestedName: title || '生成图片' })
+    .catch(() => {});
+}

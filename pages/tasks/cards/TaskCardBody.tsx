@@ -1,0 +1,66 @@
+import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { Button } from '../../ui/Button';
+import { StatusChip } from '../../ui/StatusChip';
+import type { CardView } from './cardView';
+import styles from './TaskCardBody.module.css';
+import { TaskFacts } from './TaskFacts';
+import type { TaskCardControls } from './useTaskCard';
+
+interface TaskCardBodyProps {
+  view: CardView;
+  card: TaskCardControls;
+}
+
+/** What stands under a task's picture. */
+export function TaskCardBody({ view, card }: TaskCardBodyProps) {
+  const { title, step, message, needsUser, isStateShown } = view;
+  const refusal = view.actions.find((action) => action.refusal)?.refusal;
+  const isReasonShown = needsUser || step === 'checking' || step === 'cancelled';
+  const caption = view.lines.map((line) => (
+    <p key={line} className={styles.line}>
+      {line}
+    </p>
+  ));
+  return (
+    <div className={styles.body}>
+      <div className={styles.head}>
+        <h3 title={title}>{title}</h3>
+        {isStateShown && <StatusChip bare label={view.word} tone={view.tone} />}
+        {!isStateShown && !view.isCompact && caption}
+      </div>
+      {(isStateShown || view.isCompact) && (
+        <div className={styles.head}>
+          <div>{caption}</div>
+          {view.isTerse && (
+            <Button look="quiet" size="small" className={styles.small} onClick={card.openDetails}>
+              {card.detailsOpen ? '收起' : '详情'}
+            </Button>
+          )}
+        </div>
+      )}
+      {isReasonShown && message && <p className={styles.message}>{message}</p>}
+      {card.note && (
+        <p className={styles.message} role="status">
+          {sanitizeTaskMessage(card.note)}
+        </p>
+      )}
+      {needsUser && card.buttons.length > 0 && (
+        <div className={styles.actions}>
+          {card.buttons.map(({ kind, isKey, label, ...button }) => (
+            <Button
+              key={kind}
+              look="quiet"
+              size="small"
+              className={isKey ? styles.key : styles.small}
+              {...button}
+            >
+              {label}
+            </Button>
+          ))}
+        </div>
+      )}
+      {refusal && (needsUser || card.detailsOpen) && <p className={styles.line}>{refusal}</p>}
+      {card.detailsOpen && <TaskFacts facts={view.facts} onOpenFolder={card.openFolder} />}
+    </div>
+  );
+}

@@ -1,0 +1,13 @@
+import { ProgressBar } from '../../ui/ProgressBar';
+
+interface TaskProgressBarProps {
+  failed?: boolean;
+  completed?: boolean;
+  /** Percent; moves without one while nobody knows. */
+  progress?: number;
+}
+
+export function TaskProgressBar({ failed, completed, progress }: TaskProgressBarProps) {
+  const ended = (failed && 'error') || (completed && 'success');
+  return <ProgressBar label="生成进度" tone={ended || 'working'} value={ended ? 100 : (progress ?? null)} />;
+}

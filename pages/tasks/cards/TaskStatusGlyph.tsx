@@ -1,0 +1,25 @@
+import { Check, ImageOff, Minus } from 'lucide-react';
+import { classNames } from '../../ui/classNames';
+import styles from './TaskStatusGlyph.module.css';
+
+interface TaskStatusGlyphProps {
+  failed?: boolean;
+  completed?: boolean;
+  /** Set aside: nothing goes on, and nothing went wrong. */
+  cancelled?: boolean;
+  /** Percent; shown while there is no label. */
+  progress?: number;
+  pendingLabel?: string;
+}
+
+/** What stands in a task's frame while there is no picture. */
+export function TaskStatusGlyph(props: TaskStatusGlyphProps) {
+  const { failed, completed, cancelled, progress = 0, pendingLabel } = props;
+  const Sign = (failed && ImageOff) || (completed && Check) || (cancelled && Minus) || null;
+  return (
+    <span className={classNames(styles.glyph, failed && styles.failed)}>
+      {Sign && <Sign aria-hidden />}
+      {pendingLabel || (failed ? '生成失败' : `${progress}%`)}
+    </span>
+  );
+}

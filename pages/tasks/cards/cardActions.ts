@@ -1,0 +1,102 @@
+import type { GenerationTask } from '../records/GenerationTask';
+import type { CardState } from './cardState';
+
+/** One thing to do with a task from its card. */
+export interface CardAction {
+  kind: 'open' | 'details' | 'save' | 'regenerate' | 'folder';
+  label: string;
+  /** What helps now: at most one, and the first. */
+  isKey?: boolean;
+  /** What its label doesn't say. */
+  tooltip?: string;
+  /** Why it can't be done. */
+  refusal?: string;
+}
+
+/** What the page around a card knows and can do. */
+export interface CardPlace {
+  /** "workspace" where the page's work is pictures: finished cards say little there. Others tell all facts at once. */
+  appearance?: 'workspace';
+  images: readonly string[];
+  canRestore: boolean;
+  canRegenerate: boolean;
+  /** Whether the stored request can be made again; see `canReplayTask`. */
+  isReplayable: boolean;
+}
+
+const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support_required', 'quote_changed'];
+
+/**
+ * Making a picture again costs points again. It is offered only when the first request has certainly ended and its
+ * pictures are safe; a submission that was left open has ended, when its stored end makes it replayable.
+ */
+function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPlace): boolean {
+  const hasEnded = step === 'done' || step === 'failed';
+  const isSettled = place.isReplayable || !OPEN_SUBMISSIONS.includes(task.generationSubmissionState);
+  return place.canRegenerate && hasEnded && isSettled;
+}
+
+/** Pages that show many products at once: their cards lead with the product's name, and save room elsewhere. */
+export const isCompact = ({ page }: GenerationTask, { appearance }: CardPlace): boolean =>
+  appearance === 'workspace' && (page === 'white' || page === 'sku_image');
+
+export const isTerse = (task: GenerationTask, place: CardPlace): boolean =>
+  isCompact(task, place) && place.images.length === 0;
+
+export function cardActions(task: GenerationTask, state: CardState, place: CardPlace): CardAction[] {
+  const { appearance, images, canRestore } = place;
+  const hasImages = images.length > 0;
+  const actions: CardAction[] = [];
+  if (isTerse(task, place)) actions.push({ kind: 'open', label: '查看详情' });
+  else {
+    if (canRestore || hasImages) actions.push({ kind: 'open', label: '查看' });
+    if (appearance) actions.push({ kind: 'details', label: '详情' });
+  }
+  if (hasImages) actions.push({ kind: 'save', label: saveLabel(saveTarget(task, state, place), place) });
+  if (mayRegenerate(task, state, place)) {
+    actions.push({
+      kind: 'regenerate',
+      label: '重新生成',
+      tooltip: state.step === 'failed' ? '重新提交 1 张，按当前价格扣点' : '再生成 1 张，会再次扣点',
+      refusal: place.isReplayable ? undefined : replayRefusal(task),
+    });
+  }
+  if (!appearance && task.outputDir) actions.push({ kind: 'folder', label: '打开目录' });
+  return keyFirst(actions, usefulKinds(state));
+}
+
+const replayRefusal = ({ regenerateRequest }: GenerationTask): string =>
+  regenerateRequest
+    ? '原任务没有可独立重做的单张请求，或新任务正在处理'
+    : '旧任务缺少原请求快照，无法一键重做';
+
+/** How its pictures are saved when the user asks: into the task's folder, elsewhere, or wherever it works now. */
+export type SaveTarget = 'own folder' | 'other folder' | 'any folder';
+
+export function saveTarget({ details }: GenerationTask, { step }: CardState, place: CardPlace): SaveTarget {
+  if (step === 'unsaved') return 'any folder';
+  // They are there already; saved once more, they would only be there twice.
+  const isSaved = step === 'done' && place.appearance && details?.已保存路径?.trim();
+  return isSaved ? 'other folder' : 'own folder';
+}
+
+function saveLabel(target: SaveTarget, { appearance }: CardPlace): string {
+  if (target === 'other folder') return '另存为';
+  return target === 'any folder' || !appearance ? '重新保存' : '保存';
+}
+
+/** What gets the user on, the best first. Nothing while the client is still finding out: all he can do is wait. */
+function usefulKinds({ step }: CardState): readonly CardAction['kind'][] {
+  if (step === 'unsaved') return ['save'];
+  if (step === 'failed') return ['regenerate', 'open'];
+  // Support asks for the number that stands there.
+  if (step === 'stopped') return ['details', 'open'];
+  return step === 'waiting' ? ['open'] : [];
+}
+
+function keyFirst(actions: readonly CardAction[], useful: readonly CardAction['kind'][]): CardAction[] {
+  const key = useful
+    .map((kind) => actions.find((action) => action.kind === kind && !action.refusal))
+    .find(Boolean);
+  return key ? [{ ...key, isKey: true }, ...actions.filter((action) => action !== key)] : [...actions];
+}

@@ -1,0 +1,46 @@
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
+import { type GenerationTask, isCancelledGenerationQuote } from '../records/GenerationTask';
+import { taskPointDisplay } from '../records/taskDisplay';
+
+/** Accepted by the older route's queue, which may still hand it back. */
+export const isQueued = ({ taskId }: GenerationTask): boolean => Boolean(taskId?.startsWith('imageq_'));
+
+export const isRefundedImage = (task: GenerationTask): boolean =>
+  task.page === 'multi_image' &&
+  isQueued(task) &&
+  task.details?.legacyLastConfirmedStatus === 'timeout_refunded' &&
+  isTaskFailed(task.status) &&
+  task.chargedPoints === '0';
+
+/** Given up before anything was sent. */
+export const isCancelledUnsent = (task: GenerationTask): boolean =>
+  isCancelledGenerationQuote(task) ||
+  (task.status === '已取消生成' && !task.taskId && task.generationSubmissionState !== 'unknown');
+
+/** Something went wrong on the way to the service. */
+const hasFailedUnsent = ({ status, taskId, generationSubmissionState: state }: GenerationTask): boolean =>
+  isTaskFailed(status) && !taskId && state === 'unconfirmed';
+
+export function pointsText(task: GenerationTask): string {
+  if (awaitsSettlement(task)) return '正在核对实扣';
+  if (isRefundedImage(task)) return '0 点';
+  if (hasFailedUnsent(task)) return '未扣点';
+  const { page, status = '', chargedPoints, estimatedPoints } = task;
+  const isVideo = page === 'video';
+  const estimate = isVideo ? estimatedPoints : '';
+  const text = taskPointDisplay(status, chargedPoints, estimate, isVideo, isCancelledUnsent(task));
+  return /^\d/.test(text) ? `${text} 点` : text;
+}
+
+/** Begins a sentence about a request whose outcome is open. */
+export function chargedSoFar({ status = '', chargedPoints = '' }: GenerationTask): string {
+  const isAmount = chargedPoints.trim() !== '' && Number(chargedPoints) >= 0;
+  return isAmount ? `已预扣 ${taskPointDisplay(status, chargedPoints, '')}，` : '预扣情况以服务端记录为准，';
+}
+
+/** A seller's first question after a failure is whether it was charged. */
+export function withPointsNote(message: string, task: GenerationTask): string {
+  if (pointsText(task) !== '未扣点' || /扣点|退款|返还/.test(message)) return message;
+  return message ? `${message.replace(/。$/, '')}，未扣点` : '未扣点';
+}

@@ -1,0 +1,97 @@
+import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import type { Tone } from '../../ui/Tone';
+import { REQUEST_NOT_FOUND } from '../generation-v2/PendingImageRequest';
+import type { GenerationTask } from '../records/GenerationTask';
+import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
+import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
+
+/**
+ * Where a request stands, for its user: work goes on (`running`, `saving`), the client is finding out what became of
+ * it (`checking`), it waits for the user before anything is sent (`waiting`), its pictures are there but not saved
+ * (`unsaved`), only a person can tell (`stopped`), or it has ended.
+ */
+export type CardStep =
+  'running' | 'saving' | 'checking' | 'waiting' | 'unsaved' | 'stopped' | 'done' | 'failed' | 'cancelled';
+
+export interface CardState {
+  step: CardStep;
+  word: string;
+  tone: Tone;
+  /** What the user should know besides the word; often nothing. */
+  message: string;
+}
+
+const TONES: Record<CardStep, Tone> = {
+  running: 'working',
+  saving: 'working',
+  checking: 'working',
+  waiting: 'warning',
+  unsaved: 'error',
+  stopped: 'neutral',
+  done: 'success',
+  failed: 'error',
+  cancelled: 'neutral',
+};
+
+/** These words speak of the way to the result, also those that say "failed". */
+const CHECKING =
+  /待核对|待恢复|查询暂不可用|查询暂缓|正在查询已受理任务|服务端正在核对|提交待确认|(?:查询|恢复|连接).*失败/;
+const QUERY_PAUSED = /^(?:提交状态查询暂不可用|状态查询暂缓|状态查询暂不可用|任务回执待核对)$/;
+
+/** The service has the request, and doesn't know yet whether its model took it on. */
+const isReceiptUnderReview = (task: GenerationTask): boolean =>
+  task.generationSubmissionState === 'support_required' && task.status === '任务回执待核对' && isQueued(task);
+
+function stoppedWord({ status, details }: GenerationTask): string {
+  if (status !== '提交已停止等待') return '结果待核查';
+  if (details?.legacyLookupTerminal === 'failed_pre_upstream') return '提交未成功';
+  return details?.legacyLookupEvidence === 'not_found' ? '原请求待核查' : '结果待核查';
+}
+
+export function cardState(task: GenerationTask): CardState {
+  const { page, status = '', taskId, generationSubmissionState: submission } = task;
+  const word = page === 'video' ? publicTaskStatus(status) : publicImageTaskStatus(status);
+  const state = (step: CardStep, text: string, told = sanitizeTaskMessage(task.message)) => {
+    const message = told === text ? '' : told;
+    return { step, word: text, tone: TONES[step], message };
+  };
+
+  if (isCancelledUnsent(task)) return state('cancelled', word);
+  if (isReceiptUnderReview(task)) {
+    return page === 'multi_image'
+      ? state('checking', '生成中', `${chargedSoFar(task)}正在查询原任务结果`)
+      : state('checking', '回执待核对', `${chargedSoFar(task)}原任务已保留，结果待确认，请勿重复生成`);
+  }
+  if (QUERY_PAUSED.test(status)) return state('checking', word, '暂未取得结果，任务已保留');
+  if (submission === 'support_required' || status === '结果待核查') {
+    return state('stopped', stoppedWord(task));
+  }
+  if (CHECKING.test(status)) {
+    return submission === 'unknown' && !taskId
+      ? state('checking', '提交待确认', unconfirmedMessage(task))
+      : // Nothing has failed as long as the client goes on asking.
+        state('checking', word === '生成失败' ? '正在恢复连接' : word);
+  }
+  if (status === '待确认报价' || status === '报价变化') return state('waiting', word);
+  if (status === '保存中') return state('saving', '保存中');
+  if (/保存.*失败/.test(status)) return state('unsaved', word, failureMessage(task));
+  if (isTaskDone(status)) return state('done', word);
+  if (isRefundedImage(task)) return state('failed', '生成失败，已退款', '已退款，实扣 0 点。');
+  if (isTaskFailed(status)) return state('failed', word, withPointsNote(failureMessage(task), task));
+  return state('running', word);
+}
+
+/** Its form waits for the request as long as nothing in it changes: who is told so can go on. */
+const unconfirmedMessage = ({ message }: GenerationTask): string =>
+  message === REQUEST_NOT_FOUND
+    ? `${REQUEST_NOT_FOUND}。改动任意一项，即可重新生成`
+    : '尚未取得任务号，系统会继续检查原请求，请勿重复提交';
+
+function failureMessage({ status, message, taskId, generationSubmissionState }: GenerationTask): string {
+  const isRejected = generationSubmissionState === 'rejected' && status === '提交失败' && !taskId;
+  if (isRejected && message === '任务未受理，可重新提交') {
+    return '本次提交已结束，未取得任务号。请凭原请求编号核查。';
+  }
+  return message ? sanitizeTaskMessage(customerMessage(message)) : '';
+}

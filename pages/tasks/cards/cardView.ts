@@ -1,0 +1,118 @@
+import { recordText } from '../../../contracts/values/fieldText';
+import { imageModelDisplayName, imageModelResolutionOptions } from '../../../contracts/values/imageModels';
+import { type GenerationTask, isLegacyMultiImageTask } from '../records/GenerationTask';
+import { publicTaskCode } from '../records/taskDisplay';
+import {
+  type CardAction,
+  type CardPlace,
+  cardActions,
+  isCompact,
+  isTerse,
+  type SaveTarget,
+  saveTarget,
+} from './cardActions';
+import { pointsText } from './cardPoints';
+import { type CardState, type CardStep, cardState } from './cardState';
+
+export interface CardView extends CardState {
+  title: string;
+  /** Finished pictures speak for themselves, where the page is all about them. */
+  isStateShown: boolean;
+  /** Work that needs the user speaks: the reason and the buttons are always in sight. */
+  needsUser: boolean;
+  /** Under the title: what was made, or asked for, in a few words each. */
+  lines: readonly string[];
+  isCompact: boolean;
+  /** Without a picture such a card has one button for all there is to see, beside what was asked for. */
+  isTerse: boolean;
+  /** Some of the pictures never came. */
+  isPartial: boolean;
+  model: string;
+  /** Percent, while somebody knows. */
+  progress?: number;
+  actions: readonly CardAction[];
+  saveTarget: SaveTarget;
+  /** The third is what a button beside it copies. */
+  facts: readonly (readonly [label: string, value: string, copied?: string])[];
+}
+
+const NEEDS_USER: readonly CardStep[] = ['waiting', 'unsaved', 'stopped', 'failed'];
+
+const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ');
+
+/** All that a card says about its task, and what can be done with it there. */
+export function cardView(task: GenerationTask, place: CardPlace): CardView {
+  const { title, taskId, outputDir } = task;
+  const { count, isPartial } = countOf(task, place.images);
+  const told = cardState(task);
+  const isPartOnly = isPartial && told.step === 'done';
+  const state: CardState = isPartOnly ? { ...told, word: '部分完成', tone: 'warning' } : told;
+  const prompt = ownPrompt(task);
+  const isSilent = place.images.length > 0 && (state.step === 'saving' || state.tone === 'success');
+  return {
+    ...state,
+    title: title || '生成任务',
+    isStateShown: !place.appearance || !isSilent,
+    needsUser: NEEDS_USER.includes(state.step),
+    lines: linesOf(task, place, count),
+    isCompact: isCompact(task, place),
+    isTerse: isTerse(task, place),
+    isPartial,
+    model: imageModelDisplayName(task.selectedClientModel),
+    progress: shownProgress(task, state),
+    actions: cardActions(task, state, place),
+    saveTarget: saveTarget(task, state, place),
+    facts: [
+      ['任务', codeOf(task)],
+      // Without a task id, support finds the request only by this.
+      ...(!taskId && isNumberAsked(state) ? [['请求编号', task.id, task.id] as const] : []),
+      ['状态', state.word],
+      ['费用', pointsText(task)],
+      ['保存位置', outputDir || '未选择目录'],
+      ...(prompt ? [['画面描述', readable(prompt), prompt] as const] : []),
+    ],
+  };
+}
+
+/** What the user wrote. Other pages write the prompt themselves. */
+const ownPrompt = ({ page, regenerateRequest }: GenerationTask): string =>
+  page === 'multi_image' ? recordText(regenerateRequest?.payload, ['prompt']) : '';
+
+/** With references as they stand under their pictures. */
+const readable = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+)\]/g, '@$1');
+
+const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
+
+function linesOf(task: GenerationTask, place: CardPlace, count: string): string[] {
+  const model = imageModelDisplayName(task.selectedClientModel);
+  const resolution = resolutionLabel(task);
+  if (!place.appearance) return [codeOf(task), joined(count, model, resolution, pointsText(task))];
+  if (place.images.length > 0) return [joined(model || '生成图片', count)];
+  const { 比例: ratio, 分辨率: tier } = task.details ?? {};
+  return isTerse(task, place) ? [joined(model, ratio, resolution || tier)] : [];
+}
+
+const isNumberAsked = ({ step, message }: CardState): boolean =>
+  step === 'stopped' || step === 'checking' || message.includes('请求编号');
+
+function countOf(task: GenerationTask, images: readonly string[]): { count: string; isPartial: boolean } {
+  const { outputCount, generationOriginalResultImages: originals, generationTerminalReceipt: end } = task;
+  const canBePartial = end?.partial_success || task.status === '部分完成' || isLegacyMultiImageTask(task);
+  const delivered = canBePartial ? originals?.length || images.length : 0;
+  const isPartial = delivered > 0 && delivered < Number(outputCount);
+  const count = isPartial ? `${delivered}/${outputCount}` : outputCount || images.length || 1;
+  return { count: `${count} 张`, isPartial };
+}
+
+function resolutionLabel({ selectedClientModel, regenerateRequest, details }: GenerationTask): string {
+  const payload = regenerateRequest?.payload;
+  const options = imageModelResolutionOptions(selectedClientModel || recordText(payload, ['model']));
+  const asked = recordText(payload, ['resolution', 'size'], details?.清晰度);
+  return options.find(({ value }) => value === asked)?.label ?? '';
+}
+
+/** The percentage belongs to the service's own task, and counts only while its word is fresh. */
+function shownProgress({ taskId, progress }: GenerationTask, { step }: CardState): number | undefined {
+  const isKnown = Boolean(taskId) && step !== 'checking' && Number.isFinite(progress);
+  return isKnown ? Math.min(100, Math.max(0, Number(progress))) : undefined;
+}

@@ -1,0 +1,154 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
+import capabilities from '../../../service/capabilities/generation-v2.json';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { GenerationV2Workflow } from '../generation-v2/GenerationV2Workflow';
+import { mergePendingImageRequests, readPendingImageRequests } from '../generation-v2/imageJournal';
+import type { GenerationTask } from '../records/GenerationTask';
+import {
+  loadGenerationTasks,
+  mirrorPendingRecord,
+  patchGenerationTask,
+  upsertGenerationTask,
+} from '../records/generationTaskStore';
+import { claimResultSave, releaseResultSave } from '../records/taskClaims';
+import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
+import { aTask } from '../testing/aTask';
+import { fakeSaving } from '../testing/fakeSaving';
+import { aResult, imageCalls } from '../testing/imageCalls';
+import type { SaveTarget } from './cardActions';
+import { type CardSave, saveCardResults } from './saveCardResults';
+
+const images = ['https://service.test/1.png', 'https://service.test/2.png'];
+const chooser = vi.fn(async (current: string) => `${current}/other`);
+let host: ReturnType<typeof fakeSaving>;
+
+beforeEach(() => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  chooser.mockClear();
+  host = fakeSaving({ selectDirectory: chooser, platform: 'win32' });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+function stored(fields: Partial<GenerationTask>): GenerationTask {
+  const task = aTask({ taskId: 'image_1', outputDir: 'D:\\Bilder', ...fields });
+  upsertGenerationTask(task);
+  return task;
+}
+
+const save = (fields: Partial<GenerationTask>, target: SaveTarget, more: Partial<CardSave> = {}) =>
+  saveCardResults({ task: stored(fields), images, target, isPartial: false, ...more });
+
+const record = () => loadGenerationTasks()[0];
+
+test('a copy goes into another folder, however the first one is written', async () => {
+  for (const same of ['d:/bilder/', ' D:\\BILDER\\ ']) {
+    chooser.mockResolvedValueOnce(same);
+    expect(await save({ status: '已完成' }, 'other folder')).toBe('结果已保存在该目录，请选择其他目录另存');
+  }
+  expect(host.requests).toEqual([]);
+  chooser.mockResolvedValueOnce('E:\\Kopie');
+  expect(await save({ status: '已完成' }, 'other folder')).toBe('已自动保存 2 张图片');
+  expect(record()).toMatchObject({ status: '已完成', outputDir: 'E:\\Kopie' });
+});
+
+test('a save that failed may go into the same folder, and ends the failure', async () => {
+  chooser.mockResolvedValueOnce('D:\\Bilder');
+  await save({ status: '保存失败' }, 'any folder');
+  expect(record()).toMatchObject({ status: '已完成', message: '已自动保存 2 张图片' });
+  await save({ status: '保存失败' }, 'own folder', { isPartial: true });
+  expect(record()?.status).toBe('部分完成');
+});
+
+test('saving says nothing of how the request ended', async () => {
+  await save({ status: '生成失败' }, 'own folder');
+  expect(record()?.status).toBe('生成失败');
+  host.refuse(...images);
+  await save({ status: '已完成' }, 'own folder');
+  expect(record()).toMatchObject({ status: '保存失败', resultImages: images });
+});
+
+test('what the service tells while a folder is chosen stays, and an open charge is asked for', async () => {
+  chooser.mockImplementationOnce(async (current) => {
+    patchGenerationTask('request-1', { chargedPoints: '3' });
+    return current;
+  });
+  await save({ status: '待保存结果' }, 'any folder');
+  expect(record()).toMatchObject({ chargedPoints: '3', details: { legacyImageSettlement: 'pending' } });
+});
+
+test('nothing is saved twice at once, for another account, or after it has changed', async () => {
+  claimResultSave('actor-1', 'image_1');
+  expect(await save({ status: '已完成' }, 'own folder')).toBe('');
+  releaseResultSave('actor-1', 'image_1');
+
+  chooser.mockImplementationOnce(async (current) => {
+    beginAccountScope({ actor_user_id: 2 });
+    return current;
+  });
+  expect(await save({ status: '保存失败' }, 'any folder')).toBe('');
+  expect(await save({ status: '已完成', storageAccountScope: 'actor-1' }, 'own folder')).toBe('');
+  expect(host.requests).toEqual([]);
+  expect(claimResultSave('actor-1', 'image_1')).toBe(true);
+});
+
+test('a page that saves in its own way is given the folder', async () => {
+  const onResave = vi.fn();
+  await save({ status: '保存失败' }, 'any folder', { onResave });
+  expect(onResave).toHaveBeenCalledWith(expect.objectContaining({ id: 'request-1' }), 'D:\\Bilder/other');
+  expect(host.requests).toEqual([]);
+});
+
+test('a request that its page still tries to save is over once the user has saved it elsewhere', async () => {
+  vi.useFakeTimers({ now: 0 });
+  const api = imageCalls(capabilities);
+  api.queryTask.mockImplementation(async (taskId) => aResult(taskId.slice(3), images[0]));
+  const workflow = new GenerationV2Workflow({
+    apiClient: api,
+    businessMode: 'domestic',
+    pendingWorkflow: POSTER,
+    page: () => ({ draftRevisionRef: { current: 0 } }),
+  });
+  host.refuse(...images);
+  workflow.start();
+  await workflow.beginQuote(async () => [aPendingRequest()]);
+  await vi.advanceTimersByTimeAsync(10_000);
+  const [task] = loadGenerationTasks();
+  expect(task?.status).toBe('保存失败');
+
+  host.refuse();
+  chooser.mockResolvedValueOnce('/elsewhere');
+  const [image = ''] = images;
+  await saveCardResults({ task: task ?? aTask(), images: [image], target: 'any folder', isPartial: false });
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(workflow.getState().pending).toEqual([]);
+  expect(record()).toMatchObject({ status: '已完成', outputDir: '/elsewhere' });
+  expect(host.saved).toHaveLength(1);
+
+  // Its page still shows it as it stood before.
+  await workflow.saveSelected();
+  expect(record()).toMatchObject({ status: '已完成', outputDir: '/elsewhere' });
+  expect(host.requests.at(-1)).toMatchObject({ outputDir: '/elsewhere' });
+  workflow.stop();
+  vi.useRealTimers();
+});
+
+test('a card that full storage kept from the news takes nothing out of its page’s journal', async () => {
+  const known = { 保存目录: '/out', 已保存路径: '/out/1.png\n/out/2.png' };
+  const entry = aPendingRequest({ taskId: 'v2_1', generationQueryPath: generationV2QueryPath('v2_1') });
+  const failed = { ...entry, status: '保存失败', details: { ...known, 已保存路径: '/out/1.png\n' } };
+  mirrorPendingRecord(failed);
+  const journal = () => readPendingImageRequests('domestic', currentAccountScope(), POSTER);
+  mergePendingImageRequests('domestic', [{ ...failed, details: known }], currentAccountScope(), POSTER);
+
+  const { setItem } = surroundings.storage;
+  vi.spyOn(surroundings.storage, 'setItem').mockImplementation((key, value) => {
+    if (key.startsWith('orvx.generation.tasks')) throw new Error('QuotaExceededError');
+    setItem(key, value);
+  });
+  await saveCardResults({ task: failed, images, target: 'own folder', isPartial: false });
+  expect(journal()).toMatchObject([{ details: known }]);
+});

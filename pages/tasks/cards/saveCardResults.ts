@@ -1,0 +1,81 @@
+import { initialOutputDir } from '../../api/outputFolders';
+import { currentAccountScope, isCurrentAccountScope, taskAccountScope } from '../../base/accountScope';
+import { tellJournalOfSave } from '../generation-v2/tellJournalOfSave';
+import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
+import type { GenerationTask } from '../records/GenerationTask';
+import { storedTask } from '../records/generationTaskStore';
+import { claimTaskSave } from '../records/taskClaims';
+import { saveOutcomeMessage } from '../saving/saveResults';
+import { saveTaskResults } from '../saving/saveTaskResults';
+import type { SaveTarget } from './cardActions';
+
+export interface CardSave {
+  task: GenerationTask;
+  images: readonly string[];
+  target: SaveTarget;
+  /** Some of the pictures never came, and saving those that did doesn't change that. */
+  isPartial: boolean;
+  /** For pages that keep a record of their own of what is saved. */
+  onResave?: (task: GenerationTask, folder: string) => unknown;
+}
+
+/** Saves all pictures of a task because its user asks for it. Gives what to tell him: nothing when he has stopped it. */
+export async function saveCardResults(save: CardSave): Promise<string> {
+  const { task, images, onResave } = save;
+  const scope = currentAccountScope();
+  if (images.length === 0 || taskAccountScope(task) !== scope.accountScope) return '';
+  // Whoever is saving it already brings the card its news like any other change. Pages see to this themselves.
+  const release = onResave ? () => {} : claimTaskSave(scope.accountScope, task);
+  if (!release) return '';
+  try {
+    const own = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
+    const folder = await chooseFolder(own, save.target);
+    if (!isCurrentAccountScope(scope)) return '';
+    if (typeof folder !== 'string') return folder.refusal;
+    if (!onResave) return await saveInto(folder, save);
+    await onResave(task, folder);
+    return '';
+  } finally {
+    release();
+  }
+}
+
+async function chooseFolder(own: string, target: SaveTarget): Promise<string | { refusal: string }> {
+  if (target === 'own folder') return own;
+  if (!globalThis.orvanta) {
+    return target === 'any folder' ? own : { refusal: '当前客户端无法选择另存目录' };
+  }
+  const chosen = await orvanta.selectDirectory(own);
+  if (!chosen) return { refusal: '' };
+  const isOwn = folderName(chosen) === folderName(own);
+  return target === 'other folder' && isOwn ? { refusal: '结果已保存在该目录，请选择其他目录另存' } : chosen;
+}
+
+/** One name for the ways to write a folder. */
+function folderName(folder: string): string {
+  const name = folder
+    .trim()
+    .replace(/[\\/]+$/, '')
+    .replaceAll('\\', '/');
+  return orvanta.platform === 'win32' ? name.toLowerCase() : name;
+}
+
+async function saveInto(folder: string, { task, images, isPartial }: CardSave): Promise<string> {
+  // As it stands now: the service may have told more while the user chose a folder.
+  const stored = storedTask(task.id) ?? task;
+  const record = {
+    ...stored,
+    outputDir: folder,
+    // The recovery goes on asking for a charge that the service hasn't told yet.
+    details: { ...stored.details, ...(awaitsSettlement(stored) && { legacyImageSettlement: 'pending' }) },
+    resultFiles: { baseName: `resave_${task.id.replace(/[^\w-]/g, '_')}` },
+  };
+  const outcome = await saveTaskResults(record, {}, [...images], {
+    byUser: true,
+    byPage: true,
+    words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
+  });
+  if (!outcome) return '';
+  tellJournalOfSave(task.id, outcome);
+  return saveOutcomeMessage(outcome, '张图片');
+}

@@ -1,0 +1,54 @@
+import { useMemo, useState } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { PageKey } from '../../../contracts/values/pages';
+import { type AccountScope, currentAccountScope, taskAccountScope } from '../../base/accountScope';
+import { byAge } from '../records/byAge';
+import type { GenerationTask } from '../records/GenerationTask';
+import { pageTasks } from '../records/generationTaskStore';
+import { useTaskStoreChanges } from '../records/useTaskStoreChanges';
+import { dismissedTaskIds, dismissTaskCard } from './dismissedTaskCards';
+
+export type CardFilter = '全部' | '已完成' | '失败';
+
+const passes = ({ status = '' }: GenerationTask, filter: CardFilter): boolean =>
+  filter === '全部' || status.includes(filter === '已完成' ? '完成' : '失败');
+
+interface CardChoice {
+  page: PageKey;
+  businessMode: BusinessMode;
+  /** 0 for all. */
+  limit: number;
+  filter: CardFilter;
+}
+
+/** The record of a whole press sends nothing itself; its requests have cards of their own. */
+const isRequest = ({ details }: GenerationTask): boolean => details?.taskRole !== 'split_summary';
+
+/** The tasks of one page that have a card now, the newest first; the user closes cards and brings them back. */
+export function useResultCards({ page, businessMode, limit, filter }: CardChoice) {
+  const [changes, changed] = useTaskStoreChanges();
+  const scope = currentAccountScope();
+  // Only for the account that asked for them.
+  const [closedShownFor, showClosedFor] = useState<AccountScope | null>(null);
+  const isClosedShown = closedShownFor === scope;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store is read anew for another account and after a change
+  const [tasks, closedIds] = useMemo(
+    () => [pageTasks(page, businessMode).filter(isRequest), dismissedTaskIds(scope)] as const,
+    [page, businessMode, scope, changes],
+  );
+  const open = tasks.filter((task) => (isClosedShown || !closedIds.has(task.id)) && passes(task, filter));
+  return {
+    /** All of the page, whatever is shown. */
+    tasks,
+    shown: (isClosedShown || limit <= 0 ? open : open.slice(0, limit)).sort(byAge),
+    closedCount: tasks.filter(({ id }) => closedIds.has(id)).length,
+    isClosedShown,
+    toggleClosed: () => showClosedFor(isClosedShown ? null : scope),
+    close(task: GenerationTask) {
+      if (taskAccountScope(task) !== scope.accountScope || !dismissTaskCard(task.id, scope)) return;
+      showClosedFor(null);
+      changed();
+    },
+  };
+}

@@ -1,0 +1,38 @@
+import { type RefObject, useLayoutEffect, useRef } from 'react';
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import type { GenerationTask } from '../records/GenerationTask';
+
+interface Cards {
+  tasks: readonly GenerationTask[];
+  /** The task that the page works with. */
+  selectedId: string | undefined;
+}
+
+/**
+ * Who has scrolled down goes on looking at the same cards when others come or go above them. Only a request that he
+ * has just made is shown to him.
+ */
+export function useSteadyScroll(scroller: RefObject<HTMLElement | null>, { tasks, selectedId }: Cards): void {
+  const known = useRef(new Set<string>());
+  const held = useRef<{ card: HTMLElement; top: number }>(null);
+  const [newest] = tasks;
+  const ids = tasks.map(({ id }) => id).join();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the ids stand for the cards
+  useLayoutEffect(() => {
+    const { current: place } = scroller;
+    const { current: anchor } = held;
+    const isOrder = newest?.id === selectedId && !isTaskDone(newest?.status) && !isTaskFailed(newest?.status);
+    if (place && isOrder && newest && !known.current.has(newest.id)) place.scrollTop = 0;
+    else if (place && anchor?.card.isConnected) place.scrollTop += anchor.card.offsetTop - anchor.top;
+    known.current = new Set(tasks.map(({ id }) => id));
+    // The cards still stand where they were when this is called; new ones have no place yet.
+    return () => {
+      const top = place?.scrollTop ?? 0;
+      const cards = [...(place?.querySelectorAll('article') ?? [])];
+      const card =
+        top > 0 && cards.find((each) => each.style.top && each.offsetTop + each.offsetHeight > top);
+      held.current = card ? { card, top: card.offsetTop } : null;
+    };
+  }, [ids]);
+}

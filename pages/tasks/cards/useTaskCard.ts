@@ -1,0 +1,108 @@
+import { type RefObject, useRef, useState } from 'react';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import type { GenerationTask } from '../records/GenerationTask';
+import type { CardAction } from './cardActions';
+import type { CardView } from './cardView';
+import { saveCardResults } from './saveCardResults';
+
+/** What the page around a card does for it. */
+export interface CardCalls {
+  /** Loads the task and its pictures back into the page. */
+  onRestore?: (task: GenerationTask, images: string[]) => void;
+  /** For pages that save in a way of their own. */
+  onResave?: (task: GenerationTask, folder: string) => unknown;
+  /** Makes the picture again, and settles when the new task has ended. */
+  onRegenerate?: (task: GenerationTask) => Promise<unknown>;
+  onRemove?: (task: GenerationTask) => void;
+}
+
+/** Runs once at a time, also when it is pressed again before the page has drawn that it runs. */
+function useSingleRun(work: () => Promise<unknown>, tell: (message: string) => void) {
+  const isRunning = useRef(false);
+  const [shown, setShown] = useState(false);
+  const run = async () => {
+    if (isRunning.current) return;
+    isRunning.current = true;
+    setShown(true);
+    tell('');
+    try {
+      const message = await work();
+      if (typeof message === 'string') tell(message);
+    } catch (error) {
+      tell(customerMessage(error));
+    } finally {
+      isRunning.current = false;
+      setShown(false);
+    }
+  };
+  return [shown, run] as const;
+}
+
+/** What can be done with one card, and what it shows meanwhile. */
+export function useTaskCard(
+  task: GenerationTask,
+  images: string[],
+  view: CardView,
+  calls: RefObject<CardCalls>,
+) {
+  const [note, setNote] = useState('');
+  const [detailsOpen, setDetailsOpen] = useState(false);
+  const [previewed, setPreviewed] = useState<number | null>(null);
+  const [isSaving, save] = useSingleRun(() => {
+    const { onResave } = calls.current;
+    return saveCardResults({ task, images, target: view.saveTarget, isPartial: view.isPartial, onResave });
+  }, setNote);
+  const [isRegenerating, regenerate] = useSingleRun(
+    async () => void (await calls.current.onRegenerate?.(task)),
+    setNote,
+  );
+  const [, openFolder] = useSingleRun(() => orvanta.openPath(task.outputDir ?? ''), setNote);
+
+  const open = (index = 0) => {
+    calls.current.onRestore?.(task, images);
+    if (images.length > 0) setPreviewed(Math.min(index, images.length - 1));
+  };
+  const toggleDetails = () => setDetailsOpen((shown) => !shown);
+  /** For a card without a picture: there is nothing else to look at. */
+  const openDetails = () => {
+    open();
+    toggleDetails();
+  };
+  const press: Record<CardAction['kind'], () => void> = {
+    open() {
+      if (view.isTerse) return openDetails();
+      open();
+      if (images.length === 0) setDetailsOpen(true);
+    },
+    details: toggleDetails,
+    save,
+    regenerate,
+    folder: openFolder,
+  };
+  const underWay: { readonly [kind in CardAction['kind']]?: string | false } = {
+    save: isSaving && '保存中…',
+    regenerate: isRegenerating && '提交中…',
+  };
+  return {
+    note,
+    detailsOpen,
+    openDetails,
+    previewed,
+    setPreviewed,
+    isSaving,
+    open,
+    save,
+    openFolder: task.outputDir ? openFolder : undefined,
+    /** As they are shown now. */
+    buttons: view.actions.map(({ kind, label, isKey, tooltip, refusal }) => ({
+      kind,
+      label: underWay[kind] || (kind === 'details' && detailsOpen ? '收起' : label),
+      isKey,
+      tooltip,
+      disabled: refusal ?? Boolean(underWay[kind]),
+      onClick: press[kind],
+    })),
+  };
+}
+
+export type TaskCardControls = ReturnType<typeof useTaskCard>;

@@ -1,0 +1,72 @@
+import { errorText } from '../../../contracts/errors/customerMessage';
+import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
+import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { surroundings } from '../../base/surroundings';
+import type { ImageCalls } from './ImageRequestDesk';
+import { noCapability, type RunnerCapability, runnerCapability } from './RunnerCapability';
+
+/** Long enough for one press of the button; the service checks every request itself. */
+const LONGEST_AGE_MS = 30_000;
+
+/**
+ * Knows what the service offers for one kind of pictures. While that is nothing, it keeps asking: one call without an
+ * answer must not close the form for good.
+ */
+export class CapabilityWatch {
+  private readonly api: Pick<ImageCalls, 'getGenerationV2Capabilities'>;
+  private readonly workflowId: string;
+  private readonly tell: (capability: RunnerCapability) => void;
+  private latest: { document: GenerationV2Capabilities; readAt: number } | null = null;
+  private isWatching = false;
+  private refusals = 0;
+  private callOff = () => {};
+
+  constructor(
+    api: Pick<ImageCalls, 'getGenerationV2Capabilities'>,
+    workflowId: string,
+    tell: (capability: RunnerCapability) => void,
+  ) {
+    this.api = api;
+    this.workflowId = workflowId;
+    this.tell = tell;
+  }
+
+  read = async (): Promise<GenerationV2Capabilities> => {
+    const now = surroundings.now();
+    if (!this.latest || now - this.latest.readAt > LONGEST_AGE_MS) {
+      this.latest = { document: await this.api.getGenerationV2Capabilities(), readAt: now };
+    }
+    return this.latest.document;
+  };
+
+  start(): void {
+    this.isWatching = true;
+    void this.check();
+  }
+
+  stop(): void {
+    this.isWatching = false;
+    this.callOff();
+  }
+
+  async check(): Promise<boolean> {
+    const capability = await this.read().then(
+      (document) => runnerCapability(document, this.workflowId),
+      (error) => noCapability(errorText(error)),
+    );
+    this.tell(capability);
+    this.callOff();
+    this.refusals = capability.available ? 0 : this.refusals + 1;
+    if (this.refusals > 0) this.latest = null;
+    if (this.refusals > 0 && this.isWatching) {
+      this.callOff = surroundings.after(pauseAfterFailures(this.refusals), () => void this.check());
+    }
+    return capability.available;
+  }
+
+  /** Asks the service in any case. */
+  checkAnew(): Promise<boolean> {
+    this.latest = null;
+    return this.check();
+  }
+}

@@ -1,0 +1,416 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest';
+import type { SaveGeneratedImagesRequest } from '../../../contracts/bridge/records';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { transportError } from '../../../contracts/errors/transportError';
+import type { GenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import type { PlainRecord } from '../../../contracts/values/records';
+import capabilities from '../../../service/capabilities/generation-v2.json';
+import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { wait } from '../../base/wait';
+import { loadGenerationTasks } from '../records/generationTaskStore';
+import { acquireBatchPollTask, claimTaskSave, releaseBatchPollTask } from '../records/taskClaims';
+import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
+import { aLookup, aReceipt, aResult, imageCalls } from '../testing/imageCalls';
+import { GenerationV2Workflow } from './GenerationV2Workflow';
+import { pauseBetweenSteps } from './ImageRequestFollower';
+import type { ImageWorkflow } from './imageWorkflows';
+import type { PendingImageRequest } from './PendingImageRequest';
+import type { WorkflowPage } from './WorkflowState';
+
+const ID = 'poster-1';
+const inForm = { details: { generationDraftKey: 'form' } };
+let api: ReturnType<typeof imageCalls>;
+let storage: ReturnType<typeof memoryStorage>;
+/** Every picture handed to the host, with its folder. */
+let saved: string[];
+/** Pictures that the host can't save now. */
+let unsaved: Set<string>;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: 0 });
+  api = imageCalls(capabilities);
+  storage = memoryStorage();
+  saved = [];
+  unsaved = new Set();
+  vi.stubGlobal('orvanta', {
+    fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://${path}`),
+    async saveGeneratedImages({ images, outputDir }: SaveGeneratedImagesRequest) {
+      const results = images.map((image, index) => {
+        const ok = !unsaved.has(image);
+        saved.push(`${outputDir} ${image}`);
+        return {
+          index,
+          ok,
+          path: ok ? `${outputDir}/${image.slice(-5)}` : '',
+          error: ok ? '' : '磁盘空间不足',
+          stage: 'write',
+        };
+      });
+      return { results };
+    },
+  });
+  openTestPage(storage);
+  beginAccountScope({ actor_user_id: 1 });
+});
+
+function open(page: Partial<WorkflowPage> = {}, pendingWorkflow: ImageWorkflow = POSTER) {
+  const draftRevisionRef = { current: 0 };
+  const workflow = new GenerationV2Workflow({
+    apiClient: api,
+    businessMode: 'domestic',
+    pendingWorkflow,
+    page: () => ({ draftRevisionRef, ...page }),
+  });
+  workflow.start();
+  return workflow;
+}
+
+const press = (workflow: GenerationV2Workflow, request = aPendingRequest(inForm)) => {
+  const build = vi.fn(async () => [request]);
+  return { build, done: workflow.beginQuote(build, { draftKey: 'form' }) };
+};
+
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
+
+/** From now on the journal has room, and the task list has none. */
+function fillTaskList() {
+  const { setItem: write } = storage;
+  return vi.spyOn(storage, 'setItem').mockImplementation((key, value) => {
+    if (key.startsWith('orvx.generation.tasks')) throw new Error('QuotaExceededError');
+    write(key, value);
+  });
+}
+
+test('one press at a time, and none for a form that is being worked on', async () => {
+  const workflow = open();
+  const first = press(workflow);
+  const second = press(workflow);
+  await second.done;
+  expect(workflow.getState().message).toBe('原操作正在进行，请勿重复提交');
+  await first.done;
+  const third = press(workflow);
+  await third.done;
+  expect(workflow.getState()).toMatchObject({ message: '这份任务正在处理，结果会自动更新', busy: false });
+  expect([second, third].flatMap(({ build }) => build.mock.calls)).toEqual([]);
+  expect(api.submitGenerationV2).toHaveBeenCalledOnce();
+});
+
+test.each<[string, number, string, number]>([
+  ['goes on with its request when the service had no time for it', 503, '待确认报价', 0],
+  ['makes a new one when the service refuses it', 422, '报价失败', 1],
+])('after a failed price the form %s', async (_, status, word, built) => {
+  const workflow = open();
+  api.quoteGenerationV2.mockRejectedValueOnce(new ApiRequestError(status, {}, '请重新选择素材'));
+  await press(workflow).done;
+  expect(workflow.getState().message).toBe('请重新选择素材');
+  expect(loadGenerationTasks()).toMatchObject([{ id: ID, status: word }]);
+  const { build, done } = press(workflow, aPendingRequest({ ...inForm, id: 'new' }));
+  await done;
+  expect(build).toHaveBeenCalledTimes(built);
+  expect(workflow.getState().pending).toMatchObject([{ id: built ? 'new' : ID, taskId: expect.any(String) }]);
+});
+
+/** The request leaves, and nothing comes back. */
+const loseReply = () =>
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body as GenerationV2Body));
+    throw transportError('network_error');
+  });
+
+test('an answer that the computer heard only after its sleep tells nothing of what has arrived since', async () => {
+  loseReply();
+  api.lookupGenerationV2Request.mockImplementationOnce(async () => {
+    vi.setSystemTime(20 * 3_600_000);
+    return aLookup(ID, 'not_found');
+  });
+  await press(open()).done;
+  await seconds(1);
+  expect(loadGenerationTasks()).toMatchObject([{ message: '原请求仍在受理中，稍后自动查询；不会重复提交' }]);
+  await seconds(60);
+  expect(loadGenerationTasks()).toMatchObject([{ message: '暂未查到原请求，稍后自动查询；不会重复提交' }]);
+});
+
+test.each([
+  ['quoteGenerationV2', '待确认报价'],
+  ['submitGenerationV2', '报价变化'],
+  ['lookupGenerationV2Request', '生成失败'],
+] as const)(
+  'while storage is full after %s, the news waits, and the card says %s later',
+  async (call, word) => {
+    let setItem: ReturnType<typeof fillTaskList> | undefined;
+    if (call !== 'submitGenerationV2') loseReply();
+    api[call].mockImplementationOnce(async (body, beforeSend?: (body: never) => void) => {
+      beforeSend?.(structuredClone(body) as never);
+      setItem = fillTaskList();
+      if (call === 'quoteGenerationV2') throw transportError('network_error');
+      if (call === 'submitGenerationV2') throw new ApiRequestError(409, { error_code: 'QUOTE_CHANGED' }, '');
+      return aLookup(ID, 'rejected') as never;
+    });
+    await press(open()).done;
+    await seconds(10);
+    expect(loadGenerationTasks()).not.toMatchObject([{ status: word }]);
+    setItem?.mockRestore();
+    await seconds(30);
+    expect(loadGenerationTasks()).toMatchObject([{ id: ID, status: word }]);
+  },
+);
+
+test('what is being prepared can be given up until it leaves', async () => {
+  const workflow = open();
+  let answer = (_price: unknown) => {};
+  api.quoteGenerationV2.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)) as never);
+  const { done } = press(workflow);
+  await seconds(0);
+  await workflow.cancelPending();
+  expect(workflow.getState().message).toBe('已停止后续提交，正在结束当前准备操作');
+  answer({ estimated_points: 1 });
+  await done;
+  expect(workflow.getState()).toMatchObject({ pending: [], message: '已取消未提交的生成请求' });
+  expect(loadGenerationTasks()).toMatchObject([{ status: '已取消生成' }]);
+
+  await press(workflow, aPendingRequest({ ...inForm, id: 'sent' })).done;
+  await workflow.cancelPending();
+  expect(workflow.getState()).toMatchObject({ message: '已发出的任务不能放弃，系统会继续查询结果' });
+  expect(workflow.getState().pending).toHaveLength(1);
+});
+
+test('a connection that dies without a word closes the form for a minute, not for good', async () => {
+  const workflow = open();
+  api.quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}) as never);
+  const { done } = press(workflow);
+  await seconds(60);
+  await done;
+  expect(workflow.getState()).toMatchObject({ busy: false, message: '请求响应超时，请稍后重试' });
+
+  api.getGenerationV2Capabilities.mockRejectedValueOnce(new Error('offline'));
+  expect(await workflow.refreshCapability()).toBe(false);
+  await seconds(3);
+  expect(workflow.getState().capability).toMatchObject({
+    available: true,
+    priceLabel: '按所选参数获取服务端报价',
+  });
+});
+
+test('held for the user, requests are sent when he says so', async () => {
+  const workflow = open();
+  const review = await workflow.beginQuote(async () => [aPendingRequest()], { quoteOnly: true });
+  expect(workflow.getState().review).toEqual(review);
+  workflow.invalidateQuote();
+  await workflow.confirmQuote();
+  expect(workflow.getState().message).toBe('本次准备已失效，请重新点击生成');
+  await workflow.recoverPending([ID], { quoteOnly: true });
+  await workflow.confirmQuote();
+  expect(workflow.getState()).toMatchObject({ review: null, pending: [{ taskId: `v2_${ID}` }] });
+});
+
+test('single pictures of an image set are made side by side, each once', async () => {
+  const workflow = open({}, { page: 'ecommerce_set_designer', workspace: 'poster' });
+  const single = (key: string) => {
+    const details = { ecommerceRegenerationKey: key };
+    const page = 'ecommerce_set_designer';
+    const request = aPendingRequest({ id: key, page, generationBatchId: 'set', details });
+    return workflow.beginQuote(async () => [request], { independentKey: key });
+  };
+  await Promise.all([single('a'), single('a'), single('b')]);
+  expect(workflow.getState().pending.map(({ taskId }) => taskId)).toEqual(['v2_a', 'v2_b']);
+  await single('b');
+  expect(workflow.getState().message).toBe('这张图片仍有处理中任务，系统会继续查询原请求');
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+});
+
+test.each([
+  [0, 0, 3],
+  [0, 1, 3],
+  [0, 3, 12],
+  [15, 0, 60],
+  [15, 3, 60],
+  [15, 6, 96],
+  [0, 20, 300],
+])('after %i minutes and %i failures in a row comes a pause of %i seconds', (minutes, failures, pause) => {
+  expect(pauseBetweenSteps(minutes * 60_000, failures)).toBe(pause * 1000);
+});
+
+test('another account sees nothing of a request; its own goes on with it', async () => {
+  const workflow = open();
+  await press(workflow).done;
+  expect(acquireBatchPollTask(`v2_${ID}`)).toBe(false);
+  workflow.stop();
+  beginAccountScope({ actor_user_id: 2 });
+  const calls = api.queryTask.mock.calls.length;
+  expect(open().getState().pending).toEqual([]);
+  await seconds(100);
+  expect(api.queryTask).toHaveBeenCalledTimes(calls);
+
+  beginAccountScope({ actor_user_id: 1 });
+  api.queryTask.mockResolvedValue(aResult(ID));
+  open();
+  await seconds(1);
+  expect(saved).toEqual([`/out https://r.test/${ID}.png`]);
+  expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', message: '已自动保存 1 张图片' }]);
+});
+
+test('a request that was open for days still ends, once', async () => {
+  await press(open()).done;
+  vi.setSystemTime(72 * 3_600_000);
+  api.queryTask.mockResolvedValue(aResult(ID));
+  openTestPage(storage);
+  beginAccountScope({ actor_user_id: 1 });
+  const workflow = open();
+  await seconds(10);
+  expect(workflow.getState().pending).toEqual([]);
+  expect(loadGenerationTasks()).toMatchObject([{ id: ID, status: '已完成' }]);
+  expect(saved).toHaveLength(1);
+});
+
+test('on its way a request is held and not asked about, also when its page is left meanwhile', async () => {
+  const workflow = open();
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body as GenerationV2Body));
+    workflow.stop();
+    workflow.start();
+    await wait(1_000);
+    return aReceipt(ID) as never;
+  });
+  void press(workflow);
+  await seconds(0);
+  expect(acquireBatchPollTask(ID)).toBe(false);
+  await seconds(2);
+  expect(api.lookupGenerationV2Request).not.toHaveBeenCalled();
+  expect(workflow.getState().pending).toMatchObject([{ taskId: `v2_${ID}` }]);
+});
+
+test('once accepted, a task is held while others of the same press are on their way', async () => {
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body as GenerationV2Body));
+    await wait(1_000);
+    return aReceipt('a') as never;
+  });
+  const requests = ['a', 'b'].map((id) => aPendingRequest({ id, generationBatchId: 'both' }));
+  void open().beginQuote(async () => requests);
+  await seconds(0.5);
+  expect(['a', 'b', 'v2_b'].map(acquireBatchPollTask)).toEqual([false, false, false]);
+});
+
+test('a task that another part of the client follows is left to it', async () => {
+  const workflow = open();
+  acquireBatchPollTask(`v2_${ID}`);
+  await press(workflow).done;
+  await seconds(10);
+  expect(api.queryTask).not.toHaveBeenCalled();
+  releaseBatchPollTask(`v2_${ID}`);
+  await seconds(10);
+  expect(api.queryTask).toHaveBeenCalled();
+});
+
+test('while its user saves a request from its card, the page waits with its own save', async () => {
+  api.queryTask.mockResolvedValue(aResult(ID));
+  // The card began before the service had named the task.
+  const release = claimTaskSave('actor-1', { id: ID });
+  await press(open()).done;
+  await seconds(10);
+  expect(saved).toEqual([]);
+  release?.();
+  await seconds(20);
+  expect(saved).toHaveLength(1);
+});
+
+test('requests that wait for their turn are asked about once, however often the page looks at its list', async () => {
+  const requests = ['a', 'b', 'c', 'd', 'e', 'f'].map((id) => aPendingRequest({ id, generationBatchId: id }));
+  const earlier = open();
+  await earlier.beginQuote(async () => requests);
+  await seconds(1);
+  earlier.stop();
+  const asked: string[] = [];
+  api.queryTask.mockImplementation(async (taskId) => {
+    asked.push(taskId);
+    await wait(1_000);
+    throw transportError('network_error');
+  });
+  const workflow = open();
+  // Any operation of the page ends with a look at its list.
+  await workflow.saveSelected();
+  await seconds(2);
+  expect(asked.sort()).toEqual(requests.map(({ id }) => `v2_${id}`));
+});
+
+test('two pages with the same request save its pictures once', async () => {
+  api.queryTask.mockResolvedValue(aResult(ID));
+  const first = open();
+  const second = open();
+  await press(first).done;
+  await second.recoverPending();
+  await seconds(10);
+  expect(saved).toHaveLength(1);
+  expect(second.getState().pending).toEqual([]);
+});
+
+describe('four tiles of one picture', () => {
+  const DETAIL = { page: 'batch', workspace: 'product_main' } as const;
+  const params = {
+    ...{ slice_rows: 2, slice_cols: 2, display_output_count: 4 },
+    client_result_flow: 'collage_then_client_slice',
+  };
+  const tiles = ['1', '2', '3', '4'].map((name) => `https://r.test/${name}.png`);
+  const prepareResult = vi.fn(async () => Object.assign([...tiles], { processingNotice: '边缘已裁切' }));
+  const collage = (fields: Partial<PendingImageRequest> = {}, body: PlainRecord = {}) =>
+    aPendingRequest({ ...inForm, page: 'batch', ...fields }, { workspace: 'product_main', params, ...body });
+
+  beforeEach(() => {
+    api.queryTask.mockResolvedValue(aResult(ID));
+    prepareResult.mockClear();
+  });
+
+  test('only the missing ones are tried again, also after a restart, and the card keeps its words', async () => {
+    unsaved.add(tiles[2] ?? '');
+    const workflow = open({ prepareResult }, DETAIL);
+    await press(workflow, collage()).done;
+    await seconds(1);
+    const words = { status: '保存失败', message: '本地保存部分失败：已保存 3/4；边缘已裁切' };
+    expect(loadGenerationTasks()).toMatchObject([words]);
+    const onEvent = vi.fn();
+    workflow.stop();
+    openTestPage(storage);
+    open({ prepareResult, onEvent }, DETAIL);
+    await seconds(1);
+    expect(loadGenerationTasks()).toMatchObject([words]);
+    expect(onEvent.mock.calls.every(([{ task }]) => task.status === words.status)).toBe(true);
+    unsaved.clear();
+    await seconds(20);
+    const [, , third, ...rest] = saved;
+    expect(rest.slice(1)).toEqual([third, third]);
+    expect(loadGenerationTasks()).toMatchObject([
+      { status: '已完成', message: '已自动保存 4 张图片；边缘已裁切', resultImages: { length: 4 } },
+    ]);
+    expect(prepareResult).toHaveBeenCalledOnce();
+  });
+
+  test('asked for by the user, all of them are saved, into the folder that he chose', async () => {
+    unsaved.add(tiles[2] ?? '');
+    const workflow = open({ prepareResult }, DETAIL);
+    await press(workflow, collage()).done;
+    await seconds(1);
+    const [task] = loadGenerationTasks();
+    if (!task) throw new Error('No task');
+    unsaved.clear();
+    saved = [];
+    workflow.selectTask({ ...task, outputDir: '/mine' });
+    await workflow.saveSelected();
+    expect(saved).toEqual(tiles.map((tile) => `/mine ${tile}`));
+    expect(workflow.getState()).toMatchObject({ pending: [], message: '已自动保存 4 张图片；边缘已裁切' });
+    await workflow.saveSelected();
+    expect(saved).toHaveLength(8);
+  });
+
+  test('a request leaves the journal only when the task list tells its end', async () => {
+    const workflow = open({ prepareResult }, DETAIL);
+    await press(workflow, collage()).done;
+    const setItem = fillTaskList();
+    await seconds(1);
+    expect(workflow.getState().pending).toMatchObject([{ status: '已完成' }]);
+    setItem.mockRestore();
+    await seconds(10);
+    expect(workflow.getState().pending).toEqual([]);
+    expect(saved).toHaveLength(4);
+  });
+});

@@ -1,0 +1,356 @@
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { announceQuotaChange } from '../../api/quotaChange';
+import { currentAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask } from '../records/GenerationTask';
+import { mirrorPendingRecord, storedTask } from '../records/generationTaskStore';
+import { CapabilityWatch } from './CapabilityWatch';
+import {
+  assertDraftUnsent,
+  type BuildRequests,
+  chooseFormRequests,
+  chooseSingleRequest,
+  singlePictureKey,
+} from './chooseRequests';
+import {
+  createImageRequestCoordinator,
+  type ImageRequestCoordinator,
+  type QuoteReview,
+} from './createImageRequestCoordinator';
+import type { ImageCalls, ImageRequestDesk } from './ImageRequestDesk';
+import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
+import { ImageRequestList } from './ImageRequestList';
+import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
+import { isUnsent, type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
+import { ResultPreview } from './ResultPreview';
+import { saveFinishedTask } from './saveFinishedTask';
+import { takeImageRequestStep } from './takeImageRequestStep';
+import { emptyState, type QuoteOptions, type WorkflowPage, type WorkflowState } from './WorkflowState';
+
+/** The service refuses these requests as they are, and would refuse them every time. */
+const FAULTY_REQUEST = [400, 404, 410, 413, 415, 422];
+
+const TRY_AGAIN_MS = 5_000;
+
+/** Nobody goes on preparing it. */
+const asWaiting = (entry: PendingImageRequest): PendingImageRequest =>
+  entry.status === '准备生成' || entry.status === '准备提交'
+    ? { ...entry, status: '待确认报价', message: '尚未提交，没有扣点；可以继续生成或取消' }
+    : entry;
+
+/**
+ * Everything a page does with requests to the newer image model: it prepares, prices and sends them, follows them to
+ * their end and saves their pictures. What it knows of them stands in the stored list, so a new instance takes up
+ * what the last one left. One instance serves one page and one sign-in.
+ */
+export class GenerationV2Workflow {
+  private state = emptyState;
+  private readonly listeners = new Set<() => void>();
+  private readonly page: () => WorkflowPage;
+  private readonly list: ImageRequestList;
+  private readonly desk: ImageRequestDesk;
+  private readonly capabilities: CapabilityWatch;
+  private readonly coordinator: ImageRequestCoordinator;
+  private readonly follower: ImageRequestFollower;
+  private isStarted = false;
+  private operation: 'none' | 'preparing' | 'other' = 'none';
+  /** What the user gave up while it was being prepared. */
+  private givenUp: { ids?: readonly string[] } | null = null;
+  /** The single pictures that are being prepared. */
+  private readonly singles = new Set<string>();
+  private readonly preview: ResultPreview;
+  /** Requests whose pictures the user wants saved now. */
+  private readonly wanted = new Set<string>();
+
+  constructor(options: {
+    apiClient: ImageCalls;
+    businessMode: BusinessMode;
+    pendingWorkflow: ImageWorkflow;
+    page: () => WorkflowPage;
+  }) {
+    const { apiClient: api, businessMode, pendingWorkflow: workflow, page } = options;
+    const scope = currentAccountScope();
+    this.page = page;
+    this.preview = new ResultPreview(page);
+    this.list = new ImageRequestList({ businessMode, workflow, scope, isOpen: () => this.isStarted });
+    this.desk = { api, list: this.list, report: this.report };
+    this.capabilities = new CapabilityWatch(api, capabilityWorkflowOf(workflow), (capability) =>
+      this.change({ capability }),
+    );
+    this.coordinator = createImageRequestCoordinator({
+      ...this.desk,
+      readCapabilities: this.capabilities.read,
+      isDraftCurrent: (revision) => revision === page().draftRevisionRef.current,
+    });
+    this.follower = new ImageRequestFollower((id) => this.takeStep(id));
+  }
+
+  subscribe = (listener: () => void) => {
+    this.listeners.add(listener);
+    return () => void this.listeners.delete(listener);
+  };
+
+  getState = (): WorkflowState => this.state;
+
+  start(): void {
+    this.isStarted = true;
+    this.follower.resume();
+    this.change({ busy: this.operation !== 'none' });
+    void this.attempt(() => this.list.read().forEach(mirrorPendingRecord));
+    void this.takeUp();
+    this.capabilities.start();
+  }
+
+  stop(): void {
+    this.isStarted = false;
+    this.follower.stop();
+    this.capabilities.stop();
+  }
+
+  refreshCapability = (): Promise<boolean> => this.capabilities.checkAnew();
+
+  /**
+   * Prices the requests that `build` makes and sends them. A form whose earlier requests were never sent continues
+   * with these.
+   */
+  beginQuote = (build: BuildRequests, options: QuoteOptions = {}): Promise<QuoteReview | undefined> => {
+    const { draftKey, quoteOnly, independentKey } = options;
+    if (independentKey) return this.makeSingle(build, independentKey);
+    return this.operate('preparing', async () => {
+      assertDraftUnsent(this.list, draftKey);
+      const revision = this.page().draftRevisionRef.current;
+      if (!(await this.capabilities.check())) throw new UserRefusal('服务端能力不可用，尚未提交生成');
+      const requests = await chooseFormRequests(this.list, build, draftKey);
+      return this.quoteAndSend(this.coordinator, requests, revision, quoteOnly);
+    });
+  };
+
+  confirmQuote = async (): Promise<void> => {
+    await this.operate('preparing', async () => {
+      const { review } = this.state;
+      if (!review) throw new UserRefusal('本次准备已失效，请重新点击生成');
+      await this.send(this.coordinator, review);
+    });
+  };
+
+  /** Asks at once about requests that were sent. When none of them was, they are priced and sent. */
+  recoverPending = async (
+    ids?: readonly string[],
+    { quoteOnly }: { quoteOnly?: boolean } = {},
+  ): Promise<QuoteReview | undefined> => {
+    const requests = this.chosen(ids).filter((entry) => !this.isSingle(entry));
+    const sent = requests.filter((entry) => !isUnsent(entry));
+    if (sent.length > 0) {
+      void this.follower.followAnew(sent.map(({ id }) => id));
+      if (quoteOnly && sent.length < requests.length) {
+        this.change({ message: '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成' });
+      }
+      return undefined;
+    }
+    const revision = this.page().draftRevisionRef.current;
+    if (requests.length === 0) return undefined;
+    return this.operate('preparing', () =>
+      this.quoteAndSend(this.coordinator, requests, revision, quoteOnly),
+    );
+  };
+
+  /** Gives up what was never sent. What was sent may cost points, and is followed to its end. */
+  cancelPending = (ids?: readonly string[]): Promise<void> =>
+    this.attempt(async () => {
+      if (!this.list.isCurrent) return;
+      if (this.operation !== 'preparing' && !this.chosen(ids).some(isUnsent)) {
+        return this.change({ message: '已发出的任务不能放弃，系统会继续查询结果' });
+      }
+      this.invalidateQuote();
+      if (this.operation === 'none') {
+        await this.operate('other', async () => this.dropUnsent(ids));
+      } else {
+        this.givenUp = { ids };
+        this.change({ message: '已停止后续提交，正在结束当前准备操作' });
+      }
+    });
+
+  /** The form has changed: nothing that was priced for it may be sent. */
+  invalidateQuote = (): void => {
+    this.page().draftRevisionRef.current += 1;
+    this.change({ review: null });
+  };
+
+  selectTask = (task: GenerationTask, images = task.resultImages ?? []): void => {
+    if (!this.list.isCurrent || task.storageAccountScope !== this.list.scope.accountScope) return;
+    this.preview.selected = task;
+    this.preview.show(task, images);
+  };
+
+  /** Saves the pictures of the selected task: all of them, whatever was saved before. */
+  saveSelected = async (): Promise<void> => {
+    await this.operate('other', async () => {
+      const task = this.preview.selected;
+      if (!task) throw new UserRefusal('请先选择需要保存的任务');
+      if (this.follower.isAsking(task.id)) return this.change({ message: '正在查询和保存原任务结果' });
+      const entry = this.list.find(task.id);
+      if (!entry) {
+        const saved = await saveFinishedTask(task);
+        return this.showResult(saved, saved.resultImages);
+      }
+      const { outputDir = '' } = task;
+      if (outputDir.trim() && outputDir !== entry.outputDir) this.list.update(entry.id, { outputDir });
+      this.wanted.add(entry.id);
+      await this.follower.followAnew([entry.id]);
+    });
+  };
+
+  private change(changes: Partial<WorkflowState>): void {
+    if (!this.list.isCurrent) return;
+    this.state = { ...this.state, ...changes };
+    for (const listener of this.listeners) listener();
+  }
+
+  /** Runs a step whose failure becomes the page's message. */
+  private async attempt<Result>(step: () => Promise<Result> | Result): Promise<Result | undefined> {
+    try {
+      return await step();
+    } catch (error) {
+      this.change({ message: errorText(error) || '原任务暂不能继续，系统会继续查询' });
+      return undefined;
+    }
+  }
+
+  /** One operation at a time. */
+  private async operate<Result>(
+    operation: 'preparing' | 'other',
+    step: () => Promise<Result>,
+  ): Promise<Result | undefined> {
+    if (!this.list.isCurrent) return undefined;
+    if (this.operation !== 'none') {
+      this.change({ message: '原操作正在进行，请勿重复提交' });
+      return undefined;
+    }
+    this.operation = operation;
+    this.change({ busy: true, message: '' });
+    const result = await this.attempt(step);
+    const { givenUp } = this;
+    this.givenUp = null;
+    if (givenUp) await this.attempt(() => this.dropUnsent(givenUp.ids));
+    this.operation = 'none';
+    this.change({ busy: false });
+    await this.takeUp();
+    return result;
+  }
+
+  private refresh(): Promise<void> {
+    return this.attempt(() => {
+      if (this.list.isCurrent) this.change({ pending: this.list.read() });
+    });
+  }
+
+  private async takeStep(id: string): Promise<StepOutcome> {
+    const outcome = await this.attempt(() =>
+      takeImageRequestStep(this.desk, id, {
+        claim: (taskId) => this.follower.claim(id, taskId),
+        prepareResult: this.page().prepareResult,
+        show: this.showResult,
+        byUser: this.wanted.delete(id),
+      }),
+    );
+    await this.refresh();
+    // Another sign-in has a workflow of its own, which waits for these requests.
+    return this.list.isCurrent ? (outcome ?? 'failed') : 'ended';
+  }
+
+  /** Follows every request that has left. The cards of the others say that they wait for the user. */
+  private takeUp(): Promise<void> {
+    return this.attempt(() => {
+      if (!this.list.isCurrent) return;
+      const pending = this.list.read();
+      this.change({ pending });
+      const waiting = pending.filter(
+        (entry) => this.operation === 'none' && !this.isSingle(entry) && isUnsent(entry),
+      );
+      const untold = waiting
+        .map(asWaiting)
+        .filter((entry) => storedTask(entry.id)?.status !== entry.status && !mirrorPendingRecord(entry));
+      // While storage is full, their cards go on saying that work goes on.
+      if (untold.length > 0) surroundings.after(TRY_AGAIN_MS, () => void this.takeUp());
+      void this.follower.follow(pending.filter((entry) => !isUnsent(entry)).map(({ id }) => id));
+    });
+  }
+
+  private chosen(ids?: readonly string[]): PendingImageRequest[] {
+    return this.list.read().filter(({ id }) => !ids || ids.includes(id));
+  }
+
+  private isSingle = (entry: GenerationTask): boolean => this.singles.has(singlePictureKey(entry));
+
+  private dropUnsent(ids?: readonly string[]): void {
+    const unsent = this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
+    this.list.drop(unsent, '已取消生成', '未提交生成，已取消此请求');
+    this.change({ review: null, message: '已取消未提交的生成请求' });
+  }
+
+  private async quoteAndSend(
+    coordinator: ImageRequestCoordinator,
+    requests: readonly PendingImageRequest[],
+    revision: number,
+    quoteOnly = false,
+  ): Promise<QuoteReview | undefined> {
+    this.change({ review: null });
+    const review = await coordinator.quote(requests, revision).catch((error) => {
+      // Continued, they would be refused every time; the next press makes new ones.
+      if (error instanceof ApiRequestError && FAULTY_REQUEST.includes(error.status)) {
+        this.list.drop(this.chosen(requests.map(({ id }) => id)), '报价失败', error.message);
+      }
+      throw error;
+    });
+    if (quoteOnly) {
+      this.change({ review });
+      return review;
+    }
+    await this.send(coordinator, review);
+    return undefined;
+  }
+
+  private async send(coordinator: ImageRequestCoordinator, { reviewKey, tasks }: QuoteReview): Promise<void> {
+    this.change({ review: null, message: '正在提交生成，最终消耗以服务端回执为准' });
+    const ids = tasks.map(({ id }) => id);
+    await this.follower.whileSending(ids, () => coordinator.confirm(reviewKey));
+  }
+
+  private async makeSingle(build: BuildRequests, key: string): Promise<undefined> {
+    if (!this.list.isCurrent || this.singles.has(key)) return;
+    this.singles.add(key);
+    await this.attempt(async () => {
+      const coordinator = createImageRequestCoordinator({
+        ...this.desk,
+        readCapabilities: this.capabilities.read,
+        isDraftCurrent: () => true,
+        concerns: (entry) => singlePictureKey(entry) === key,
+      });
+      await this.quoteAndSend(coordinator, await chooseSingleRequest(this.list, build, key), 0);
+    });
+    this.singles.delete(key);
+    await this.takeUp();
+  }
+
+  /** Everybody hears of a change here: the request's card, the balance, and the page. */
+  private report: ImageRequestDesk['report'] = (state, task, message) => {
+    this.list.assertCurrent();
+    if (message && message !== task.message) mirrorPendingRecord({ ...task, message });
+    // In the same moment in which the task's id is noted: from then on others could take it up.
+    if (task.taskId) this.follower.claim(task.id, task.taskId);
+    const hasEnded = state === 'result_ready' || state === 'terminal_failed';
+    if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
+    this.change({ pending: this.list.read(), ...(message && { message }) });
+    const event = { task, state, message };
+    queueMicrotask(() => this.page().onEvent?.(event));
+    return event;
+  };
+
+  private showResult = (task: GenerationTask, images: string[] = []): void => {
+    this.list.assertCurrent();
+    this.preview.show(task, images);
+    if (task.status !== '待保存结果') this.change({ message: task.message });
+  };
+}

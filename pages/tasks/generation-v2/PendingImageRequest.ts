@@ -1,0 +1,110 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import {
+  buildGenerationV2Body,
+  type GenerationV2Body,
+} from '../../../contracts/generation-v2/buildGenerationV2Body';
+import {
+  assertGenerationV2TerminalReceipt,
+  generationV2QueryPath,
+} from '../../../contracts/generation-v2/taskReceipts';
+import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
+import type { AccountScope } from '../../base/accountScope';
+import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { assertImageWorkflow, type ImageWorkflow } from './imageWorkflows';
+
+/**
+ * A request to the newer image model for as long as its outcome is open. `unknown` stays when the service has
+ * accepted it: the task id tells. After `quote_changed` the same request may be priced and sent again; `rejected`
+ * is the service's word that it took nothing on.
+ */
+export interface PendingImageRequest extends GenerationTask {
+  generationSubmissionState: 'unconfirmed' | 'unknown' | 'quote_changed' | 'rejected';
+  generationBatchId: string;
+  outputDir: string;
+  regenerateRequest: RegenerateRequest;
+}
+
+/** The word of a request that has its results, but not all of them as files yet. */
+export const SAVE_FAILED = '保存失败';
+
+/** Among the details: why the service refused a request, in words for its user. */
+export const REFUSAL = 'refusal';
+
+/** The service doesn't know the request. It can stay so for ever, when it was lost on its way. */
+export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
+
+const STATES: readonly unknown[] = ['unconfirmed', 'unknown', 'quote_changed', 'rejected'];
+
+/** From here on the request is only looked up or queried. */
+export const isSent = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
+  Boolean(taskId) || state === 'unknown';
+
+/** Nothing has happened yet that could cost anything: it may be sent, or dropped. */
+export const isUnsent = (entry: GenerationTask): boolean =>
+  !isSent(entry) && entry.generationSubmissionState !== 'rejected';
+
+/** The one request that is stored, priced and sent. */
+export const requestBody = ({ regenerateRequest }: PendingImageRequest): GenerationV2Body =>
+  buildGenerationV2Body(regenerateRequest.payload, 'submit');
+
+const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
+
+/** One request for all pictures of an image set. */
+const isSetWorkflow = ({ page, workspace }: ImageWorkflow): boolean =>
+  page === 'ecommerce_set_designer' && workspace === 'multi_image';
+
+/** Refuses whatever doesn't belong into this list, or could not be told from another request later. */
+export function validatePendingImageRequest(
+  entry: GenerationTask,
+  businessMode: BusinessMode,
+  scope: AccountScope,
+  workflow: ImageWorkflow,
+): asserts entry is PendingImageRequest {
+  assertImageWorkflow(workflow);
+  const { regenerateRequest: request, taskId, generationTerminalReceipt: receipt } = entry;
+  const isIdentified =
+    entry.storageAccountScope === scope.accountScope &&
+    entry.businessMode === businessMode &&
+    entry.page === workflow.page &&
+    entry.selectedClientModel === 'image_gpt_2_5' &&
+    entry.generationRoute === 'v2' &&
+    isText(entry.id) &&
+    isText(entry.generationBatchId) &&
+    isText(entry.outputDir) &&
+    STATES.includes(entry.generationSubmissionState) &&
+    entry.resultIndex === (isSetWorkflow(workflow) ? undefined : 0);
+  if (!isIdentified || request?.submitMethod !== 'generation-v2') {
+    throw new UserRefusal('恢复记录身份不完整');
+  }
+  const mode = entry.generationSubmissionState === 'unconfirmed' ? 'quote' : 'submit';
+  const body = buildGenerationV2Body(request.payload, mode);
+  const isComplete =
+    body.model === 'image_gpt_2_5' &&
+    body.client_request_id === entry.id &&
+    body.business_mode === wireBusinessMode(businessMode) &&
+    belongsTo(workflow, body, entry) &&
+    (!taskId || entry.generationQueryPath === generationV2QueryPath(taskId));
+  if (!isComplete) throw new UserRefusal('恢复请求参数不完整');
+  if (!receipt) return;
+  if (!taskId) throw new UserRefusal('终态凭据缺少已受理任务身份');
+  assertGenerationV2TerminalReceipt(receipt, body, taskId);
+}
+
+/**
+ * The contract of the body ties tasks to workspaces, with two choices left: a poster may be a clone, and several
+ * pictures may be an image set.
+ */
+function belongsTo(
+  { page, workspace }: ImageWorkflow,
+  body: GenerationV2Body & { task_type?: unknown },
+  { outputCount }: GenerationTask,
+): boolean {
+  // The image page keeps both of its kinds in one list.
+  if (body.workspace !== workspace && page !== 'multi_image') return false;
+  const isClone = body.task_type === 'hot_clone_image';
+  if (page !== 'outfit_batch' && isClone !== (page === 'hot_clone')) return false;
+  const isSet = body.task_type === 'ecommerce_set';
+  if (isSet !== isSetWorkflow({ page, workspace })) return false;
+  const isSeveral = page === 'multi_image' && body.workspace === 'multi_image';
+  return !isSeveral || body.output_count === Number(outputCount);
+}

@@ -1,0 +1,51 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { GenerationTask } from '../records/GenerationTask';
+import { draftHasSentRequest, pendingTasksForDraft } from './generationDraftKey';
+import type { ImageRequestList } from './ImageRequestList';
+import { isSent, isUnsent, type PendingImageRequest } from './PendingImageRequest';
+
+/** Makes new requests: uploads what they need, and gives each its id. */
+export type BuildRequests = () => Promise<PendingImageRequest[]>;
+
+export const singlePictureKey = ({ details }: GenerationTask): string =>
+  details?.ecommerceRegenerationKey ?? '';
+
+/** A form that the service may be at work on is not sent again. */
+export function assertDraftUnsent(list: ImageRequestList, draftKey?: string): void {
+  if (draftKey && draftHasSentRequest(list.read(), draftKey)) {
+    throw new UserRefusal('这份任务正在处理，结果会自动更新');
+  }
+}
+
+/** What a press of the button means: the requests that the form has made before and never sent, else new ones. */
+export async function chooseFormRequests(
+  list: ImageRequestList,
+  build: BuildRequests,
+  draftKey?: string,
+): Promise<PendingImageRequest[]> {
+  const unsent = list.read().filter((entry) => isUnsent(entry) && !singlePictureKey(entry));
+  const earlier = draftKey ? pendingTasksForDraft(unsent, draftKey) : unsent;
+  const requests = earlier.length > 0 ? earlier : await build();
+  if (draftKey && pendingTasksForDraft(requests, draftKey).length < requests.length) {
+    throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成');
+  }
+  if (requests.some(({ outputDir }) => !outputDir?.trim())) throw new UserRefusal('请先选择保存目录');
+  return requests;
+}
+
+/** The same for one picture of an image set. */
+export async function chooseSingleRequest(
+  list: ImageRequestList,
+  build: BuildRequests,
+  key: string,
+): Promise<PendingImageRequest[]> {
+  const isOwn = (entry: GenerationTask) => singlePictureKey(entry) === key;
+  const earlier = list.read().filter(isOwn);
+  if (earlier.some(isSent)) throw new UserRefusal('这张图片仍有处理中任务，系统会继续查询原请求');
+  const unsent = earlier.filter(isUnsent);
+  const requests = unsent.length > 0 ? unsent : await build();
+  if (requests.length !== 1 || !requests.every(isOwn)) {
+    throw new UserRefusal('单张任务归属不一致，本次未提交');
+  }
+  return requests;
+}

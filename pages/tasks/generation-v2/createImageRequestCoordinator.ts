@@ -1,0 +1,212 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import {
+  requireGenerationV2EcommerceManualCapability,
+  requireGenerationV2ImageSelection,
+} from '../../../contracts/generation-v2/capabilityOptions';
+import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
+import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
+import { sumPointsExact } from '../../../contracts/values/points';
+import { answeredWithin } from '../../base/answeredWithin';
+import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { pageWide } from '../../base/surroundings';
+import { applyTaskReceipt } from './applyTaskReceipt';
+import { askPrice } from './askPrice';
+import type { ImageRequestDesk } from './ImageRequestDesk';
+import { capabilityWorkflowOf } from './imageWorkflows';
+import { isSent, type PendingImageRequest, REFUSAL, requestBody } from './PendingImageRequest';
+import { submitFailureMessage } from './submitFailureMessage';
+import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
+
+/** Priced requests that wait for the user's word. */
+export interface QuoteReview {
+  reviewKey: string;
+  /** Exact, with two decimals. */
+  totalPoints: string;
+  tasks: PendingImageRequest[];
+}
+
+const SUBMIT_LIMIT_MS = 180_000;
+
+const reviewCounter = pageWide(() => ({ last: 0 }));
+
+/**
+ * Prices image requests and sends them: the only place from which they leave. What keeps each to one submission is
+ * the stored list, read anew before every step. A request is stored before it is priced, and marked as perhaps sent
+ * before it leaves; whatever carries that mark is never sent again.
+ */
+export function createImageRequestCoordinator(
+  desk: ImageRequestDesk & {
+    /** Whether the form is still as it was at this revision. */
+    isDraftCurrent(revision: number): boolean;
+    readCapabilities(): Promise<GenerationV2Capabilities>;
+    /** Which of the stored requests can stand in the way of new ones; all, when absent. */
+    concerns?(entry: PendingImageRequest): boolean;
+  },
+) {
+  const { api, list, report, isDraftCurrent, readCapabilities, concerns = () => true } = desk;
+  let held: (QuoteReview & { revision: number }) | null = null;
+  let isBusy = false;
+
+  async function exclusive<Result>(operation: () => Promise<Result>): Promise<Result> {
+    list.assertCurrent();
+    if (isBusy) throw new UserRefusal('原操作正在进行，请勿重复提交');
+    isBusy = true;
+    try {
+      return await operation();
+    } finally {
+      isBusy = false;
+    }
+  }
+
+  const draftCheck = (revision: number) => () => {
+    list.assertCurrent();
+    if (!isDraftCurrent(revision)) {
+      throw new UserRefusal('生成参数已变化，尚未提交；请重新点击生成或继续原请求');
+    }
+  };
+
+  async function assertOffered(entries: readonly PendingImageRequest[]): Promise<void> {
+    if (!globalThis.orvanta || entries.some(({ outputDir }) => !outputDir.trim())) {
+      throw new UserRefusal('输出目录尚未就绪，本次未提交生成');
+    }
+    const capabilities = await readCapabilities();
+    for (const body of entries.map(requestBody)) {
+      const workflow = { page: list.workflow.page, workspace: String(body.workspace) };
+      requireGenerationV2ImageSelection(capabilities, capabilityWorkflowOf(workflow), body);
+      if ('input_mode' in body) requireGenerationV2EcommerceManualCapability(capabilities);
+    }
+  }
+
+  function assertNotUnderWay(entries: readonly PendingImageRequest[]): void {
+    if (entries.length === 0 || new Set(entries.map(({ id }) => id)).size < entries.length) {
+      throw new UserRefusal('生成请求为空或重复');
+    }
+    const isTheirs = (sent: PendingImageRequest) =>
+      entries.some(({ id, generationBatchId: batch }) => id === sent.id || batch === sent.generationBatchId);
+    if (
+      entries.some(isSent) ||
+      list.read().some((entry) => isSent(entry) && concerns(entry) && isTheirs(entry))
+    ) {
+      throw new UserRefusal('本批原请求仍在自动恢复，不能重复提交同一批次');
+    }
+  }
+
+  const quote = (entries: readonly PendingImageRequest[], revision: number): Promise<QuoteReview> =>
+    exclusive(async () => {
+      held = null;
+      const assertWanted = draftCheck(revision);
+      assertWanted();
+      assertNotUnderWay(entries);
+      await assertOffered(entries);
+      assertWanted();
+      const stored = list.write(
+        entries.map((entry) => ({
+          ...entry,
+          status: '准备生成',
+          progress: 0,
+          message: '正在获取服务端报价',
+          generationSubmissionState: 'unconfirmed',
+          regenerateRequest: { submitMethod: 'generation-v2', payload: { ...requestBody(entry) } },
+        })),
+      );
+      for (const entry of stored) report('awaiting_confirmation', entry);
+
+      const priced = await runWithConcurrency(
+        stored,
+        async (entry): Promise<PendingImageRequest> => {
+          const estimatedPoints = await askPrice(api, requestBody(entry));
+          return { ...entry, estimatedPoints, status: '准备提交' };
+        },
+        { assertCurrent: assertWanted },
+      );
+      const totalPoints = sumPointsExact(priced.map(({ estimatedPoints }) => estimatedPoints));
+      if (totalPoints === null) throw new UserRefusal('生成金额格式无效，本次未提交');
+      const tasks = list.write(priced);
+      reviewCounter().last += 1;
+      const { accountScope, generation } = list.scope;
+      const reviewKey = `${accountScope}:${generation}:review-${reviewCounter().last}`;
+      held = { reviewKey, totalPoints, tasks, revision };
+      for (const entry of tasks) report('awaiting_confirmation', entry);
+      return structuredClone({ reviewKey, totalPoints, tasks });
+    });
+
+  /** Sends what was priced. A review can be confirmed once. */
+  const confirm = (reviewKey: string): Promise<TaskLifecycleEvent[]> =>
+    exclusive(async () => {
+      if (held?.reviewKey !== reviewKey) {
+        throw new UserRefusal('生成准备已失效，请重新点击生成或继续原请求');
+      }
+      const { tasks, revision } = held;
+      const assertWanted = draftCheck(revision);
+      assertWanted();
+      const stored = tasks.map(({ id }) => list.get(id));
+      if (JSON.stringify(stored) !== JSON.stringify(tasks)) {
+        throw new UserRefusal('原请求记录已变化或已受理，不能重复提交；系统会继续查询');
+      }
+      await assertOffered(stored);
+      assertWanted();
+      held = null;
+      // Only the start of a request depends on the form: what has left is followed whatever the user does.
+      return runWithConcurrency(stored, (entry) => {
+        assertWanted();
+        return send(entry, assertWanted);
+      });
+    });
+
+  async function send(entry: PendingImageRequest, assertWanted: () => void): Promise<TaskLifecycleEvent> {
+    const { id } = entry;
+    const body = requestBody(entry);
+    let mayHaveLeft = false;
+    const beforeSend = (leaving: unknown) => {
+      assertWanted();
+      const stored = list.get(id);
+      const text = JSON.stringify(body);
+      const isSame = [leaving, requestBody(stored)].every((copy) => JSON.stringify(copy) === text);
+      if (!isSame || stored.taskId || stored.generationSubmissionState !== 'unconfirmed') {
+        throw new UserRefusal('原请求已受理或参数不一致，本次未提交');
+      }
+      list.update(id, {
+        generationSubmissionState: 'unknown',
+        status: '提交中',
+        message: '正在提交原请求',
+      });
+      mayHaveLeft = true;
+    };
+    try {
+      const reply = await answeredWithin(SUBMIT_LIMIT_MS, api.submitGenerationV2(body, beforeSend));
+      return applyTaskReceipt(desk, id, reply);
+    } catch (error) {
+      return mayHaveLeft ? noteSilence(id, error) : noteUnsent(id);
+    }
+  }
+
+  /** The outcome is open, or the service refused the price. */
+  function noteSilence(id: string, error: unknown): TaskLifecycleEvent {
+    const message = submitFailureMessage(error);
+    const errorCode = generationV2ErrorCode(error);
+    if (errorCode === 'QUOTE_CHANGED') {
+      const changes = { generationSubmissionState: 'quote_changed', status: '报价变化', message } as const;
+      return report('quote_changed', list.update(id, changes), message);
+    }
+    const stored = list.get(id);
+    if (errorCode !== 'TASK_PROTOCOL_UNVERIFIED') {
+      const status = apiErrorStatus(error) ?? 0;
+      const isRefused = status >= 400 && status < 500;
+      // Told once a lookup has confirmed that the service didn't take the request.
+      const details = { ...stored.details, ...(isRefused && { [REFUSAL]: customerMessage(error) }) };
+      return report('unknown', list.update(id, { status: '等待恢复', message, details }), message);
+    }
+    const details = { ...stored.details, generationProtocolError: errorCode };
+    return report('query_paused', list.update(id, { status: '等待恢复', message, details }), message);
+  }
+
+  function noteUnsent(id: string): TaskLifecycleEvent {
+    const message = '本地准备未通过，本次未提交；请检查参数后重试';
+    return report('awaiting_confirmation', list.update(id, { status: '准备失败', message }), message);
+  }
+
+  return { quote, confirm };
+}
+
+export type ImageRequestCoordinator = ReturnType<typeof createImageRequestCoordinator>;

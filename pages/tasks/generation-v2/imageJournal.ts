@@ -1,0 +1,157 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { frozen } from '../../../contracts/values/records';
+import { type AccountScope, currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { pageWide, surroundings } from '../../base/surroundings';
+import { writeVerified } from '../../base/writeVerified';
+import type { GenerationTask } from '../records/GenerationTask';
+import { DEFAULT_IMAGE_WORKFLOW, type ImageWorkflow, pendingImageStorageKey } from './imageWorkflows';
+import { isSent, type PendingImageRequest, validatePendingImageRequest } from './PendingImageRequest';
+
+/**
+ * The requests to the newer image model whose outcome is open, one list a page. An entry stands here, read back,
+ * before anything about it is sent, and leaves when its end is certain: that is how a request is found again after
+ * a crash or a lost reply, and never made a second time. A step whose write fails here doesn't happen.
+ */
+
+const MAX_LENGTH = 2_000_000;
+
+/**
+ * What stands in each list, as it was last read or written. Pages look after every step of every request, and each is
+ * checked in full: once is enough.
+ */
+const known = pageWide(() => new Map<string, { text: string; entries: readonly PendingImageRequest[] }>());
+
+/** One unreadable entry refuses them all: a request that can't be seen might be sent again. */
+export function readPendingImageRequests(
+  businessMode: BusinessMode,
+  scope: AccountScope = currentAccountScope(),
+  workflow: ImageWorkflow = DEFAULT_IMAGE_WORKFLOW,
+): PendingImageRequest[] {
+  const key = pendingImageStorageKey(businessMode, scope, workflow);
+  if (!scope.accountScope) return [];
+  try {
+    const text = surroundings.storage.getItem(key) ?? '[]';
+    const last = known().get(key);
+    if (last?.text === text) return [...last.entries];
+    const stored: GenerationTask[] = frozen(JSON.parse(text));
+    if (new Set(stored.map(({ id }) => id)).size < stored.length) throw new Error('An id stands there twice');
+    const entries = stored.map((entry) => checked(entry, businessMode, scope, workflow));
+    known().set(key, { text, entries });
+    return [...entries];
+  } catch (cause) {
+    throw new UserRefusal(
+      '图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务',
+      { cause },
+    );
+  }
+}
+
+function checked(
+  entry: GenerationTask,
+  businessMode: BusinessMode,
+  scope: AccountScope,
+  workflow: ImageWorkflow,
+): PendingImageRequest {
+  validatePendingImageRequest(entry, businessMode, scope, workflow);
+  return entry;
+}
+
+/** Replaces the whole list. Gives it back as it was stored. */
+export function writePendingImageRequests(
+  businessMode: BusinessMode,
+  entries: readonly GenerationTask[],
+  scope: AccountScope,
+  workflow: ImageWorkflow,
+): PendingImageRequest[] {
+  if (!isCurrentAccountScope(scope)) throw new UserRefusal('账号已切换，本次未提交');
+  const key = pendingImageStorageKey(businessMode, scope, workflow);
+  const unchanged: readonly GenerationTask[] = known().get(key)?.entries ?? [];
+  const asStored = (entry: GenerationTask) =>
+    checked(frozen(JSON.parse(JSON.stringify(entry))), businessMode, scope, workflow);
+  const stored = entries.map((entry) =>
+    unchanged.includes(entry) ? (entry as PendingImageRequest) : asStored(entry),
+  );
+  const text = JSON.stringify(stored);
+  if (text.length > MAX_LENGTH) {
+    throw new UserRefusal('待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询');
+  }
+  const refusal = '图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求';
+  writeVerified(key, text, refusal);
+  known().set(key, { text, entries: stored });
+  return stored;
+}
+
+/** Adds new entries and replaces those of the same id, judged against what is stored now. */
+export function mergePendingImageRequests(
+  businessMode: BusinessMode,
+  changed: readonly GenerationTask[],
+  scope: AccountScope = currentAccountScope(),
+  workflow: ImageWorkflow = DEFAULT_IMAGE_WORKFLOW,
+): PendingImageRequest[] {
+  const stored = readPendingImageRequests(businessMode, scope, workflow);
+  const next = new Map<string, PendingImageRequest>(stored.map((entry) => [entry.id, entry]));
+  for (const entry of changed) {
+    validatePendingImageRequest(entry, businessMode, scope, workflow);
+    const earlier = next.get(entry.id);
+    if (earlier && !isSameRequest(earlier, entry)) {
+      throw new UserRefusal('不能更改已发出的图片请求，系统正在查询原任务');
+    }
+    next.set(entry.id, entry);
+  }
+  return writePendingImageRequests(businessMode, [...next.values()], scope, workflow);
+}
+
+/** What an entry asks for never changes, and what is known about its way to the service is never forgotten. */
+function isSameRequest(earlier: PendingImageRequest, entry: PendingImageRequest): boolean {
+  const { taskId, generationSubmissionState: state } = earlier;
+  const isFingerprintKept =
+    earlier.regenerateRequest.payload.quote_fingerprint === entry.regenerateRequest.payload.quote_fingerprint;
+  return (
+    quoteText(earlier) === quoteText(entry) &&
+    earlier.generationBatchId === entry.generationBatchId &&
+    (isFingerprintKept || !isSent(earlier)) &&
+    (!taskId || taskId === entry.taskId) &&
+    !(state === 'unknown' && entry.generationSubmissionState === 'unconfirmed') &&
+    (state !== 'rejected' || entry.generationSubmissionState === 'rejected')
+  );
+}
+
+const quoteText = ({ regenerateRequest }: PendingImageRequest): string =>
+  JSON.stringify(buildGenerationV2Body(regenerateRequest.payload, 'quote'));
+
+/** Why an entry may leave, what must be true of it, and what is said when it isn't. */
+const REMOVALS = {
+  'cancel-unconfirmed': {
+    isAllowed: (entry: PendingImageRequest) => !isSent(entry),
+    refusal: '受理状态未知的请求不能放弃，系统正在查询原任务',
+  },
+  'terminal-recorded': {
+    isAllowed: ({ taskId, status = '' }: PendingImageRequest) =>
+      Boolean(taskId) && ['已完成', '部分完成', '生成失败'].includes(status),
+    refusal: '图片任务尚未明确结束，不能移除恢复记录',
+  },
+  'server-rejected': {
+    isAllowed: ({ taskId, status, generationSubmissionState: state }: PendingImageRequest) =>
+      !taskId && state === 'rejected' && status === '生成失败',
+    refusal: '原请求尚未被服务端明确拒绝，不能清除恢复记录',
+  },
+};
+
+export type RemovalReason = keyof typeof REMOVALS;
+
+export function removePendingImageRequests(
+  businessMode: BusinessMode,
+  ids: readonly string[],
+  reason: RemovalReason,
+  scope: AccountScope = currentAccountScope(),
+  workflow: ImageWorkflow = DEFAULT_IMAGE_WORKFLOW,
+): PendingImageRequest[] {
+  const { isAllowed, refusal } = REMOVALS[reason];
+  const stored = readPendingImageRequests(businessMode, scope, workflow);
+  const isLeaving = ({ id }: PendingImageRequest) => ids.includes(id);
+  if (!stored.filter(isLeaving).every(isAllowed)) throw new UserRefusal(refusal);
+  const kept = stored.filter((entry) => !isLeaving(entry));
+  return writePendingImageRequests(businessMode, kept, scope, workflow);
+}

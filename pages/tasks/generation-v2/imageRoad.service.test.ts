@@ -1,0 +1,101 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { practicePages } from '../../../tests/practicePages';
+import { memoryStorage } from '../../api/testing/openTestPage';
+import { makeClientRequestId } from '../../base/requestIds';
+import type { PageStorage } from '../../base/surroundings';
+import type { GenerationTask } from '../records/GenerationTask';
+import { loadGenerationTasks } from '../records/generationTaskStore';
+import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
+import { GenerationV2Workflow } from './GenerationV2Workflow';
+
+const practice = practicePages();
+
+function openPage(storage: PageStorage, killedAt?: number) {
+  const { api, host } = practice.openPage(storage, killedAt);
+  const draftRevisionRef = { current: 0 };
+  const workflow = new GenerationV2Workflow({
+    apiClient: api,
+    businessMode: 'domestic',
+    pendingWorkflow: POSTER,
+    page: () => ({ draftRevisionRef }),
+  });
+  workflow.start();
+  const press = (draftKey = 'form') =>
+    workflow.beginQuote(
+      async () => [
+        aPendingRequest({ id: makeClientRequestId('poster'), details: { generationDraftKey: draftKey } }),
+      ],
+      { draftKey },
+    );
+  return { workflow, press, host };
+}
+
+const isNowhere = ({ message }: GenerationTask) => Boolean(message?.startsWith('暂未查到原请求'));
+
+/**
+ * Presses the button for as long as there is no picture, as a user would, and changes the form when its card says
+ * that the service doesn't know the request.
+ */
+async function pressUntilSaved({ press, host }: ReturnType<typeof openPage>): Promise<void> {
+  while (host.files.length === 0) {
+    await press(loadGenerationTasks().some(isNowhere) ? 'another form' : undefined);
+    await wait(20);
+  }
+}
+
+const settled = ({ workflow }: ReturnType<typeof openPage>) =>
+  vi.waitFor(() => {
+    const open = loadGenerationTasks().filter((task) => task.status !== '已完成');
+    expect(open.filter((task) => !isNowhere(task))).toEqual([]);
+    expect(workflow.getState()).toMatchObject({ pending: open.map(({ id }) => ({ id })), busy: false });
+  }, 10_000);
+
+test('one press makes one picture, saved once, and leaves nothing open', async () => {
+  const page = openPage(memoryStorage());
+  await pressUntilSaved(page);
+  await settled(page);
+  expect(page.host.files).toEqual(['/out/1.png']);
+  expect(page.workflow.getState()).toMatchObject({ message: '已自动保存 1 张图片' });
+  expect(loadGenerationTasks()).toMatchObject([
+    { status: '已完成', chargedPoints: '1', resultImages: ['orvx-local:///out/1.png'] },
+  ]);
+  expect(await practice.submissions()).toEqual({ cost: 1, requests: 1, isEachSentOnce: true });
+});
+
+test.each<[string, unknown, object, number]>([
+  ['replyLost', undefined, {}, 1],
+  ['brokenJson', undefined, {}, 1],
+  ['priceChanged', undefined, {}, 1.2],
+  ['httpStatus', 502, { match: { path: '/client/generation-v2/quote' } }, 1],
+  ['httpStatus', 422, { match: { path: '/client/generation-v2/quote' } }, 1],
+  ['httpStatus', 503, { match: { path: '/client/generation-v2/capabilities' } }, 1],
+  ['deadResult', undefined, { times: 3 }, 1],
+])('%s %s: the user presses until there is a picture, and pays for one', async (name, value, more, price) => {
+  await practice.order(name, value, more);
+  const page = openPage(memoryStorage());
+  await pressUntilSaved(page);
+  await settled(page);
+  expect(await practice.submissions()).toMatchObject({ cost: price, requests: 1 });
+});
+
+test('killed at any moment, the client finds its request again and makes no second one', async () => {
+  for (let moment = 1; ; moment += 1) {
+    await practice.reset();
+    const storage = memoryStorage();
+    const killed = openPage(storage, moment);
+    void pressUntilSaved(killed);
+    const isOver = await vi.waitFor(() => {
+      const isDone = killed.host.isAlive() && killed.host.files.length > 0;
+      expect(isDone || !killed.host.isAlive()).toBe(true);
+      return isDone;
+    }, 10_000);
+    if (isOver) return expect(moment).toBeGreaterThan(12);
+
+    const page = openPage(storage);
+    await pressUntilSaved(page);
+    await settled(page);
+    const { cost, isEachSentOnce } = await practice.submissions();
+    expect({ moment, cost, isEachSentOnce }).toEqual({ moment, cost: 1, isEachSentOnce: true });
+  }
+}, 60_000);

@@ -1,0 +1,104 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
+import { surroundings } from '../../base/surroundings';
+import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
+import type { ImageRequestDesk } from './ImageRequestDesk';
+import { lookupAnswer } from './lookupAnswer';
+import { type PendingImageRequest, REFUSAL, REQUEST_NOT_FOUND, SAVE_FAILED } from './PendingImageRequest';
+import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
+
+/** Asks the service what became of a request that may have been sent. Sends nothing itself. */
+export async function recoverImageRequest(desk: ImageRequestDesk, id: string): Promise<TaskLifecycleEvent> {
+  const entry = desk.list.get(id);
+  if (entry.taskId) return queryTask(desk, entry, entry.taskId);
+  return entry.generationSubmissionState === 'rejected' ? dismiss(desk, entry) : lookUp(desk, entry);
+}
+
+async function queryTask(
+  desk: ImageRequestDesk,
+  entry: PendingImageRequest,
+  taskId: string,
+): Promise<TaskLifecycleEvent> {
+  const { api, list, report } = desk;
+  const end = settledEnd(entry);
+  // When the pictures could not be read, the service may have new addresses for them.
+  const isSourceLost = entry.status === SAVE_FAILED && !entry.generationPreparedResultImages;
+  if (end && !isSourceLost) return reportEnd(desk, entry, end);
+  try {
+    const reply = await api.queryTask(taskId, 'v2', entry.selectedClientModel);
+    return applyTaskReceipt(desk, entry.id, reply);
+  } catch (error) {
+    const stored = list.get(entry.id);
+    if (end) return reportEnd(desk, stored, end);
+    if (generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED') {
+      const message = '原任务回执暂不可用，系统将继续查询；不会重复生成';
+      const details = { ...stored.details, generationProtocolError: 'TASK_PROTOCOL_UNVERIFIED' };
+      return report('query_paused', list.update(entry.id, { message, details }), message);
+    }
+    return report('query_paused', stored, taskQueryFailureText(error));
+  }
+}
+
+function taskQueryFailureText(error: unknown): string {
+  const status = apiErrorStatus(error) ?? 0;
+  return status >= 400 ? `原任务查询暂时失败（${status}），稍后自动恢复` : '原任务查询连接中断，稍后自动恢复';
+}
+
+const LOOKUP_WORDS: Record<string, string> = {
+  accepting: '原请求仍在受理中，稍后自动查询；不会重复提交',
+  not_found: REQUEST_NOT_FOUND,
+  incomplete: '原请求查询回执不完整；记录已保留，不会重新提交',
+  inconsistent: '原请求查询状态不一致；记录已保留，不会重新提交',
+  noRoute: '服务器暂不能按原请求查找；记录已保留，不会重新提交',
+  failed: '原请求查询暂时失败；记录已保留，不会重新提交',
+};
+
+/**
+ * A question can overtake the request that it is about. Told too early that the service doesn't know a request, the
+ * user would make a second one, and pay for both.
+ */
+const LONGEST_JOURNEY_MS = 180_000;
+
+/** Without a task id only the id of the request leads to its task. */
+async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Promise<TaskLifecycleEvent> {
+  const { api, list, report } = desk;
+  // The answer may come much later: the computer can sleep meanwhile.
+  const askedAt = surroundings.now();
+  const answer = await api.lookupGenerationV2Request(id).then(
+    (reply) => lookupAnswer(reply, id),
+    (error) => (apiErrorStatus(error) === 404 ? 'noRoute' : 'failed'),
+  );
+  const entry = list.get(id);
+  if (typeof answer === 'string') {
+    const age = askedAt - (Date.parse(entry.updatedAt ?? '') || 0);
+    const isOnItsWay = answer === 'not_found' && age < LONGEST_JOURNEY_MS;
+    return report('unknown', entry, LOOKUP_WORDS[isOnItsWay ? 'accepting' : answer]);
+  }
+  if (answer.taskId) {
+    const { taskId } = answer;
+    const found = list.update(id, {
+      taskId,
+      generationQueryPath: generationV2QueryPath(taskId),
+      status: '正在恢复连接',
+      message: '已找到原任务，正在继续查询结果',
+    });
+    // Whoever looks after the task hears of its id before anybody else can take it up.
+    report('accepted', found);
+    return queryTask(desk, found, taskId);
+  }
+  const reason = entry.details?.[REFUSAL]?.replace(/。$/, '');
+  const refused = list.update(id, {
+    generationSubmissionState: 'rejected',
+    status: '生成失败',
+    progress: 0,
+    message: `${reason ? `${reason}。` : ''}服务端确认请求未受理、未扣点；可重新发起任务`,
+  });
+  return dismiss(desk, refused);
+}
+
+/** The service took nothing on, so the form may make a new request. */
+function dismiss({ list, report }: ImageRequestDesk, entry: PendingImageRequest): TaskLifecycleEvent {
+  const { status = '', message = '' } = entry;
+  list.drop([entry], status, message, 'server-rejected');
+  return report('rejected', entry, entry.message);
+}

@@ -1,0 +1,192 @@
+import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { GenerationV2TerminalReceipt } from '../../../contracts/generation-v2/taskReceipts';
+import { numberField } from '../../../contracts/legacy/requestFields';
+import { asPlainObject } from '../../../contracts/values/records';
+import type { GenerationTask } from '../records/GenerationTask';
+import { storedTask } from '../records/generationTaskStore';
+import { isStoredImageList } from '../records/isStoredImageList';
+import { claimTaskSave } from '../records/taskClaims';
+import { saveResultOnce } from '../saving/saveResultOnce';
+import {
+  notedSavedPaths,
+  type PreparedImages,
+  resultFileNaming,
+  type ShownSaveOutcome,
+  savedPathDetails,
+  saveOutcomeMessage,
+  saveResultsForPreview,
+} from '../saving/saveResults';
+import { settledEnd } from './applyTaskReceipt';
+import type { ImageRequestList } from './ImageRequestList';
+import { type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
+
+/** Turns the service's pictures into those that the user asked for, such as the tiles of a collage. */
+export type PrepareResult = (
+  task: PendingImageRequest,
+  end: GenerationV2TerminalReceipt,
+) => Promise<PreparedImages>;
+
+export interface ResultOptions {
+  prepareResult?: PrepareResult;
+  show(task: PendingImageRequest, images: string[]): void;
+  /** The user asks for the pictures: now, and for all of them. */
+  byUser?: boolean;
+}
+
+/**
+ * Brings a request whose end is known to its own end here: its pictures are saved once, the account's task list
+ * tells of them, and only then does the request leave the journal. Whatever fails on the way is tried again later,
+ * from where it stopped. True when nothing is left to do.
+ */
+export async function settleImageRequest(
+  list: ImageRequestList,
+  id: string,
+  options: ResultOptions,
+): Promise<boolean> {
+  const entry = list.find(id);
+  const end = entry && settledEnd(entry);
+  if (!entry || !end) return !entry;
+  const hasEnded = end.status === 'failed' || (entry.status === finalWord(end) && !options.byUser);
+  const ended = hasEnded ? entry : await saveAlone(list, entry, end, options);
+  if (ended) close(list, ended);
+  return Boolean(ended);
+}
+
+/** Its user may be saving it from its card: whoever ended last would have the last word on it. */
+async function saveAlone(
+  list: ImageRequestList,
+  entry: PendingImageRequest,
+  end: GenerationV2TerminalReceipt,
+  options: ResultOptions,
+): Promise<PendingImageRequest | null> {
+  const release = claimTaskSave(list.scope.accountScope, entry);
+  return release && saveResults(list, entry, end, options).finally(release);
+}
+
+const finalWord = ({ status, partial_success: isPartial }: GenerationV2TerminalReceipt): string => {
+  if (status === 'failed') return '生成失败';
+  return isPartial ? '部分完成' : '已完成';
+};
+
+/** The request with all its pictures saved; null when some are still missing. */
+async function saveResults(
+  list: ImageRequestList,
+  entry: PendingImageRequest,
+  end: GenerationV2TerminalReceipt,
+  options: ResultOptions,
+): Promise<PendingImageRequest | null> {
+  const { id, outputDir } = entry;
+  const isFirstTry = entry.status !== SAVE_FAILED;
+  try {
+    const results = resultImagesByIndex(end);
+    const prepared = await preparedImages(entry, end, results.images, options);
+    const count = prepared.length;
+    const notice = prepared.processingNotice;
+    const saving = list.update(id, {
+      generationOriginalResultImages: results.images,
+      generationOutputs: results.outputs,
+      generationResultIndexes: results.indexes,
+      generationPreparedResultImages: isStoredImageList(prepared) ? prepared : undefined,
+      resultImages: isFirstTry ? results.images : entry.resultImages,
+      details: { ...entry.details, ...(notice && { 裁切提示: notice }) },
+    });
+    if (isFirstTry) options.show(saving, prepared);
+
+    const outcome = await saveResultOnce(
+      saveKey(list, saving, count),
+      (savedPaths) =>
+        saveResultsForPreview({
+          images: prepared,
+          outputDir,
+          savedPaths,
+          baseName: saving.resultFiles?.baseName ?? id,
+          ...resultFileNaming(saving, count),
+        }),
+      { savedPaths: notedSavedPaths(saving, outputDir, count), byUser: options.byUser },
+    );
+    const shown = [outcome.previewImages, results.images].find(isStoredImageList) ?? [];
+    const partial = end.partial_success ? '服务端部分图片失败，已保留原始索引；' : '';
+    const saved = list.update(id, {
+      generationPreparedResultImages: imagesForNextSave(saving, outcome),
+      resultImages: shown,
+      status: outcome.complete ? finalWord(end) : SAVE_FAILED,
+      progress: 100,
+      message: partial + saveOutcomeMessage(outcome, '张图片'),
+      details: { ...saving.details, ...savedPathDetails(outputDir, outcome) },
+    });
+    options.show(saved, shown);
+    return outcome.complete ? saved : null;
+  } catch (error) {
+    const message = `${errorText(error)}；原结果已保留，系统会重试保存`;
+    const failed = list.update(id, { status: SAVE_FAILED, message });
+    options.show(failed, failed.resultImages ?? []);
+    return null;
+  }
+}
+
+/** The files, once they are there. Pictures that could not even be read are asked for and made anew. */
+function imagesForNextSave(
+  { generationPreparedResultImages: prepared }: PendingImageRequest,
+  { complete, savedPaths, previewImages, results }: ShownSaveOutcome,
+): string[] | undefined {
+  if (complete) return [savedPaths, previewImages].find(isStoredImageList);
+  return results.some(({ stage }) => stage === 'read' || stage === 'download') ? undefined : prepared;
+}
+
+/** The pictures that came, in the order in which they were asked for. */
+function resultImagesByIndex({ data }: GenerationV2TerminalReceipt) {
+  const { outputs, result_urls: images } = data;
+  const completed = outputs?.filter(({ status }) => status === 'completed');
+  return { images, outputs, indexes: completed?.map(({ index }) => index) ?? [0] };
+}
+
+async function preparedImages(
+  entry: PendingImageRequest,
+  end: GenerationV2TerminalReceipt,
+  images: string[],
+  { prepareResult }: ResultOptions,
+): Promise<PreparedImages> {
+  const count = displayCount(entry) || images.length;
+  const earlier: PreparedImages | undefined = entry.generationPreparedResultImages;
+  if (earlier?.length === count) {
+    return Object.assign([...earlier], { processingNotice: entry.details?.裁切提示 });
+  }
+  const prepared = prepareResult ? await prepareResult(entry, end) : images;
+  if (prepared.length === 0 || prepared.some((image) => !image.trim())) {
+    throw new UserRefusal('图片处理未返回可保存结果，请重试保存原结果');
+  }
+  if (prepared.length !== count) {
+    throw new UserRefusal('图片处理结果数量与原任务不一致，请重试处理原结果');
+  }
+  return prepared;
+}
+
+/** How many tiles a collage holds; 0 for anything else. */
+export const displayCount = ({ regenerateRequest }: GenerationTask): number =>
+  numberField(asPlainObject(regenerateRequest?.payload.params), 'display_output_count');
+
+const saveKey = (
+  { scope, businessMode, workflow }: ImageRequestList,
+  { id, outputDir, generationResultIndexes = [] }: PendingImageRequest,
+  count: number,
+): string =>
+  JSON.stringify([
+    ...[scope.accountScope, businessMode, workflow.page, workflow.workspace],
+    ...[id, outputDir, count, generationResultIndexes],
+  ]);
+
+/** Lets go of a request, once the task list tells its end: after this nothing else knows of it. */
+function close(list: ImageRequestList, entry: PendingImageRequest): void {
+  const closed = list.update(entry.id, entry);
+  const told = storedTask(entry.id);
+  const facts = (task?: GenerationTask) =>
+    JSON.stringify([
+      ...[task?.storageAccountScope, task?.taskId, task?.generationRoute, task?.generationQueryPath],
+      ...[task?.selectedClientModel, task?.status, task?.chargedPoints],
+      ...[task?.resultImages ?? [], task?.generationResultIndexes],
+    ]);
+  if (facts(told) !== facts(closed)) {
+    throw new UserRefusal('任务结果尚未完整写入历史，原结果已保留并将重试保存');
+  }
+  list.remove([entry.id], 'terminal-recorded');
+}

@@ -1,0 +1,22 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
+import { asPlainObject } from '../../../contracts/values/records';
+
+/** What users read when a request has left and no receipt has come back. Only the first of these is an end. */
+export function submitFailureMessage(error: unknown): string {
+  const errorCode = generationV2ErrorCode(error);
+  if (errorCode === 'QUOTE_CHANGED') return '服务端价格已更新，本次已停止；请再次点击生成继续原请求';
+  if (errorCode === 'TASK_PROTOCOL_UNVERIFIED') return '任务回执暂不可用，系统将继续查询；不会重复生成';
+  const { name, payload } = asPlainObject(error);
+  const { code } = asPlainObject(payload);
+  const status = apiErrorStatus(error) ?? 0;
+  if (code === 'request_timeout' || name === 'TimeoutError') {
+    return '提交响应超时，正在查询原请求；不会重复生成';
+  }
+  if (code === 'invalid_json') {
+    return `服务端回执格式异常${status ? `（${status}）` : ''}，正在查询原请求；不会重复生成`;
+  }
+  if (status >= 500) return `生成服务暂时异常（${status}），正在查询原请求；不会重复生成`;
+  if (status >= 400) return `服务端拒绝请求（${status}），系统将查询原请求；不会重复生成`;
+  return '提交连接中断，正在查询原请求；不会重复生成';
+}

@@ -1,0 +1,84 @@
+import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { accountScopeOf, currentAccountScope } from '../../base/accountScope';
+import { GenerationV2Workflow } from './GenerationV2Workflow';
+import type { ImageWorkflow } from './imageWorkflows';
+import { noCapability } from './RunnerCapability';
+import { emptyState, type WorkflowPage, type WorkflowState } from './WorkflowState';
+
+/** Requests to the newer image model, as a page sees them: how they stand, and what may be done. */
+export type GenerationRunner = WorkflowState &
+  Pick<
+    GenerationV2Workflow,
+    | 'beginQuote'
+    | 'confirmQuote'
+    | 'recoverPending'
+    | 'cancelPending'
+    | 'invalidateQuote'
+    | 'selectTask'
+    | 'saveSelected'
+    | 'refreshCapability'
+  >;
+
+const notRunning = (message: string): GenerationRunner => ({
+  ...emptyState,
+  capability: noCapability(message),
+  beginQuote: async () => undefined,
+  confirmQuote: async () => {},
+  recoverPending: async () => undefined,
+  cancelPending: async () => {},
+  invalidateQuote: () => {},
+  selectTask: () => {},
+  saveSelected: async () => {},
+  refreshCapability: async () => false,
+});
+const switchedOff = notRunning('当前工作流未启用新模型');
+const signedOut = notRunning('请先登录');
+
+const noSubscription = () => () => {};
+const noState = () => emptyState;
+
+/** Runs a `GenerationV2Workflow` for as long as the page is there, anew for another account or kind of pictures. */
+export function useGenerationV2Workflow(
+  options: WorkflowPage & {
+    apiClient: ApiClient;
+    session: AccountSession | null;
+    businessMode: BusinessMode;
+    pendingWorkflow: ImageWorkflow;
+    enabled?: boolean;
+  },
+): GenerationRunner {
+  const { apiClient, session, businessMode, enabled = true } = options;
+  const { page, workspace } = options.pendingWorkflow;
+  const latest = useRef<WorkflowPage>(options);
+  useLayoutEffect(() => {
+    latest.current = options;
+  });
+
+  const scope = currentAccountScope();
+  const isSignedIn = scope.accountScope !== '' && accountScopeOf(session) === scope.accountScope;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the workflow takes the current scope by itself
+  const workflow = useMemo(() => {
+    if (!enabled || !isSignedIn) return null;
+    const pendingWorkflow = { page, workspace };
+    return new GenerationV2Workflow({ apiClient, businessMode, pendingWorkflow, page: () => latest.current });
+  }, [enabled, isSignedIn, scope, apiClient, businessMode, page, workspace]);
+  useEffect(() => {
+    workflow?.start();
+    return () => workflow?.stop();
+  }, [workflow]);
+
+  const state = useSyncExternalStore(workflow?.subscribe ?? noSubscription, workflow?.getState ?? noState);
+  return useMemo(() => {
+    if (!workflow) return enabled ? signedOut : switchedOff;
+    const { beginQuote, confirmQuote, recoverPending, cancelPending, invalidateQuote } = workflow;
+    const { selectTask, saveSelected, refreshCapability } = workflow;
+    return {
+      ...state,
+      ...{ beginQuote, confirmQuote, recoverPending, cancelPending, invalidateQuote },
+      ...{ selectTask, saveSelected, refreshCapability },
+    };
+  }, [workflow, state, enabled]);
+}

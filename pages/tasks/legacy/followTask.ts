@@ -1,0 +1,65 @@
+import { customerMessage, errorText } from '../../../contracts/errors/customerMessage';
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { isTaskQueryRecoveryError } from '../../../contracts/errors/unknownOutcome';
+import type { ApiClient } from '../../api/ApiClient';
+import { pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import type { GenerationTask } from '../records/GenerationTask';
+import type { ProgressKind } from '../records/simulatedProgress';
+import type { TaskUnderway } from '../records/TaskUnderway';
+import { usualWords } from './legacyPageWords';
+import { assertTaskModelIdentity, imageTaskPollOptions, pollTaskStatus } from './pollTaskStatus';
+import { resultsOfTask } from './resultsOfTask';
+import { type LegacyPageOutcome, type SettleOptions, settleLegacyTask } from './settleLegacyTask';
+
+export interface FollowOptions extends SettleOptions {
+  api: Pick<ApiClient, 'queryTask'>;
+  /** Videos take longer, and say so. */
+  kind?: ProgressKind;
+}
+
+/** What a reply doesn't name stays as it was. */
+export const pointsOf = (reply: unknown, { estimatedPoints, chargedPoints }: GenerationTask) => ({
+  estimatedPoints: pointFromResponse(reply, ['estimated_points', 'estimatedPoints']) || estimatedPoints,
+  chargedPoints: pointFromResponse(reply, ['charged_points', 'chargedPoints']) || chargedPoints,
+});
+
+/** Asks for an accepted request until it ends, and takes it there. The caller holds its claim. */
+export async function followTask(
+  underway: TaskUnderway,
+  options: FollowOptions,
+  firstReply?: unknown,
+): Promise<LegacyPageOutcome> {
+  const isLast =
+    resultsOfTask(underway.task, firstReply).length > 0 ||
+    isTaskFailed(taskStatusFromResponse(firstReply, ''));
+  try {
+    const reply = isLast ? firstReply : await poll(underway, options);
+    if (underway.isCurrent()) return await settleLegacyTask(underway, reply, options);
+  } catch (error) {
+    // Whatever it is, the task goes on at the service.
+    const reason = isTaskQueryRecoveryError(error) ? errorText(error) : customerMessage(error);
+    const words = { ...usualWords, ...options.words }.interrupted(reason);
+    underway.note(words);
+    if (underway.isCurrent()) return { step: 'waiting', message: words.message ?? '' };
+  }
+  return { step: 'left', message: '' };
+}
+
+function poll(underway: TaskUnderway, { api, kind = 'image', ...options }: FollowOptions): Promise<unknown> {
+  const { id, taskId = '', generationRoute } = underway.task;
+  const words = { ...usualWords, ...options.words };
+  const limits = {
+    generationRoute,
+    generationModel: generationRoute && assertTaskModelIdentity(underway.task),
+    reviewClientRequestId: id,
+    onTransientError: (_: unknown, failures: number, budget: number) =>
+      underway.note(words.reconnecting(failures, budget)),
+  };
+  const onUpdate = (reply: unknown, polls: number) => {
+    const status = taskStatusFromResponse(reply);
+    // The end has words of its own.
+    if (isTaskDone(status) || isTaskFailed(status)) return;
+    underway.note({ ...words.polled(reply, polls, kind), ...pointsOf(reply, underway.task) });
+  };
+  return pollTaskStatus(api, taskId, onUpdate, kind === 'image' ? imageTaskPollOptions(limits) : limits);
+}

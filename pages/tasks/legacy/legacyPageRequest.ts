@@ -1,0 +1,164 @@
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { ApiClient } from '../../api/ApiClient';
+import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { storedTask } from '../records/generationTaskStore';
+import { TaskUnderway, type TaskWords } from '../records/TaskUnderway';
+import { type FollowOptions, followTask, pointsOf } from './followTask';
+import { usualWords } from './legacyPageWords';
+import { resultsOfTask } from './resultsOfTask';
+import { type SendOutcome, sendStoredRequest } from './sendStoredRequest';
+import type { LegacyPageOutcome } from './settleLegacyTask';
+
+/**
+ * The road of every older image request, from the click to the files. Whatever happens on the way, the request is
+ * sent at most once, its pictures are saved once, and its record tells how it stands:
+ *
+ *   const id = makeClientRequestId(`${businessMode}-white`);
+ *   const { answered, ended } = submitLegacyPageRequest({
+ *     api,
+ *     task: { id, businessMode, page: 'white', workspace: '白底图', outputDir, status: '上传商品图', progress: 15 },
+ *     files: { baseName: `${productName}_白底图` },
+ *     async prepare(say) {
+ *       const urls = await uploadFiles(api, [file], 'product');
+ *       say({ status: '提交白底图任务', progress: 40, message: '正在提交任务' });
+ *       return whiteBackgroundBody({ client_request_id: id, urls });
+ *     },
+ *     words: { saved: () => ({ message: '已自动保存白底图' }) },
+ *   });
+ *   await answered; // the form is free again
+ *   await ended;    // files, a failure, or left to the recovery
+ *
+ * The page shows the record, which says all this in the store, and needs no state of its own for it.
+ */
+export interface LegacyPageRequest extends LegacyPageRoad {
+  /** The record as it stands at the click; it is on screen at once. */
+  task: GenerationTask;
+  /** How the files are called. It is kept with the record, for whoever saves them after a restart. */
+  files?: GenerationTask['resultFiles'];
+  /** Uploads what the request needs, and makes its body. When it fails, nothing is sent. */
+  prepare(say: (changes: Partial<GenerationTask>) => void): PlainRecord | Promise<PlainRecord>;
+  submitMethod?: RegenerateRequest['submitMethod'];
+  /** Whether the service may queue the request, see `submitGeneration`. */
+  imageAdmission?: boolean;
+  /** For a batch: lets a few prepare and send at a time, while all of them are on screen. */
+  inTurn?<Result>(step: () => Promise<Result>): Promise<Result>;
+}
+
+export type LegacyPageRoad = Omit<FollowOptions, 'api' | 'byPage'> & { api: LegacyPageApi };
+
+export type LegacyPageApi = Pick<
+  ApiClient,
+  'queryTask' | 'submitGeneration' | 'submitDetailGeneration' | 'submitProductMainFast' | 'submitGenerationV2'
+>;
+
+/** Neither promise ever fails: how it went stands in the outcome. */
+interface LegacyPageSubmission {
+  /** The service has answered, or nothing was sent. */
+  answered: Promise<LegacyPageOutcome>;
+  ended: Promise<LegacyPageOutcome>;
+}
+
+export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageSubmission {
+  const { task, files, inTurn = (step) => step() } = request;
+  const underway = new TaskUnderway({
+    ...task,
+    resultFiles: files ?? task.resultFiles,
+    generationSubmissionState: 'unconfirmed',
+  });
+  if (wasSent(storedTask(task.id)) || !underway.claim()) {
+    const outcome = Promise.resolve({
+      step: 'waiting',
+      message: '这份任务正在处理，结果会自动更新',
+    } as const);
+    return { answered: outcome, ended: outcome };
+  }
+  underway.store();
+  const sending = inTurn(() => send(underway, request));
+  const ended = sending.then(({ outcome, reply }) =>
+    outcome.step === 'accepted' ? followTask(underway, { ...request, byPage: true }, reply) : outcome,
+  );
+  return {
+    answered: sending.then(({ outcome }) => outcome),
+    ended: ended.finally(() => underway.release()),
+  };
+}
+
+/** Takes up an accepted request that nobody follows, for a page that is opened again. */
+export async function followLegacyPageTask(
+  road: LegacyPageRoad,
+  task: GenerationTask,
+): Promise<LegacyPageOutcome> {
+  const underway = new TaskUnderway(task);
+  if (!task.taskId || !underway.claim()) return { step: 'waiting', message: task.message ?? '' };
+  try {
+    return await followTask(underway, { ...road, byPage: true });
+  } finally {
+    underway.release();
+  }
+}
+
+const wasSent = (task?: GenerationTask): boolean =>
+  Boolean(task?.taskId) ||
+  task?.generationSubmissionState === 'unknown' ||
+  task?.generationSubmissionState === 'support_required';
+
+function sendBy(
+  { api, submitMethod, imageAdmission }: LegacyPageRequest,
+  body: PlainRecord,
+  beforeSend: () => void,
+): Promise<unknown> {
+  if (submitMethod === 'detail') return api.submitDetailGeneration(body, beforeSend);
+  if (submitMethod === 'product_fast') return api.submitProductMainFast(body, beforeSend);
+  if (submitMethod === 'generation-v2') return api.submitGenerationV2(body, beforeSend);
+  return api.submitGeneration(body, beforeSend, { imageAdmission });
+}
+
+async function send(
+  underway: TaskUnderway,
+  request: LegacyPageRequest,
+): Promise<{ outcome: LegacyPageOutcome; reply?: unknown }> {
+  const words = { ...usualWords, ...request.words };
+  const end = (step: LegacyPageOutcome['step'], said: TaskWords, more: Partial<GenerationTask> = {}) => {
+    underway.note({ ...said, ...more });
+    return { outcome: { step, message: said.message ?? '' } };
+  };
+  const sent = await prepareAndSend(underway, request);
+  if (sent.kind === 'left') return { outcome: { step: 'left', message: '' } };
+  if (sent.kind === 'unknown') return end('waiting', words.unconfirmed(sent.error));
+  if (sent.kind === 'refused') {
+    return end('failed', words.refused(customerMessage(sent.error)), {
+      generationSubmissionState: undefined,
+    });
+  }
+
+  const { reply } = sent;
+  const taskId = taskIdFromResponse(reply);
+  const points = pointsOf(reply, underway.task);
+  if (taskId) {
+    const route = underway.task.generationRoute && { generationQueryPath: generationV2QueryPath(taskId) };
+    const named = { ...points, ...route, taskId, generationSubmissionState: undefined };
+    const { outcome } = end('accepted', words.accepted(taskId), named);
+    underway.claim();
+    return { outcome, reply };
+  }
+  const hasEnded =
+    resultsOfTask(underway.task, reply).length > 0 || isTaskFailed(taskStatusFromResponse(reply, ''));
+  if (!hasEnded) return end('waiting', words.unconfirmed(), points);
+  return { ...end('accepted', { message: '服务端已接收任务' }, points), reply };
+}
+
+async function prepareAndSend(underway: TaskUnderway, request: LegacyPageRequest): Promise<SendOutcome> {
+  const { submitMethod = 'generation', words } = request;
+  try {
+    const payload = await request.prepare((changes) => underway.note(changes));
+    const post = (beforeSend: () => void) => sendBy(request, payload, beforeSend);
+    const { notStored } = { ...usualWords, ...words };
+    return await sendStoredRequest(underway, { submitMethod, payload }, post, notStored);
+  } catch (error) {
+    return underway.isCurrent() ? { kind: 'refused', error } : { kind: 'left' };
+  }
+}

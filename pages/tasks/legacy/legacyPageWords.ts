@@ -1,0 +1,51 @@
+import { SUBMISSION_UNCONFIRMED_MESSAGE } from '../../../contracts/errors/unknownOutcome';
+import { taskStatusFromResponse } from '../../api/taskReply';
+import type { ProgressKind } from '../records/simulatedProgress';
+import type { TaskWords } from '../records/TaskUnderway';
+import {
+  displayTaskProgress,
+  publicGenerationProgressDetail,
+  publicTaskCode,
+  publicTaskStatus,
+} from '../records/taskDisplay';
+import type { ShownSaveOutcome } from '../saving/saveResults';
+
+/** What the card of an older image request says on its way. A page gives only the lines in which it differs. */
+export interface LegacyPageWords {
+  /** Refuses to send what could not be stored first. */
+  notStored: string;
+  /** Nothing was accepted, and nothing charged. */
+  refused(reason: string): TaskWords;
+  /** It may have been accepted: after an error, or after an answer that names no task. */
+  unconfirmed(error?: unknown): TaskWords;
+  accepted(taskId: string): TaskWords;
+  /** The service is at work; `polls` counts how often it was asked. */
+  polled(reply: unknown, polls: number, kind: ProgressKind): TaskWords;
+  /** Asking fails, and goes on. */
+  reconnecting(failures: number, budget: number): TaskWords;
+  /** Asking has stopped, and the recovery goes on. */
+  interrupted(reason: string): TaskWords;
+  failed(reason: string): TaskWords;
+  saving(count: number): TaskWords;
+  /** Without it: "已自动保存 3 张图片", or what is missing. */
+  saved?(outcome: ShownSaveOutcome): TaskWords;
+}
+
+export const usualWords: LegacyPageWords = {
+  notStored: '本地未能保存原请求，请检查存储空间后再提交',
+  refused: (message) => ({ status: '提交失败', progress: 100, message }),
+  unconfirmed: () => ({ status: '等待恢复', progress: 40, message: SUBMISSION_UNCONFIRMED_MESSAGE }),
+  accepted: (taskId) => ({ status: '生成中', progress: 55, message: publicTaskCode(taskId) }),
+  polled: (reply, polls, kind) => ({
+    status: publicTaskStatus(taskStatusFromResponse(reply)),
+    progress: displayTaskProgress(reply, polls, kind),
+    message: publicGenerationProgressDetail(reply, polls, kind),
+  }),
+  reconnecting: (failures, budget) => ({
+    status: '生成中',
+    message: `服务端连接波动，正在重试（${failures}/${budget}）`,
+  }),
+  interrupted: (message) => ({ status: '等待恢复', message }),
+  failed: (message) => ({ status: '生成失败', progress: 100, message }),
+  saving: (count) => ({ status: '保存中', progress: 95, message: `已生成 ${count} 个结果，正在并行保存` }),
+};

@@ -1,0 +1,84 @@
+import {
+  detailCollageSubmission,
+  productMainFastSubmission,
+} from '../../../contracts/legacy/dedicatedSubmissions';
+import { legacySubmission } from '../../../contracts/legacy/legacySubmission';
+import { recordText } from '../../../contracts/values/fieldText';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { ApiClient } from '../../api/ApiClient';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import type { TaskWords } from '../records/TaskUnderway';
+
+/** The service may be slow to list a request; after this time it never got there. */
+const PATIENCE_MS = 15 * 60_000;
+
+/** What a record says when its request is found not to run. */
+export interface LookupWords {
+  rejected: TaskWords;
+  /** It never reached a model, and cost nothing. */
+  stopped: TaskWords;
+  /** Only a person can tell what became of it. */
+  needsSupport: TaskWords;
+  missing: TaskWords;
+}
+
+/** The request as the service knows it: the body is changed on its way. */
+function sentBody({ submitMethod, payload }: RegenerateRequest): PlainRecord {
+  if (submitMethod === 'detail') return detailCollageSubmission(payload).body;
+  if (submitMethod === 'product_fast') return productMainFastSubmission(payload).body;
+  return legacySubmission(payload).body;
+}
+
+/**
+ * Finds out by its id what became of a request whose answer was lost, and gives what its record should say; nothing
+ * while the service can't tell.
+ */
+export async function lookUpLegacyRequest(
+  api: Pick<ApiClient, 'lookupOriginalGenerationRequest'>,
+  { id, regenerateRequest, details }: GenerationTask & { regenerateRequest: RegenerateRequest },
+  actorUserId: number,
+  words: LookupWords,
+): Promise<Partial<GenerationTask>> {
+  const sent = sentBody(regenerateRequest);
+  const askedAt = surroundings.now();
+  const found = await api.lookupOriginalGenerationRequest(
+    id,
+    actorUserId,
+    recordText(sent, ['model', 'model_id']),
+    recordText(sent, ['business_mode']),
+    recordText(sent, ['workspace']),
+  );
+  const { legacyNotFoundFirstAt: firstMiss, ...others } = details ?? {};
+  const notMissing = firstMiss ? { details: others } : {};
+  if (found.kind === 'accepted') {
+    const { taskId } = found;
+    return { ...notMissing, taskId, status: '正在恢复连接', generationSubmissionState: undefined };
+  }
+  if (found.kind === 'rejected') return { ...words.rejected, generationSubmissionState: 'rejected' };
+  if (found.kind === 'stopped') {
+    return found.requiresSupport
+      ? { ...words.needsSupport, generationSubmissionState: 'support_required', chargedPoints: '0' }
+      : { ...words.stopped, generationSubmissionState: 'rejected', chargedPoints: '0' };
+  }
+  const isMissing = found.kind === 'unresolved' && found.source === 'lookup' && found.reason === 'not_found';
+  return isMissing ? missingRequestChanges(details, words.missing, askedAt) : notMissing;
+}
+
+/**
+ * The service doesn't know the request. After a while it never will: it got lost on its way there. What counts is when
+ * it was asked: the computer can sleep before it hears the answer.
+ */
+export function missingRequestChanges(
+  details: GenerationTask['details'],
+  words: TaskWords,
+  askedAt: number,
+): Partial<GenerationTask> {
+  const missingSince = Date.parse(details?.legacyNotFoundFirstAt ?? '') || askedAt;
+  const noted = { ...details, legacyNotFoundFirstAt: new Date(missingSince).toISOString() };
+  if (askedAt - missingSince < PATIENCE_MS) {
+    return { status: '等待恢复', generationSubmissionState: 'unknown', details: noted };
+  }
+  const evidence = { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' };
+  return { ...words, generationSubmissionState: 'support_required', details: { ...noted, ...evidence } };
+}

@@ -1,0 +1,65 @@
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { surroundings } from '../../base/surroundings';
+import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from '../records/GenerationTask';
+import type { TaskWords } from '../records/TaskUnderway';
+
+/** Pages that look after their own requests. */
+const PAGES_WITH_OWN_RECOVERY: readonly (string | undefined)[] = [
+  ...['outfit_batch', 'pose_generation', 'pose_studio', 'video', 'hidden_watermark_remove'],
+];
+
+const QUIET_MS = 45_000;
+
+/** One request on the older image routes, with a record of its own. */
+function isOlderImageTask({ page, details, generationRoute, regenerateRequest }: GenerationTask): boolean {
+  // Whole image sets and their analyses have no body here, and are asked for on other routes.
+  const isElsewhere = page === 'ecommerce_set_designer' && !regenerateRequest;
+  return (
+    !PAGES_WITH_OWN_RECOVERY.includes(page) &&
+    !details?.replaySourceTaskId &&
+    !details?.agentRunId &&
+    details?.taskRole !== 'split_summary' &&
+    generationRoute !== 'v2' &&
+    regenerateRequest?.submitMethod !== 'generation-v2' &&
+    !isElsewhere
+  );
+}
+
+/** Whoever works on a request without holding it has had time to write. */
+export const isQuiet = ({ updatedAt }: GenerationTask, now = surroundings.now()): boolean =>
+  !(now - Date.parse(updatedAt ?? '') < QUIET_MS);
+
+/** A queued request whose fate the service could not tell. It may still find out. */
+export const isUnderReview = ({ page, status, generationSubmissionState: state }: GenerationTask): boolean =>
+  page === 'multi_image' && status === '任务回执待核对' && state === 'support_required';
+
+/** The pictures are there before the service has settled their price. */
+export function awaitsSettlement(task: GenerationTask): boolean {
+  const settlement = task.details?.legacyImageSettlement;
+  const isOpen = settlement === 'pending' || (task.status === '待保存结果' && settlement !== 'confirmed');
+  return isOpen && isLegacyMultiImageTask(task);
+}
+
+/** Whether a request that may have been sent is open, and nobody seems to work on it. */
+export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now()): boolean {
+  if (!isOlderImageTask(task)) return false;
+  if (task.generationSubmissionState === 'support_required' && !isUnderReview(task)) return false;
+  if (awaitsSettlement(task) || (isLegacyMultiImageTask(task) && task.status === '待保存结果')) return true;
+  return isUnsettled(task) && isQuiet(task, now);
+}
+
+export const neverSentWords: TaskWords = {
+  status: '提交失败',
+  message: '上次操作中断，没有提交，未扣点。可以重新提交。',
+};
+
+/**
+ * Whether a request was given up before it was sent: nothing was charged, and nothing will come. Records that an
+ * earlier version left behind don't say so, and tell it by their words.
+ */
+export function wasNeverSent(task: GenerationTask, isLeftBehind: boolean): boolean {
+  const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
+  if (taskId || isTaskDone(status) || isTaskFailed(status) || !isOlderImageTask(task)) return false;
+  if (state === 'unconfirmed') return isLeftBehind || isQuiet(task);
+  return isLeftBehind && !state && !regenerateRequest && !/^(?:已?提交|生成)/.test(status);
+}

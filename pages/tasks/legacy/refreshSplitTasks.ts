@@ -1,0 +1,57 @@
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
+import { loadGenerationTasks } from '../records/generationTaskStore';
+import { TaskUnderway, type TaskWords } from '../records/TaskUnderway';
+import { isQuiet, neverSentWords } from './needsLegacyRecovery';
+
+/** What the record of several requests says, by theirs. */
+function splitTaskWords(children: readonly GenerationTask[], count: number): TaskWords {
+  const made = children.filter((task) => isTaskDone(task.status) || isUnsaved(task));
+  // One whose outcome only a person can find out is not waited for.
+  const hasFailed = ({ status, generationSubmissionState: state }: GenerationTask) =>
+    isTaskFailed(status) || state === 'support_required';
+  const failed = children.filter((task) => hasFailed(task) && !made.includes(task));
+  const ended = made.length + failed.length;
+  const open = children.length - ended;
+  if (open > 0) {
+    const progress = Math.min(95, 55 + Math.round((ended / count) * 35));
+    const isWaiting = children.some(({ status }) => status === '等待恢复' || status === '正在恢复连接');
+    if (!isWaiting) return { status: '生成中', progress, message: `已处理 ${ended}/${count} 张` };
+    const result = `已生成 ${made.length}/${count} 张，其他任务正在处理`;
+    const message = made.length > 0 ? result : `${open} 个任务正在恢复连接`;
+    return { status: '等待恢复', progress, message };
+  }
+  if (made.length === 0) {
+    const [first] = failed;
+    const place = Number(first?.details?.sourceIndex ?? 0) + 1;
+    const message = `图片 ${place}：${first?.message || '生成失败，请稍后重试'}`;
+    return { status: '提交失败', progress: 100, message };
+  }
+  const unsaved = made.find(isUnsaved);
+  if (made.length === count && !unsaved) {
+    return { status: '已完成', progress: 100, message: `已自动保存 ${count} 张图片` };
+  }
+  const message = made.length < count ? `部分失败：已生成 ${made.length}/${count} 张` : unsaved?.message;
+  return { status: '部分失败', progress: 100, message };
+}
+
+/**
+ * One press can send several requests, each with a record of its own (`details.parentRequestId`, `sourceIndex`). The
+ * record of the whole (`details.taskRole` "split_summary") sends nothing; this brings every such record up to date.
+ * One without any request was left behind, or found no room for them: it ends as never sent.
+ */
+export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): void {
+  const tasks = loadGenerationTasks();
+  const placeOf = ({ details }: GenerationTask) => Number(details?.sourceIndex ?? 0);
+  for (const summary of tasks.filter(({ details }) => details?.taskRole === 'split_summary')) {
+    const children = tasks
+      .filter(({ details }) => details?.parentRequestId === summary.id && !details.replaySourceTaskId)
+      .sort((a, b) => placeOf(a) - placeOf(b));
+    const count = Math.max(children.length, Number(summary.outputCount) || 0);
+    const hasEnded = isTaskDone(summary.status) || isTaskFailed(summary.status);
+    if (children.length > 0) new TaskUnderway(summary).note(splitTaskWords(children, count));
+    else if (!hasEnded && (leftBehind.has(summary.id) || isQuiet(summary))) {
+      new TaskUnderway(summary).note(neverSentWords);
+    }
+  }
+}

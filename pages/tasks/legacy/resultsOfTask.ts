@@ -1,0 +1,16 @@
+import { isRunningStatus } from '../../../contracts/errors/taskStatusWords';
+import { httpUrlList } from '../../../contracts/values/addresses';
+import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import type { GenerationTask } from '../records/GenerationTask';
+
+const withoutQuery = (url: string): string => url.replace(/[?#].*$/s, '');
+
+/**
+ * Where the pictures of an older image request are. A reply can repeat the pictures that it was sent, and one about
+ * running work has no results yet, whatever it lists.
+ */
+export function resultsOfTask({ regenerateRequest }: GenerationTask, reply: unknown): string[] {
+  if (isRunningStatus(taskStatusFromResponse(reply, ''))) return [];
+  const sent = new Set(httpUrlList(regenerateRequest?.payload.urls).map(withoutQuery));
+  return resultUrlsFromResponse(reply).filter((url) => !sent.has(withoutQuery(url)));
+}

@@ -1,0 +1,57 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
+import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
+import { answeredWithin } from '../../base/answeredWithin';
+import type { GenerationSubmissionState, RegenerateRequest } from '../records/GenerationTask';
+import { storedTask } from '../records/generationTaskStore';
+import type { TaskUnderway } from '../records/TaskUnderway';
+
+/** Some models answer with the picture itself. */
+const REPLY_LIMIT_MS = 20 * 60_000;
+
+/** How the sending of a request ended. Only after a refusal may the user try again. */
+export type SendOutcome =
+  | { kind: 'answered'; reply: unknown }
+  /** It may have been accepted, and charged. */
+  | { kind: 'unknown'; error: unknown }
+  | { kind: 'refused'; error: unknown }
+  /** Another account has signed in. */
+  | { kind: 'left' };
+
+/**
+ * Stores a request, reads it back and sends it. Just before it leaves it is marked as perhaps sent, and whoever finds
+ * that mark looks the request up by its id: nothing is ever sent twice. When a mark can't be stored, nothing is sent.
+ */
+export async function sendStoredRequest(
+  underway: TaskUnderway,
+  request: RegenerateRequest,
+  send: (beforeSend: () => void) => Promise<unknown>,
+  notStored: string,
+): Promise<SendOutcome> {
+  let mayHaveLeft = false;
+  const store = (state: GenerationSubmissionState) => {
+    underway.note({ regenerateRequest: request, generationSubmissionState: state });
+    const stored = underway.isCurrent() ? storedTask(underway.task.id) : undefined;
+    const isSame = JSON.stringify(stored?.regenerateRequest) === JSON.stringify(request);
+    if (stored?.generationSubmissionState === state && isSame) return;
+    // Without the body there may be room to say so.
+    if (!isSame) underway.note({ regenerateRequest: undefined });
+    throw new UserRefusal(notStored);
+  };
+  try {
+    store('unconfirmed');
+    const sending = send(() => {
+      store('unknown');
+      mayHaveLeft = true;
+    });
+    const reply = await answeredWithin(REPLY_LIMIT_MS, sending);
+    return underway.isCurrent() ? { kind: 'answered', reply } : { kind: 'left' };
+  } catch (error) {
+    if (!underway.isCurrent()) return { kind: 'left' };
+    const isUnverified = mayHaveLeft && generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED';
+    return {
+      kind: isUnverified || isUnknownSubmitOutcome(error, mayHaveLeft) ? 'unknown' : 'refused',
+      error,
+    };
+  }
+}

@@ -1,0 +1,163 @@
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { recordText } from '../../../contracts/values/fieldText';
+import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
+import { announceQuotaChange } from '../../api/quotaChange';
+import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from '../records/GenerationTask';
+import type { TaskUnderway, TaskWords } from '../records/TaskUnderway';
+import { claimTaskSave } from '../records/taskClaims';
+import { publicTaskFailureMessage } from '../records/taskDisplay';
+import { type PreparedImages, saveOutcomeMessage } from '../saving/saveResults';
+import { saveTaskResults } from '../saving/saveTaskResults';
+import { storedTaskImages } from '../saving/sliceResults';
+import { type LegacyPageWords, usualWords } from './legacyPageWords';
+import { settlementPointsFromResponse } from './pollTaskStatus';
+import { resultsOfTask } from './resultsOfTask';
+
+/** How a request stands when a part of its way has ended. Its record says the same, in the page's words. */
+export interface LegacyPageOutcome {
+  /**
+   * - `accepted`: the service is at work.
+   * - `saved`, `unsaved`: the pictures are made, and are files, or not all of them yet.
+   * - `failed`: nothing came of it, and the user may try again.
+   * - `waiting`: the recovery goes on with it, and nobody may send it again.
+   * - `review`: only a person can tell what became of it.
+   * - `left`: another account has signed in.
+   */
+  step: 'accepted' | 'saved' | 'unsaved' | 'failed' | 'waiting' | 'review' | 'left';
+  /** For the page's own status line. It holds also when the storage was too full for the record. */
+  message: string;
+}
+
+export interface SettleOptions {
+  words?: Partial<LegacyPageWords>;
+  /** The pictures of the last reply, where they aren't simply what the stored request asked for. */
+  pictures?(reply: unknown, task: GenerationTask): PreparedImages | Promise<PreparedImages>;
+  /** With any other number of results a person must look at the task. */
+  expectedResults?: number;
+  /** The request's page follows it: the files get their own names. */
+  byPage?: boolean;
+}
+
+/** These models are paid by the picture: what has come of a failed task is the user's. */
+const keepsPart = ({ page, selectedClientModel }: GenerationTask): boolean =>
+  page === 'multi_image' && (selectedClientModel === 'image_gpt' || selectedClientModel === 'image_vessa2_5');
+
+/** A reply that names another task or request may hold somebody else's pictures. */
+function isAboutTask(reply: unknown, { id, taskId }: GenerationTask): boolean {
+  const levels = [asPlainObject(reply), asPlainObject(asPlainObject(reply).data)];
+  const names = (own: string, ...fields: string[]) =>
+    levels.every((level) => [own, ''].includes(recordText(level, fields)));
+  return (!taskId || names(taskId, 'task_id', 'taskId')) && names(id, 'client_request_id', 'clientRequestId');
+}
+
+/** Empty while the reply names no amount, or two. */
+function chargeOf(task: GenerationTask, reply: unknown): string {
+  if (!isAboutTask(reply, task)) return '';
+  const settled = settlementPointsFromResponse(reply, task);
+  return settled ? (settled.points ?? '') : pointFromResponse(reply, ['charged_points', 'chargedPoints']);
+}
+
+interface End extends TaskWords {
+  step: LegacyPageOutcome['step'];
+  /** What else the record notes. */
+  facts?: Partial<GenerationTask>;
+}
+
+/** How a request ended that has brought no pictures; nothing when it has. */
+function endWithoutPictures(
+  task: GenerationTask,
+  reply: unknown,
+  results: string[],
+  options: SettleOptions,
+): End | null {
+  const notYet: End = { step: 'waiting', status: '等待恢复', message: '结果同步中' };
+  if (!isAboutTask(reply, task)) return notYet;
+  if (isSubmissionUnknownReceipt(reply, task.taskId ?? '', task.id)) {
+    const message = '原任务已保留，结果待确认，请勿重复生成';
+    const facts = { generationSubmissionState: 'support_required' } as const;
+    return { step: 'review', status: '任务回执待核对', message, facts };
+  }
+  const status = taskStatusFromResponse(reply);
+  const hasFailed = isTaskFailed(status) && !isTaskDone(status);
+  if (hasFailed && !(results.length > 0 && keepsPart(task))) {
+    const words = { ...usualWords, ...options.words }.failed(publicTaskFailureMessage(reply));
+    return { step: 'failed', ...words, facts: { generationSubmissionState: undefined } };
+  }
+  const { expectedResults: expected = results.length } = options;
+  if (results.length !== expected) {
+    const message = `新任务返回 ${results.length} 张结果，期望 ${expected} 张；请核查任务`;
+    const facts: End['facts'] = {
+      generationSubmissionState: 'unknown',
+      generationOriginalResultImages: results,
+    };
+    return { step: 'review', status: '结果待核查', progress: 100, message, facts };
+  }
+  return results.length === 0 ? notYet : null;
+}
+
+/**
+ * Takes the last reply about a request to its end: a failure that the user can read, or pictures in their folder.
+ * Pages and recovery end every older image request here.
+ */
+export async function settleLegacyTask(
+  underway: TaskUnderway,
+  reply: unknown,
+  options: SettleOptions = {},
+): Promise<LegacyPageOutcome> {
+  const { task } = underway;
+  const chargedPoints = chargeOf(task, reply) || task.chargedPoints;
+  const results = resultsOfTask(task, reply);
+  const end = endWithoutPictures(task, reply, results, options);
+  if (end) {
+    const { step, facts, ...words } = end;
+    underway.note({ ...words, chargedPoints, ...facts });
+    // What was charged ahead has come back.
+    if (step === 'failed') announceQuotaChange();
+    return { step, message: words.message ?? '' };
+  }
+  const release = claimTaskSave(task.storageAccountScope ?? '', task);
+  if (!release) return { step: 'waiting', message: task.message ?? '' };
+  underway.followUser();
+  try {
+    const own = record(asPlainObject(reply).data) ?? asPlainObject(reply);
+    const charge = { charged_points: chargedPoints, chargedPoints };
+    const receipt = { data: { ...own, ...charge, status: 2, result_urls: results } };
+    return await savePictures(underway, receipt, { ...options, chargedPoints, results });
+  } catch (error) {
+    // The pictures are at the service, and paid for: this is no failed request.
+    const message = customerMessage(error);
+    if (!isUnsaved(task)) underway.note({ status: '保存失败', progress: 100, message });
+    return { step: 'unsaved', message };
+  } finally {
+    release();
+  }
+}
+
+async function savePictures(
+  underway: TaskUnderway,
+  receipt: PlainRecord,
+  options: SettleOptions & { chargedPoints?: string; results: string[] },
+): Promise<LegacyPageOutcome> {
+  const { task } = underway;
+  const { chargedPoints, results, byPage, pictures = (reply, of) => storedTaskImages(of, reply) } = options;
+  const words = { ...usualWords, ...options.words };
+  const images = await pictures(receipt, task);
+  if (images.length === 0) throw new UserRefusal('结果同步中');
+  const settlement = { legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' };
+  underway.note({
+    // A save that is tried again keeps its words and previews until it helps.
+    ...(isUnsaved(task) ? {} : { ...words.saving(images.length), resultImages: images }),
+    chargedPoints,
+    generationOriginalResultImages: results,
+    details: { ...task.details, ...(isLegacyMultiImageTask(task) && settlement) },
+  });
+  const outcome = await saveTaskResults(underway.task, receipt, images, {
+    byPage,
+    words: (end) => ({ generationSubmissionState: undefined, ...words.saved?.(end) }),
+  });
+  if (!outcome) return { step: 'left', message: '' };
+  const message = words.saved?.(outcome).message ?? saveOutcomeMessage(outcome, '张图片');
+  return { step: outcome.complete ? 'saved' : 'unsaved', message };
+}

@@ -1,0 +1,135 @@
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import type { ReceiptOutput } from '../../../contracts/generation-v2/receiptResults';
+import type { GenerationV2TerminalReceipt } from '../../../contracts/generation-v2/taskReceipts';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { PageKey } from '../../../contracts/values/pages';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { RuntimeStep } from './RuntimeStep';
+
+/**
+ * How far a submission has come. `unconfirmed` is stored and not sent. `unknown` may have been sent: it is written
+ * just before, and from then on the request is only looked up, never sent again. `support_required` means that
+ * looking it up gave no answer, and has stopped.
+ */
+export type GenerationSubmissionState =
+  'unconfirmed' | 'unknown' | 'quote_changed' | 'rejected' | 'support_required';
+
+export interface RegenerateRequest {
+  submitMethod: 'generation' | 'detail' | 'generation-v2' | 'product_fast';
+  /** The exact body that was or will be sent. */
+  payload: PlainRecord;
+}
+
+/** One request and all that is known about it here: for cards, queue, history, usage and support. */
+export interface GenerationTask {
+  /** The id that the request is sent with. Lines of a batch are "<batch>-1", "<batch>-2" and so on. */
+  id: string;
+  /** The service's id, once it has accepted the request. */
+  taskId?: string;
+  storageAccountScope?: string;
+  /** The account's user id. */
+  ownerKey?: string | number;
+  businessMode: BusinessMode;
+  page?: PageKey;
+  /** The label that the page had; see `displayWorkspaceLabel`. */
+  workspace: string;
+  title?: string;
+  /** A Chinese status word; see `taskDisplay.ts` and `isTaskDone`. */
+  status?: string;
+  /** Percent. */
+  progress?: number;
+  message?: string;
+  operator?: string;
+  outputCount?: string | number;
+  outputDir?: string;
+  /** How the page calls the files in that folder, also when somebody else saves them. */
+  resultFiles?: { baseName: string; subDirs?: string[]; imageBaseNames?: string[] };
+  estimatedPoints?: string;
+  chargedPoints?: string;
+  /** What is shown: previews of saved files, else the service's own addresses. */
+  resultImages?: string[];
+  runtimeLogs?: RuntimeStep[];
+  /** Labelled facts for cards, and marks that pages leave for themselves. */
+  details?: Record<string, string>;
+  selectedClientModel?: string;
+  targetOutputSize?: string;
+  clientResultFlow?: 'direct_multi_output' | 'collage_then_client_slice';
+  regenerateRequest?: RegenerateRequest;
+  generationRoute?: 'v2';
+  generationQueryPath?: string;
+  generationSubmissionState?: GenerationSubmissionState;
+  /** The parent record's id; a parent names itself. */
+  generationBatchId?: string;
+  /** Which one of its service task's results belongs to this record. */
+  resultIndex?: number;
+  generationResultIndexes?: number[];
+  generationTerminalReceipt?: GenerationV2TerminalReceipt;
+  generationOutputs?: ReceiptOutput[];
+  /** The results where the service keeps them. */
+  generationOriginalResultImages?: string[];
+  /** The results cut and padded, ready to be saved. */
+  generationPreparedResultImages?: string[];
+  createdAt?: string;
+  updatedAt?: string;
+}
+
+/** These words speak of the way to the result, which goes on: asking, saving, or results that have just arrived. */
+const STILL_UNDERWAY = /(?:查询|恢复|连接|保存).*失败|^生成完成$/;
+
+/**
+ * Whether a request may have been sent and its results aren't safe yet. The service may charge it, and this record
+ * may be the only trace of it.
+ */
+export function isUnsettled(task: GenerationTask): boolean {
+  const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
+  const mayHaveBeenSent =
+    taskId || state === 'unknown' || state === 'support_required' || (!state && regenerateRequest);
+  return Boolean(
+    mayHaveBeenSent && (STILL_UNDERWAY.test(status) || !(isTaskDone(status) || isTaskFailed(status))),
+  );
+}
+
+/** Its pictures are made and paid for, and not all of them are files yet. */
+export const isUnsaved = ({ status = '' }: GenerationTask): boolean => /^保存.*失败$/.test(status);
+
+/** A quote that the user gave up before anything was sent: it reads as cancelled, and costs nothing. */
+export function isCancelledGenerationQuote(task: GenerationTask): boolean {
+  const { generationRoute, taskId, generationSubmissionState: state, status } = task;
+  return (
+    generationRoute === 'v2' &&
+    !taskId &&
+    (state === 'unconfirmed' || state === 'quote_changed') &&
+    (status === '已放弃报价' || status === '已取消报价')
+  );
+}
+
+/** Image tasks of the image page on the older route: whoever finds one finished may save it. */
+export function isLegacyMultiImageTask(task: GenerationTask): boolean {
+  const { id, page, taskId, generationRoute, resultIndex, details, regenerateRequest: request } = task;
+  return (
+    page === 'multi_image' &&
+    Boolean(taskId?.startsWith('image_')) &&
+    !generationRoute &&
+    resultIndex === undefined &&
+    !details?.replaySourceTaskId &&
+    (!request || (request.submitMethod === 'generation' && request.payload.client_request_id === id))
+  );
+}
+
+const originalFolder = (task: GenerationTask) => task.details?.poseLegacyOriginalOutputDir || task.outputDir;
+
+/** Whether two records are of the same pose request. What only one of them knows doesn't tell them apart. */
+export function isSamePoseTaskIdentity(a: GenerationTask, b: GenerationTask): boolean {
+  const agree = (read: (task: GenerationTask) => unknown) => !read(a) || !read(b) || read(a) === read(b);
+  return (
+    a.id === b.id &&
+    a.businessMode === b.businessMode &&
+    a.page === b.page &&
+    agree((task) => task.storageAccountScope) &&
+    agree((task) => task.taskId) &&
+    agree((task) => task.selectedClientModel) &&
+    agree((task) => task.generationBatchId) &&
+    agree(originalFolder) &&
+    agree((task) => task.regenerateRequest && JSON.stringify(task.regenerateRequest))
+  );
+}

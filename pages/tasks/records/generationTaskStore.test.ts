@@ -1,0 +1,208 @@
+import { beforeEach, expect, it, vi } from 'vitest';
+import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { aTask } from '../testing/aTask';
+import type { GenerationTask } from './GenerationTask';
+import {
+  findAutoRestorableTask,
+  GENERATION_TASK_STORAGE_KEY,
+  loadGenerationTasks,
+  mirrorPendingRecord,
+  patchGenerationTask,
+  patchGenerationTaskAfterSave,
+  TASK_STORE_CHANGE_EVENT,
+  upsertGenerationTask,
+  writeGenerationTasks,
+  writeTogether,
+} from './generationTaskStore';
+import { cacheResultImages } from './resultImageCache';
+
+const HOUR = 3_600_000;
+const NOW = Date.parse('2026-12-26T08:00:00.000Z');
+const ago = (milliseconds: number) => new Date(NOW - milliseconds).toISOString();
+const ids = () => loadGenerationTasks().map(({ id }) => id);
+const signIn = (id: number) => beginAccountScope({ actor_user_id: id });
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: NOW });
+  openTestPage();
+  signIn(1);
+});
+
+it('keeps settled requests for 48 hours, and others for as long as they are open', () => {
+  const old = { createdAt: ago(48 * HOUR + 1), updatedAt: ago(48 * HOUR + 1) };
+  const cases: [string, Partial<GenerationTask>][] = [
+    ['just in time', { createdAt: ago(48 * HOUR), status: '已完成' }],
+    ['no date', { createdAt: 'x', status: '已完成' }],
+    ['running', { ...old, taskId: 'image_1', status: '生成中' }],
+    ['maybe sent', { ...old, generationSubmissionState: 'unknown', status: '等待恢复' }],
+    ['asking failed', { ...old, taskId: 'image_2', status: '状态查询失败' }],
+    ['not saved yet', { ...old, taskId: 'image_3', status: '保存部分失败' }],
+    ['not saved yet either', { ...old, taskId: 'image_4', status: '生成完成' }],
+    ['finished', { ...old, taskId: 'image_5', status: '已完成' }],
+    ['failed', { ...old, taskId: 'image_6', status: '生成失败' }],
+    ['never sent', { ...old, generationSubmissionState: 'unconfirmed', status: '待确认报价' }],
+    ['refused', { ...old, generationSubmissionState: 'rejected', status: '提交失败' }],
+  ];
+  surroundings.storage.setItem(
+    scopedStorageKey(GENERATION_TASK_STORAGE_KEY),
+    JSON.stringify(cases.map(([id, task]) => aTask({ id, ...task }))),
+  );
+  const kept = cases.slice(0, 7).map(([id]) => id);
+  expect(ids()).toEqual(kept);
+  expect(surroundings.storage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY))).not.toContain(
+    'refused',
+  );
+});
+
+it('drops the oldest of more than 120 records, but no open one', () => {
+  const task = (place: number) =>
+    aTask({
+      id: `t${place}`,
+      updatedAt: ago(place * 1000),
+      status: place === 125 ? '生成中' : '已完成',
+      taskId: 'image_1',
+    });
+  writeGenerationTasks(Array.from({ length: 130 }, (_, place) => task(129 - place)));
+  expect(ids()).toEqual([...Array.from({ length: 120 }, (_, place) => `t${place}`), 't125']);
+});
+
+it('shows the end of a request that took days, in the list and to its journal', () => {
+  const createdAt = ago(72 * HOUR);
+  upsertGenerationTask(aTask({ id: 'own', taskId: 'image_1', status: '生成中', createdAt }));
+  patchGenerationTask('own', { status: '已完成' });
+  const entry = aTask({ id: 'journal', taskId: 'v2_1', status: '生成中', createdAt, updatedAt: createdAt });
+  mirrorPendingRecord(entry);
+  mirrorPendingRecord({ ...entry, status: '已完成' });
+  vi.advanceTimersByTime(47 * HOUR);
+  mirrorPendingRecord({ ...entry, status: '已完成' });
+  vi.advanceTimersByTime(47 * HOUR);
+  expect(loadGenerationTasks()).toMatchObject([
+    { id: 'journal', status: '已完成', details: { outfitOriginalCreatedAt: createdAt } },
+  ]);
+  expect(entry.createdAt).toBe(createdAt);
+});
+
+it('leaves a day to see what has ended', () => {
+  const task = aTask({ id: 'a', taskId: 'image_1', status: '生成中', createdAt: ago(47 * HOUR) });
+  upsertGenerationTask(task);
+  patchGenerationTask('a', { status: '已完成' });
+  // Its journal says so too, and knows only its first date.
+  upsertGenerationTask({ ...task, status: '已完成' });
+  vi.advanceTimersByTime(24 * HOUR);
+  expect(ids()).toEqual(['a']);
+});
+
+it('merges changes, removes what is named without a value, and says so', () => {
+  const onChange = vi.fn();
+  surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, onChange);
+  upsertGenerationTask(aTask({ id: 'a', updatedAt: ago(5), message: 'm', chargedPoints: '2' }));
+  expect(loadGenerationTasks()).toMatchObject([{ updatedAt: ago(5), storageAccountScope: 'actor-1' }]);
+  patchGenerationTask('a', { message: undefined, taskId: 'image_9', updatedAt: ago(9) });
+  patchGenerationTask('missing', { message: 'x' });
+  const [task] = loadGenerationTasks();
+  expect(task).toMatchObject({ chargedPoints: '2', taskId: 'image_9', updatedAt: ago(0) });
+  expect(task).not.toHaveProperty('message');
+  expect(onChange).toHaveBeenCalledTimes(2);
+});
+
+it('keeps 12 result addresses that can still be shown later', () => {
+  const links = Array.from({ length: 13 }, (_, place) => `https://r.test/${place}`);
+  const dropped = ['data:image/png;base64,AA', `https://r.test/${'x'.repeat(8192)}`];
+  upsertGenerationTask(aTask({ id: 'a', resultImages: [...dropped, 'D:\\out\\1.png', ...links] }));
+  upsertGenerationTask(aTask({ id: 'b', resultImages: dropped }));
+  const [b, a] = loadGenerationTasks();
+  expect(a?.resultImages).toEqual(['D:\\out\\1.png', ...links.slice(0, 11)]);
+  expect(b).not.toHaveProperty('resultImages');
+});
+
+it("never writes one account's request into another's list", () => {
+  const first = currentAccountScope();
+  const saving = { ownerKey: 1, details: { 自动保存: '保存中' } };
+  upsertGenerationTask(aTask({ id: 'a', ...saving }));
+  upsertGenerationTask(aTask({ id: 'b', ...saving }));
+  expect(patchGenerationTaskAfterSave('b', 1, first, { details: { 自动保存: '成功' } })).toBe(true);
+  const [mine] = loadGenerationTasks();
+  signIn(2);
+  patchGenerationTask('a', { status: '已完成' });
+  if (mine) upsertGenerationTask(mine);
+  if (mine) writeGenerationTasks([mine]);
+  expect(ids()).toEqual([]);
+  expect(patchGenerationTaskAfterSave('a', 2, first, {})).toBe(false);
+  expect(patchGenerationTaskAfterSave('b', 1, first, {})).toBe(false);
+  expect(patchGenerationTaskAfterSave('a', 1, first, { details: { 自动保存: '失败' } })).toBe(true);
+  expect(ids()).toEqual([]);
+  signIn(1);
+  expect(loadGenerationTasks().map((task) => task.details)).toEqual([
+    { 自动保存: '成功' },
+    { 自动保存: '失败' },
+  ]);
+});
+
+it('survives a full and an unreadable storage', () => {
+  upsertGenerationTask(aTask({ id: 'a' }));
+  const stored = surroundings.storage;
+  const onChange = vi.fn();
+  const full = () => {
+    throw new Error('QuotaExceededError');
+  };
+  openTestPage({ ...stored, setItem: full }).events.addEventListener(TASK_STORE_CHANGE_EVENT, onChange);
+  upsertGenerationTask(aTask({ id: 'b' }));
+  expect(ids()).toEqual(['a']);
+  expect(onChange).not.toHaveBeenCalled();
+  openTestPage(memoryStorage(new Map([[scopedStorageKey(GENERATION_TASK_STORAGE_KEY), '{']])));
+  expect(ids()).toEqual([]);
+});
+
+it('writes many new records at once', () => {
+  const setItem = vi.spyOn(surroundings.storage, 'setItem');
+  const written = writeTogether(() =>
+    ['a', 'b', 'c'].map((id) => upsertGenerationTask(aTask({ id, status: '上传素材' }))),
+  );
+  expect([written, setItem.mock.calls.length]).toEqual([[true, true, true], 1]);
+  patchGenerationTask('b', { status: '生成中' });
+  expect(ids().sort()).toEqual(['a', 'b', 'c']);
+  expect(setItem).toHaveBeenCalledTimes(2);
+});
+
+it('gathers word of progress, and stores it with the next change that has to be stored', () => {
+  const tasks = ['a', 'b', 'c'].map((id) => aTask({ id, taskId: `image_${id}`, status: '生成中' }));
+  writeGenerationTasks(tasks);
+  const setItem = vi.spyOn(surroundings.storage, 'setItem');
+  const onChange = vi.fn();
+  surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, onChange);
+  const progress = (id: string) => loadGenerationTasks().find((task) => task.id === id)?.progress;
+  for (const { id } of tasks) patchGenerationTask(id, { progress: 50, message: '50%' });
+  expect([progress('c'), setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([50, 0, 0]);
+  vi.advanceTimersByTime(1_000);
+  expect([setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([0, 1]);
+  vi.advanceTimersByTime(9_000);
+  expect([setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([1, 1]);
+
+  patchGenerationTask('a', { progress: 60 });
+  patchGenerationTask('b', { generationSubmissionState: 'unknown' });
+  expect(setItem).toHaveBeenCalledTimes(2);
+  expect(setItem.mock.lastCall?.[1]).toContain('"progress":60');
+  vi.advanceTimersByTime(10_000);
+  expect(setItem).toHaveBeenCalledTimes(2);
+
+  // Another window has written: what it says counts.
+  patchGenerationTask('a', { progress: 70 });
+  const [key = '', text = ''] = setItem.mock.lastCall ?? [];
+  surroundings.storage.setItem(key, text.replace('"progress":60', '"progress":65'));
+  vi.advanceTimersByTime(10_000);
+  expect([progress('a'), setItem.mock.calls.length]).toEqual([65, 3]);
+});
+
+it('offers a page what it was working on or has just shown', () => {
+  const task = { page: 'white', status: '已完成' } as const;
+  upsertGenerationTask(aTask({ id: 'shown', ...task, taskId: 'image_1', resultIndex: 1 }));
+  upsertGenerationTask(aTask({ id: 'done', ...task }));
+  expect(findAutoRestorableTask('white', 'domestic')).toBeUndefined();
+  cacheResultImages('image_1', ['https://r.test/1'], 'actor-1');
+  expect(findAutoRestorableTask('white', 'domestic')).toBeUndefined();
+  cacheResultImages('image_1', ['https://r.test/1', 'https://r.test/2']);
+  expect(findAutoRestorableTask('white', 'domestic')?.id).toBe('shown');
+  expect(findAutoRestorableTask('white', 'crossBorder')).toBeUndefined();
+});

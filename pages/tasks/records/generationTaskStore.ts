@@ -1,0 +1,217 @@
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { PageKey } from '../../../contracts/values/pages';
+import {
+  type AccountScope,
+  bindIdToAccountScope,
+  boundAccountScopeOfId,
+  currentAccountScope,
+  isCurrentAccountScope,
+  scopedStorageKey,
+  taskAccountScope,
+} from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { type GenerationTask, isUnsettled } from './GenerationTask';
+import { isStoredImage } from './isStoredImageList';
+import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
+import { holdTaskList, readTaskList, storeTaskList, storeTaskListSoon } from './storedTaskList';
+import { runtimeLogsForStoredTask } from './storedTaskSteps';
+
+/**
+ * The requests of the signed-in account, newest first. A write that is refused changes nothing and says nothing:
+ * a step that must not go on without its record reads it back.
+ */
+
+export const GENERATION_TASK_STORAGE_KEY = 'orvx.generation.tasks.v2';
+/** Fired after every write. */
+export const TASK_STORE_CHANGE_EVENT = 'orvx-task-store-change';
+
+const RETENTION_MS = 48 * 60 * 60_000;
+const MAX_TASKS = 120;
+/** Where a record that was dated anew keeps its first date; named after the first page that needed it. */
+const FIRST_DATE = 'outfitOriginalCreatedAt';
+
+const isoNow = (): string => new Date(surroundings.now()).toISOString();
+
+/** A record without a readable date counts as new. */
+const isFresh = ({ createdAt, updatedAt }: GenerationTask, most = RETENTION_MS): boolean =>
+  !(surroundings.now() - Date.parse(createdAt ?? updatedAt ?? '') > most);
+
+const isKept = (task: GenerationTask): boolean => isFresh(task) || isUnsettled(task);
+
+/** Dated now when it is too old to stay: what ends late is still seen, and found where it is looked for. */
+function datedAnew(task: GenerationTask, most?: number): GenerationTask {
+  if (isFresh(task, most)) return task;
+  const details = { ...task.details, [FIRST_DATE]: task.details?.[FIRST_DATE] ?? task.createdAt ?? '' };
+  return { ...task, createdAt: isoNow(), details };
+}
+
+function trimTaskResultImages(task: GenerationTask): GenerationTask {
+  if (!task.resultImages) return task;
+  const images = task.resultImages.filter(isStoredImage).slice(0, MAX_RESULT_IMAGES);
+  if (images.length > 0 && images.length === task.resultImages.length) return task;
+  return { ...task, resultImages: images.length > 0 ? images : undefined };
+}
+
+const withRuntimeLogs = (task: GenerationTask): GenerationTask => ({
+  ...task,
+  runtimeLogs: runtimeLogsForStoredTask(task),
+});
+
+/** Who brings a record up to date may know it only by its first date. */
+function withLaterDate(next: GenerationTask, { createdAt = '', details }: GenerationTask): GenerationTask {
+  const firstDate = details?.[FIRST_DATE];
+  if (!firstDate || createdAt <= (next.createdAt ?? '')) return next;
+  return { ...next, createdAt, details: { ...next.details, [FIRST_DATE]: firstDate } };
+}
+
+/** The record with the changes. A field that is named without a value leaves it. */
+function changed(task: GenerationTask, changes: Partial<GenerationTask>): GenerationTask {
+  const next = withLaterDate({ ...task, ...changes, updatedAt: isoNow() }, task);
+  const hasEnded = isUnsettled(task) && !isUnsettled(next);
+  // Its user has at least a day to see it.
+  return withRuntimeLogs(hasEnded ? datedAnew(next, RETENTION_MS / 2) : next);
+}
+
+const bindTask = ({ id, taskId }: GenerationTask, accountScope: string): void => {
+  bindIdToAccountScope(id, accountScope);
+  if (taskId) bindIdToAccountScope(taskId, accountScope);
+};
+
+export function loadGenerationTasks(): GenerationTask[] {
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  const stored = readTaskList(key);
+  const tasks = stored.filter(isKept);
+  for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
+  if (tasks.length < stored.length) storeTaskList(key, tasks);
+  return tasks;
+}
+
+export const storedTask = (id: string): GenerationTask | undefined =>
+  loadGenerationTasks().find((task) => task.id === id);
+
+const announceChange = (): void => void surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
+
+/** How far a task has come, which the next answer of the service tells again. */
+const PROGRESS_FIELDS: readonly string[] = ['progress', 'message', 'runtimeLogs', 'updatedAt'];
+
+function isProgressOnly(before: GenerationTask, after: GenerationTask): boolean {
+  const fields = Object.keys({ ...before, ...after }) as (keyof GenerationTask)[];
+  return fields.every(
+    (field) =>
+      before[field] === after[field] ||
+      PROGRESS_FIELDS.includes(field) ||
+      JSON.stringify(before[field]) === JSON.stringify(after[field]),
+  );
+}
+
+/** Replaces the whole list; one record of another account refuses it. False when nothing was written. */
+export const writeGenerationTasks = (tasks: readonly GenerationTask[]): boolean => writeTasks(tasks);
+
+function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean {
+  const { accountScope } = currentAccountScope();
+  if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
+  const newestFirst = tasks
+    .filter(isKept)
+    .map(trimTaskResultImages)
+    .map((task) =>
+      task.storageAccountScope === accountScope ? task : { ...task, storageAccountScope: accountScope },
+    )
+    .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
+  const kept = newestFirst.filter((task, place) => place < MAX_TASKS || isUnsettled(task));
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  if (canWait) storeTaskListSoon(key, kept, announceChange);
+  else if (!storeTaskList(key, kept)) return false;
+  for (const task of kept) bindTask(task, accountScope);
+  if (!canWait) announceChange();
+  return true;
+}
+
+/**
+ * Many new records at the cost of one: each write is of the whole list. What they say must be read back later, before
+ * anything paid relies on it.
+ */
+export const writeTogether = <Result>(write: () => Result): Result =>
+  holdTaskList(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), write);
+
+const replaced = (tasks: readonly GenerationTask[], next: GenerationTask): GenerationTask[] =>
+  tasks.map((task) => (task.id === next.id ? next : task));
+
+function replaceTask(
+  tasks: readonly GenerationTask[],
+  stored: GenerationTask,
+  changes: Partial<GenerationTask>,
+): boolean {
+  const next = changed(stored, changes);
+  return writeTasks(replaced(tasks, next), isProgressOnly(stored, next));
+}
+
+/** Adds a record, or brings the stored one of the same id up to date. False when nothing was written. */
+export function upsertGenerationTask(task: GenerationTask): boolean {
+  const { accountScope } = currentAccountScope();
+  if (taskAccountScope(task) !== accountScope) return false;
+  bindIdToAccountScope(task.id, accountScope);
+  const tasks = loadGenerationTasks();
+  const stored = tasks.find(({ id }) => id === task.id);
+  return stored ? replaceTask(tasks, stored, task) : writeTasks([withRuntimeLogs(task), ...tasks]);
+}
+
+export function patchGenerationTask(id: string, changes: Partial<GenerationTask>): void {
+  const owner = boundAccountScopeOfId(id);
+  if (owner && owner !== currentAccountScope().accountScope) return;
+  const tasks = loadGenerationTasks();
+  const stored = tasks.find((task) => task.id === id);
+  if (stored) replaceTask(tasks, stored, changes);
+}
+
+/**
+ * The one way from a journal into this list. A request can stay open for days; its copy is dated anew, or it would
+ * fall out here while the journal waits to find its result in it. False when nothing was written.
+ */
+export const mirrorPendingRecord = (entry: GenerationTask): boolean =>
+  upsertGenerationTask(datedAnew({ ...entry, updatedAt: isoNow() }));
+
+/**
+ * Notes the end of a save, also when another account has signed in meanwhile: the files are there. True when the
+ * record was still being saved.
+ */
+export function patchGenerationTaskAfterSave(
+  id: string,
+  ownerKey: string | number,
+  scope: AccountScope,
+  changes: Partial<GenerationTask>,
+): boolean {
+  if (scope.accountScope !== `actor-${ownerKey}`) return false;
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY, scope);
+  const tasks = readTaskList(key);
+  const stored = tasks.find(
+    (task) =>
+      task.id === id &&
+      task.ownerKey === ownerKey &&
+      task.storageAccountScope === scope.accountScope &&
+      task.details?.自动保存 === '保存中',
+  );
+  if (!stored) return false;
+  if (!isCurrentAccountScope(scope)) {
+    return storeTaskList(key, replaced(tasks, trimTaskResultImages(changed(stored, changes))));
+  }
+  patchGenerationTask(id, changes);
+  return true;
+}
+
+export const pageTasks = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
+  loadGenerationTasks().filter((task) => task.page === page && task.businessMode === businessMode);
+
+const isUnfinished = ({ status }: GenerationTask): boolean => !isTaskDone(status) && !isTaskFailed(status);
+
+export const findActiveTask = (page: PageKey, businessMode: BusinessMode): GenerationTask | undefined =>
+  pageTasks(page, businessMode).find(isUnfinished);
+
+/** What a page shows again when it is opened. */
+export const findAutoRestorableTask = (
+  page: PageKey,
+  businessMode: BusinessMode,
+): GenerationTask | undefined =>
+  pageTasks(page, businessMode).find(
+    (task) => isUnfinished(task) || cachedResultImagesForTask(task).length > 0,
+  );

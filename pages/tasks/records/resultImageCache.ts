@@ -1,0 +1,38 @@
+import { boundAccountScopeOfId, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { writeIfRoom } from '../../base/writeIfRoom';
+import type { GenerationTask } from './GenerationTask';
+
+/** What a window showed as a task's results, kept for as long as the window, under the record's or the service's id. */
+
+/** Also the most that a record keeps. */
+export const MAX_RESULT_IMAGES = 12;
+
+const cacheKey = (id: string): string => scopedStorageKey(`orvx.result.images.${id}`);
+
+export function cacheResultImages(
+  id: string,
+  images: readonly string[],
+  owner = boundAccountScopeOfId(id),
+): void {
+  if (!id || images.length === 0 || !owner || owner !== currentAccountScope().accountScope) return;
+  const text = JSON.stringify(images.slice(0, MAX_RESULT_IMAGES));
+  writeIfRoom(cacheKey(id), text, surroundings.windowStorage);
+}
+
+export function loadCachedResultImages(id: string): string[] {
+  try {
+    const images: unknown = JSON.parse(surroundings.windowStorage.getItem(cacheKey(id)) ?? '[]');
+    return Array.isArray(images) ? images.filter((image) => typeof image === 'string') : [];
+  } catch {
+    return [];
+  }
+}
+
+/** Under the service's id stand the results of all records that share the task; each record has one of them. */
+export function cachedResultImagesForTask({ id, taskId, resultIndex }: GenerationTask): string[] {
+  const own = loadCachedResultImages(id);
+  if (own.length > 0 || !taskId || taskId === id) return own;
+  const shared = loadCachedResultImages(taskId);
+  return resultIndex === undefined ? shared : shared.slice(resultIndex, resultIndex + 1);
+}

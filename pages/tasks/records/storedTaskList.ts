@@ -1,0 +1,113 @@
+import { recordsIn } from '../../../contracts/values/records';
+import { pageWide, surroundings } from '../../base/surroundings';
+import { writeIfRoom } from '../../base/writeIfRoom';
+import type { GenerationTask } from './GenerationTask';
+import { readStoredTask } from './readStoredTask';
+
+/**
+ * An account's records as they stand in page storage. Each write is of the whole list, which the browser takes its
+ * time over: word of progress waits for company, and only records that have changed are written out anew. All readers
+ * share the records, so nobody changes one in place.
+ */
+
+interface KnownList {
+  /** What stood in storage when it was last looked at. */
+  text?: string | null;
+  tasks: readonly GenerationTask[];
+  /** More than storage has. */
+  isAhead?: boolean;
+  isHeld?: boolean;
+  isToldSoon?: boolean;
+  isStoredSoon?: boolean;
+}
+
+const TOLD_AFTER_MS = 1_000;
+const STORED_AFTER_MS = 10_000;
+
+const lists = pageWide(() => new Map<string, KnownList>());
+const texts = new WeakMap<GenerationTask, string>();
+
+/** The record as it will be read after a restart. */
+function asStored(task: GenerationTask): GenerationTask {
+  if (texts.has(task)) return task;
+  const text = JSON.stringify(task);
+  const stored: GenerationTask = Object.freeze(JSON.parse(text));
+  texts.set(stored, text);
+  return stored;
+}
+
+function parsed(text: string | null): GenerationTask[] {
+  try {
+    const tasks = recordsIn(JSON.parse(text ?? '[]')).map(readStoredTask);
+    return tasks.filter((task) => task !== null).map(asStored);
+  } catch {
+    return [];
+  }
+}
+
+/** What another window has written meanwhile counts. */
+function listAt(key: string): KnownList {
+  const list = lists().get(key) ?? { tasks: [] };
+  lists().set(key, list);
+  const text = surroundings.storage.getItem(key);
+  if (text !== list.text) Object.assign(list, { text, tasks: parsed(text), isAhead: false });
+  return list;
+}
+
+function write(key: string, list: KnownList, tasks: readonly GenerationTask[]): boolean {
+  const text = `[${tasks.map((task) => texts.get(task)).join()}]`;
+  if (!writeIfRoom(key, text)) return false;
+  Object.assign(list, { text, tasks, isAhead: false });
+  return true;
+}
+
+export const readTaskList = (key: string): readonly GenerationTask[] => listAt(key).tasks;
+
+/** False when storage refuses the list: then it stays as it was. */
+export function storeTaskList(key: string, changed: readonly GenerationTask[]): boolean {
+  const list = listAt(key);
+  const tasks = changed.map(asStored);
+  if (!list.isHeld) return write(key, list, tasks);
+  Object.assign(list, { tasks, isAhead: true });
+  return true;
+}
+
+/**
+ * For what nobody would miss after a restart. Readers see the list at once and are told of it within a second; it is
+ * stored later, or with the next change that can't wait.
+ */
+export function storeTaskListSoon(
+  key: string,
+  changed: readonly GenerationTask[],
+  tellReaders: () => void,
+): void {
+  const list = listAt(key);
+  Object.assign(list, { tasks: changed.map(asStored), isAhead: true });
+  if (!list.isToldSoon) {
+    list.isToldSoon = true;
+    surroundings.after(TOLD_AFTER_MS, () => {
+      list.isToldSoon = false;
+      tellReaders();
+    });
+  }
+  if (!list.isStoredSoon) {
+    list.isStoredSoon = true;
+    surroundings.after(STORED_AFTER_MS, () => {
+      list.isStoredSoon = false;
+      const { isAhead, tasks } = listAt(key);
+      if (isAhead) write(key, list, tasks);
+    });
+  }
+}
+
+/** Everything that is stored meanwhile is written once, at the end. */
+export function holdTaskList<Result>(key: string, work: () => Result): Result {
+  const list = listAt(key);
+  list.isHeld = true;
+  try {
+    return work();
+  } finally {
+    list.isHeld = false;
+    if (list.isAhead && !write(key, list, list.tasks)) list.text = undefined;
+  }
+}

@@ -1,0 +1,118 @@
+import { isRunningStatus } from '../../../contracts/errors/taskStatusWords';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { createPollBackoff } from '../../base/createPollBackoff';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { surroundings } from '../../base/surroundings';
+import { needsLegacyRecovery, neverSentWords, wasNeverSent } from '../legacy/needsLegacyRecovery';
+import { recoverLegacyTask } from '../legacy/recoverLegacyTask';
+import { refreshSplitTasks } from '../legacy/refreshSplitTasks';
+import type { GenerationTask } from '../records/GenerationTask';
+import { loadGenerationTasks, storedTask } from '../records/generationTaskStore';
+import { TaskUnderway } from '../records/TaskUnderway';
+import { recoverReplayTasks } from '../replay/recoverReplayTasks';
+
+const PASS_EVERY_MS = 30_000;
+/** For a task that is seen at work: its user waits for it as for any other. */
+const ASK_AGAIN_AFTER_MS = 5_000;
+const STEPS_AT_ONCE = 3;
+const STEPS_PER_PASS = 20;
+
+/**
+ * Takes up older image requests that nobody works on, for as long as an account is signed in: after a restart, a lost
+ * reply, a network that was gone, a save that failed. It never sends anything.
+ */
+export class LegacyImageRecovery {
+  private readonly api: ApiClient;
+  private readonly session: AccountSession;
+  private readonly isCurrent = makeScopeGuard();
+  private readonly gate = createPollBackoff();
+  private readonly lastAttempts = new Map<string, number>();
+  /** What this sign-in found, or has worked on itself: there is nobody whose next word could be waited for. */
+  private readonly leftBehind = new Set(loadGenerationTasks().map(({ id }) => id));
+  /** Tasks that are asked for again in a moment. */
+  private readonly awaited = new Set<string>();
+  private isStopped = false;
+  private isPassing = false;
+  private callOff = () => {};
+
+  constructor(api: ApiClient, session: AccountSession) {
+    this.api = api;
+    this.session = session;
+  }
+
+  start(): void {
+    if (!this.isPassing && this.isLive) {
+      this.isPassing = true;
+      // One that breaks off is no reason to leave all requests alone from then on.
+      void this.pass().finally(() => {
+        this.isPassing = false;
+      });
+    }
+    this.callOff = surroundings.after(PASS_EVERY_MS, () => this.start());
+  }
+
+  stop(): void {
+    this.isStopped = true;
+    this.callOff();
+  }
+
+  private get isLive(): boolean {
+    return !this.isStopped && this.isCurrent();
+  }
+
+  private async pass(): Promise<void> {
+    recoverReplayTasks(this.api, this.session).catch(() => {});
+    const tasks = loadGenerationTasks();
+    for (const task of tasks) if (wasNeverSent(task, this.leftBehind.has(task.id))) endUnsent(task);
+    const lastAttempt = ({ id }: GenerationTask) => this.lastAttempts.get(id) ?? 0;
+    const open = tasks.filter(this.isOpen).sort((a, b) => lastAttempt(a) - lastAttempt(b));
+    let steps = 0;
+    const takeUp = async ({ id }: GenerationTask) => {
+      const step = steps < STEPS_PER_PASS ? this.takeStep(id) : undefined;
+      if (step) steps += 1;
+      await step;
+    };
+    await runWithConcurrency(open, takeUp, { concurrency: STEPS_AT_ONCE });
+    if (this.isLive) refreshSplitTasks(this.leftBehind);
+  }
+
+  private isOpen = (task: GenerationTask): boolean =>
+    needsLegacyRecovery(task, this.leftBehind.has(task.id) ? Infinity : surroundings.now());
+
+  /** Nothing when the request has ended, somebody else works on it, or it waits for its next turn. */
+  private takeStep(id: string): Promise<void> | undefined {
+    const task = storedTask(id);
+    if (!this.isLive || !task || !this.isOpen(task)) return undefined;
+    const underway = new TaskUnderway(task);
+    if (!underway.claim()) return undefined;
+    if (this.gate.begin(id)) return this.advance(underway).finally(() => underway.release());
+    underway.release();
+    return undefined;
+  }
+
+  private async advance(underway: TaskUnderway): Promise<void> {
+    const { id } = underway.task;
+    this.lastAttempts.set(id, surroundings.now());
+    this.leftBehind.delete(id);
+    const step = recoverLegacyTask(this.api, underway, this.session.actor_user_id);
+    const hasFailed = !(await step.catch(() => false));
+    this.gate.finish(id, hasFailed);
+    const { taskId, status } = underway.task;
+    if (hasFailed || !taskId || !isRunningStatus(status) || this.awaited.has(id)) return;
+    this.awaited.add(id);
+    surroundings.after(ASK_AGAIN_AFTER_MS, () => {
+      this.awaited.delete(id);
+      this.leftBehind.add(id);
+      void this.takeStep(id);
+    });
+  }
+}
+
+function endUnsent(task: GenerationTask): void {
+  const underway = new TaskUnderway(task);
+  if (!underway.claim()) return;
+  underway.note({ ...neverSentWords, generationSubmissionState: undefined });
+  underway.release();
+}

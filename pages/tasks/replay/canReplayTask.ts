@@ -1,0 +1,101 @@
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import {
+  assertGenerationV2TerminalReceipt,
+  generationV2TerminalReceiptHasResults,
+} from '../../../contracts/generation-v2/taskReceipts';
+import { numberField } from '../../../contracts/legacy/requestFields';
+import { wireBusinessMode } from '../../../contracts/values/businessMode';
+import { recordText } from '../../../contracts/values/fieldText';
+import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { taskAccountScope } from '../../base/accountScope';
+import { pageWide } from '../../base/surroundings';
+import { takeASecond } from '../../base/takeASecond';
+import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { loadGenerationTasks } from '../records/generationTaskStore';
+
+/** Requests of which another one is being made, by account and id. */
+const replayedSources = pageWide(() => new Set<string>());
+
+const sourceName = (task: GenerationTask): string => `${taskAccountScope(task)}:${task.id}`;
+
+/** While one is made from a request, `canReplayTask` refuses another; long enough for the second of two clicks. */
+export async function onceForSource(source: GenerationTask, replay: () => Promise<void>): Promise<void> {
+  const name = sourceName(source);
+  replayedSources().add(name);
+  try {
+    await takeASecond(replay());
+  } finally {
+    replayedSources().delete(name);
+  }
+}
+
+/** Whether one picture can be made anew from the request that a finished task was made with. */
+export function canReplayTask(
+  task: GenerationTask,
+  tasks: readonly GenerationTask[] = loadGenerationTasks(),
+): boolean {
+  const { regenerateRequest: request, outputDir, page = '' } = task;
+  if (!request || !outputDir?.trim() || /^video(?:Batch$|_|$)/.test(page)) return false;
+  return (
+    hasSettled(task, request) &&
+    !asksForVideo(task, request.payload) &&
+    !replayedSources().has(sourceName(task)) &&
+    !tasks.some((other) => other.details?.replaySourceTaskId === task.id && isOpenReplay(other)) &&
+    !isCollage(task, request.payload) &&
+    canSendAgain(task, request)
+  );
+}
+
+function hasSettled(task: GenerationTask, request: RegenerateRequest): boolean {
+  const { status, generationSubmissionState: state, generationTerminalReceipt: receipt } = task;
+  const isOver = isTaskDone(status) || isTaskFailed(status);
+  const isOpen = state !== undefined && state !== 'rejected';
+  return isOver && (!isOpen || hasCompleteReceipt(task, request)) && (!receipt || receipt.terminal === true);
+}
+
+/** The newer requests stay marked as perhaps sent; their receipt tells that they are over. */
+function hasCompleteReceipt(task: GenerationTask, { submitMethod, payload }: RegenerateRequest): boolean {
+  const { id, taskId, generationTerminalReceipt, generationOriginalResultImages: originals } = task;
+  const isOne = originals?.length === 1 && task.resultImages?.length === 1;
+  if (task.generationSubmissionState !== 'unknown' || submitMethod !== 'generation-v2') return false;
+  if (!taskId || !isOne || payload.client_request_id !== id) return false;
+  try {
+    const body = buildGenerationV2Body(payload);
+    const receipt = assertGenerationV2TerminalReceipt(generationTerminalReceipt, body, taskId);
+    return receipt.status === 'completed' && generationV2TerminalReceiptHasResults(receipt);
+  } catch {
+    return false;
+  }
+}
+
+const asksForVideo = ({ selectedClientModel }: GenerationTask, payload: PlainRecord): boolean =>
+  payload.workspace === 'video' ||
+  [selectedClientModel, payload.model, payload.model_id].some((model) => String(model).startsWith('video_'));
+
+const isOpenReplay = ({ status, generationSubmissionState: state }: GenerationTask): boolean =>
+  state === 'unknown' || (state !== 'support_required' && !isTaskDone(status) && !isTaskFailed(status));
+
+/** One picture of a collage can't be made alone. */
+function isCollage({ clientResultFlow }: GenerationTask, payload: PlainRecord): boolean {
+  const params = asPlainObject(payload.params);
+  return (
+    [clientResultFlow, params.client_result_flow].includes('collage_then_client_slice') ||
+    numberField(params, 'slice_rows') > 1 ||
+    numberField(params, 'slice_cols') > 1
+  );
+}
+
+function canSendAgain(task: GenerationTask, { submitMethod, payload }: RegenerateRequest): boolean {
+  if (wireBusinessMode(payload.business_mode) !== wireBusinessMode(task.businessMode)) return false;
+  if (submitMethod === 'generation' || submitMethod === 'detail') {
+    return recordText(payload, ['model']) !== '' && recordText(payload, ['client_request_id']) !== '';
+  }
+  const isList = Array.isArray(payload.items) && payload.items.length > 0;
+  if (submitMethod !== 'generation-v2' || payload.model !== 'image_gpt_2_5' || isList) return false;
+  try {
+    return Boolean(buildGenerationV2Body({ ...payload, output_count: 1 }));
+  } catch {
+    return false;
+  }
+}

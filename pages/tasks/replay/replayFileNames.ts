@@ -1,0 +1,19 @@
+import { safeFilePart } from '../../../contracts/values/safeFilePart';
+import type { GenerationTask } from '../records/GenerationTask';
+import { ecommerceSetSaveNaming } from '../saving/saveResults';
+
+const MAX_NAME = 55;
+
+/** Files of a picture made anew say so, and lie beside those of the first one. */
+export function replayFileNames(
+  { id, title, workspace, page, details }: GenerationTask,
+  source: GenerationTask,
+): NonNullable<GenerationTask['resultFiles']> {
+  const mark = `_重生成_${id.replace(/[^\w-]/g, '_').slice(-10)}`;
+  if (page !== 'ecommerce_set_designer') {
+    return { baseName: `${safeFilePart(title || workspace || '生成图片').slice(0, MAX_NAME)}${mark}` };
+  }
+  const inSet = { ...source, id, details, generationBatchId: source.generationBatchId || source.id };
+  const { subDirs, imageNumbers = [1] } = ecommerceSetSaveNaming(inSet, 1);
+  return { baseName: `replay_${id}`, subDirs, imageBaseNames: [`${imageNumbers[0]}${mark}`] };
+}

@@ -1,0 +1,28 @@
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import type { LegacyPageApi, LegacyPageRoad } from '../legacy/legacyPageRequest';
+import { displayTaskProgress } from '../records/taskDisplay';
+import { saveOutcomeMessage } from '../saving/saveResults';
+
+/** How a picture that is made anew goes its way: one result, saved as it came, in words of its own. */
+export const replayRoad = <Api extends Partial<LegacyPageApi>>(
+  api: Api,
+): Omit<LegacyPageRoad, 'api'> & { api: Api } => ({
+  api,
+  expectedResults: 1,
+  pictures: resultUrlsFromResponse,
+  words: {
+    notStored: '新请求未能完整保存，本次没有提交',
+    unconfirmed: (error) =>
+      error
+        ? { status: '等待恢复', message: `${customerMessage(error)}；新请求已保留，请勿重复提交` }
+        : { status: '提交待确认', progress: 45, message: '提交结果待确认，请勿重复点击' },
+    accepted: () => ({ status: '生成中', progress: 45, message: '新任务已受理，正在生成' }),
+    polled: (reply, polls) => ({
+      status: taskStatusFromResponse(reply),
+      progress: displayTaskProgress(reply, polls),
+    }),
+    interrupted: (reason) => ({ status: '等待恢复', message: `${reason}；不会自动再次提交` }),
+    saved: (outcome) => ({ message: saveOutcomeMessage(outcome) }),
+  },
+});

@@ -1,0 +1,296 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { transportError } from '../../../contracts/errors/transportError';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { ApiClient } from '../../api/ApiClient';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { loadGenerationTasks, upsertGenerationTask } from '../records/generationTaskStore';
+import { aPosterBody } from '../testing/aPendingRequest';
+import { aTask } from '../testing/aTask';
+import { fakeSaving } from '../testing/fakeSaving';
+import { aLookup, aReceipt, aResult } from '../testing/imageCalls';
+import { canReplayTask } from './canReplayTask';
+import { recoverReplayTasks } from './recoverReplayTasks';
+import { replayTask } from './replayTask';
+
+const image = 'https://r.test/a';
+const session = { access_token: 't', actor_user_id: 1 };
+
+const request = (body: PlainRecord = {}): RegenerateRequest => ({
+  submitMethod: 'generation',
+  payload: {
+    model: 'image_gpt',
+    business_mode: 'domestic',
+    client_request_id: 'source',
+    output_count: 4,
+    ...body,
+  },
+});
+const source = (fields: Partial<GenerationTask> = {}): GenerationTask =>
+  aTask({
+    id: 'source',
+    title: '夏季/杯子',
+    status: '已完成',
+    outputDir: '/out',
+    regenerateRequest: request(),
+    ...fields,
+  });
+const v2 = (body: PlainRecord = {}): RegenerateRequest => ({
+  submitMethod: 'generation-v2',
+  payload: aPosterBody('source', body),
+});
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse('2026-12-26T08:00:00Z') });
+  openTestPage();
+  beginAccountScope(session);
+});
+afterEach(() => vi.unstubAllGlobals());
+
+it.each<[string, Partial<GenerationTask>, boolean]>([
+  ['a finished one', {}, true],
+  ['a failed one', { status: '生成失败' }, true],
+  [
+    'in cross-border mode',
+    { businessMode: 'crossBorder', regenerateRequest: request({ business_mode: 'crossBorder' }) },
+    true,
+  ],
+  ['of the other market', { businessMode: 'crossBorder' }, false],
+  ['a newer one', { regenerateRequest: v2() }, true],
+  ['a newer one of several pictures', { regenerateRequest: v2({ items: [{}] }) }, false],
+  ['a newer one with another model', { regenerateRequest: v2({ model: 'video_minimax_h3' }) }, false],
+  ['without a request', { regenerateRequest: undefined }, false],
+  ['without a folder', { outputDir: ' ' }, false],
+  ['a running one', { status: '生成中' }, false],
+  ['one whose fate is open', { generationSubmissionState: 'unknown' }, false],
+  ['a video', { page: 'video' }, false],
+  ['a video by its model', { selectedClientModel: 'video_google_omni' }, false],
+  ['a collage', { regenerateRequest: request({ params: { slice_rows: '2' } }) }, false],
+  ['a fast main image', { regenerateRequest: { ...request(), submitMethod: 'product_fast' } }, false],
+])('%s can be made anew: %s', (_, fields, isPossible) => {
+  expect(canReplayTask(source(fields))).toBe(isPossible);
+});
+
+it.each<[Partial<GenerationTask>, boolean]>([
+  [{ status: '生成中' }, false],
+  [{ status: '结果待核查', generationSubmissionState: 'unknown' }, false],
+  [{ status: '已完成' }, true],
+  [{ status: '提交失败' }, true],
+  [{ status: '提交已停止等待', generationSubmissionState: 'support_required' }, true],
+])('while another one made from it is %j: %s', (fields, isPossible) => {
+  const replay = aTask({ id: 'replay', details: { replaySourceTaskId: 'source' }, ...fields });
+  expect(canReplayTask(source(), [replay])).toBe(isPossible);
+});
+
+type Answer = object | Error;
+const task = { task_id: 'image_9', status: 'processing' };
+const done = { task_id: 'image_9', status: 'completed', result_urls: [image], charged_points: 1 };
+
+function fakeApi(
+  submitted: Answer,
+  reply: Answer = done,
+  lookup: Answer = { kind: 'accepted', taskId: 'image_9' },
+) {
+  const answer = async (value: Answer) => {
+    if (value instanceof Error) throw value;
+    return value;
+  };
+  const submit = vi.fn((body: PlainRecord, beforeSend?: (body: PlainRecord) => void) => {
+    beforeSend?.(body);
+    return answer(submitted);
+  });
+  const api = {
+    submitGeneration: submit,
+    submitGenerationV2: submit,
+    quoteGenerationV2: vi.fn((_body: PlainRecord) => answer({ estimated_points: 1 })),
+    queryTask: vi.fn((..._question: unknown[]) => answer(reply)),
+    lookupOriginalGenerationRequest: () => answer(lookup),
+    lookupGenerationV2Request: async (id: string) =>
+      aLookup(id, 'accepted', { task_id: `v2_${id}`, query_path: `/client/generation-v2/tasks/v2_${id}` }),
+  };
+  return api as unknown as typeof api & ApiClient;
+}
+
+const replay = () => loadGenerationTasks().find(({ details }) => details?.replaySourceTaskId);
+
+/** Presses the button, and tells what the user reads when it comes to nothing. */
+async function press(api: ApiClient, from = source()): Promise<string> {
+  upsertGenerationTask(from);
+  const pressed = replayTask(from, api, session).then(
+    () => '',
+    (error) => error.message,
+  );
+  await vi.advanceTimersByTimeAsync(60_000);
+  return pressed;
+}
+
+describe('a picture that is made anew', () => {
+  it('is another request, which leaves the first one as it is', async () => {
+    const { requests } = fakeSaving();
+    const facts = { 模型: 'Vessa3.0', 已保存路径: '/out/1.png', generationDraftKey: 'form' };
+    const from = source({ taskId: 'image_1', chargedPoints: '4', details: facts });
+    const api = fakeApi(task);
+    expect(await press(api, from)).toBe('');
+    const { id = '' } = replay() ?? {};
+    expect(id).toMatch(/^multi_image-replay-/);
+    expect(api.submitGeneration.mock.calls.map(([body]) => body)).toEqual([
+      { ...request().payload, client_request_id: id, output_count: 1 },
+    ]);
+    expect(requests).toMatchObject([{ baseName: `夏季_杯子_重生成_${id.slice(-10)}`, images: [image] }]);
+    expect(replay()).toMatchObject({
+      status: '已完成',
+      taskId: 'image_9',
+      chargedPoints: '1',
+      outputCount: '1',
+    });
+    expect(Object.keys(replay()?.details ?? {})).toEqual([
+      '模型',
+      'replaySourceTaskId',
+      '保存目录',
+      '已保存路径',
+    ]);
+    expect(loadGenerationTasks().find((stored) => stored.id === 'source')).toMatchObject(from);
+  });
+
+  it('of the newer model is priced anew: at an older price the service would refuse it', async () => {
+    fakeSaving();
+    const api = fakeApi(task);
+    await press(api, source({ selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() }));
+    const [priced, sent] = [api.quoteGenerationV2, api.submitGenerationV2].map(
+      ({ mock }) => mock.calls[0]?.[0],
+    );
+    expect(priced).toEqual(sent);
+    expect(replay()).toMatchObject({ estimatedPoints: '1' });
+  });
+
+  it('of a set lies beside the others', async () => {
+    const { requests } = fakeSaving();
+    const inSet = {
+      page: 'ecommerce_set_designer',
+      generationBatchId: 'set',
+      details: { 结果序号: '3/6' },
+    } as const;
+    await press(fakeApi(task), source(inSet));
+    const [name] = requests[0]?.imageBaseNames ?? [];
+    expect([requests[0]?.subDirs, name]).toEqual([
+      ['商品套图_set'],
+      expect.stringMatching(/^3_重生成_.{10}$/),
+    ]);
+  });
+
+  it.each([
+    ['being made', task],
+    ['there at once', done],
+  ])('is sent once, however often the button is pressed, while it is %s', async (_, reply) => {
+    fakeSaving();
+    const api = fakeApi(reply, task);
+    upsertGenerationTask(source());
+    for (let times = 0; times < 3; times += 1) {
+      void replayTask(source(), api, session).catch(() => {});
+      await vi.advanceTimersByTimeAsync(300);
+    }
+    expect(api.submitGeneration).toHaveBeenCalledTimes(1);
+    expect(canReplayTask(source())).toBe(false);
+  });
+
+  const refused = new ApiRequestError(402, { allowed: false, charged: false }, '点数不足');
+  it.each<[string, Answer[], string, Partial<GenerationTask>]>([
+    ['refused', [refused], '点数不足', { status: '提交失败' }],
+    [
+      'not answered',
+      [transportError('network_error')],
+      '服务器连接失败，请稍后重试；新请求已保留，请勿重复提交',
+      { status: '等待恢复', generationSubmissionState: 'unknown' },
+    ],
+    ['accepted without a task', [{}], '提交结果待确认，请勿重复点击', { status: '提交待确认' }],
+    ['failed', [task, { ...task, status: 'failed' }], '', { status: '生成失败' }],
+    [
+      'answered with two pictures',
+      [task, { ...done, result_urls: [image, 'https://r.test/b'] }],
+      '',
+      { status: '结果待核查', message: '新任务返回 2 张结果，期望 1 张；请核查任务' },
+    ],
+  ])('%s', async (_, [submitted = {}, reply], message, expected) => {
+    const { requests } = fakeSaving();
+    expect(await press(fakeApi(submitted, reply))).toBe(message);
+    expect(replay()).toMatchObject(expected);
+    expect(requests).toEqual([]);
+  });
+
+  it('is refused when the first one is not what the card shows', async () => {
+    upsertGenerationTask(source());
+    const changed = source({ regenerateRequest: request({ prompt: 'x' }) });
+    await expect(replayTask(changed, fakeApi(task), session)).rejects.toThrow('原任务记录已变化');
+    const other = { ...session, actor_user_id: 2 };
+    await expect(replayTask(source(), fakeApi(task), other)).rejects.toThrow('缺少完整生成参数');
+  });
+});
+
+describe('after a restart', () => {
+  /** The client ends while the request is on its way. */
+  async function restart(from: GenerationTask) {
+    fakeSaving();
+    upsertGenerationTask(from);
+    const api = fakeApi(task);
+    api.submitGeneration.mockImplementation((body, beforeSend) => {
+      beforeSend?.(body);
+      return new Promise(() => {});
+    });
+    void replayTask(from, api, session);
+    await vi.advanceTimersByTimeAsync(1000);
+    openTestPage(surroundings.storage);
+    beginAccountScope(session);
+  }
+  const recover = async (api: ApiClient) => {
+    void recoverReplayTasks(api, session);
+    await vi.advanceTimersByTimeAsync(10_000);
+  };
+
+  it('it is found again and saved', async () => {
+    await restart(source());
+    await recover(fakeApi(task));
+    expect(replay()).toMatchObject({ status: '已完成', taskId: 'image_9' });
+  });
+
+  it('a newer one too', async () => {
+    await restart(
+      source({ generationRoute: 'v2', selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() }),
+    );
+    const id = replay()?.id ?? '';
+    const api = fakeApi(aReceipt(id), aResult(id));
+    await recover(api);
+    expect(replay()).toMatchObject({ status: '已完成', taskId: `v2_${id}` });
+    expect(api.queryTask).toHaveBeenCalledWith(`v2_${id}`, 'v2', 'image_gpt_2_5');
+  });
+
+  it('one that was still being priced was never sent; before, nobody says so', async () => {
+    const from = source({ selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() });
+    upsertGenerationTask(from);
+    const api = fakeApi(task);
+    api.quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}));
+    void replayTask(from, api, session).catch(() => {});
+    await recover(api);
+    expect(replay()).toMatchObject({ status: '提交中' });
+    openTestPage(surroundings.storage);
+    beginAccountScope(session);
+    await recover(api);
+    expect(replay()).toMatchObject({ status: '提交失败' });
+  });
+
+  it('one that never arrived frees the first one after a while', async () => {
+    await restart(source());
+    const missing = { kind: 'unresolved', source: 'lookup', reason: 'not_found' };
+    await recover(fakeApi(task, done, missing));
+    expect(canReplayTask(source())).toBe(false);
+    await vi.advanceTimersByTimeAsync(15 * 60_000);
+    await recover(fakeApi(task, done, missing));
+    expect(replay()).toMatchObject({
+      status: '提交已停止等待',
+      generationSubmissionState: 'support_required',
+    });
+    expect(canReplayTask(source())).toBe(true);
+  });
+});

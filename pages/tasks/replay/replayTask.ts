@@ -1,0 +1,103 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { accountScopeOf, taskAccountScope } from '../../base/accountScope';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { makeClientRequestId } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
+import { askPrice } from '../generation-v2/askPrice';
+import { submitLegacyPageRequest } from '../legacy/legacyPageRequest';
+import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { storedTask } from '../records/generationTaskStore';
+import { canReplayTask, onceForSource } from './canReplayTask';
+import { replayFileNames } from './replayFileNames';
+import { replayRoad } from './replayRoad';
+
+/** Facts about the first picture's charge, files and form, which say nothing of the next one. */
+const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;
+const OWN_MARKS =
+  /^(?:generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId)$/i;
+
+const replayDetails = (source: GenerationTask): Record<string, string> => ({
+  ...Object.fromEntries(
+    Object.entries(source.details ?? {}).filter(([name]) => !OWN_FACTS.test(name) && !OWN_MARKS.test(name)),
+  ),
+  replaySourceTaskId: source.id,
+});
+
+/** A record of its own, with what the first one says of the page, the model and the folder. */
+function replayRecord(source: GenerationTask, id: string): GenerationTask {
+  const now = new Date(surroundings.now()).toISOString();
+  return {
+    ...source,
+    id,
+    taskId: undefined,
+    generationBatchId: undefined,
+    generationQueryPath: undefined,
+    generationTerminalReceipt: undefined,
+    generationOutputs: undefined,
+    generationOriginalResultImages: undefined,
+    generationPreparedResultImages: undefined,
+    generationResultIndexes: undefined,
+    estimatedPoints: undefined,
+    chargedPoints: undefined,
+    resultIndex: 0,
+    resultImages: [],
+    outputCount: '1',
+    status: '提交中',
+    progress: 20,
+    message: '正在提交重新生成任务',
+    runtimeLogs: [],
+    details: replayDetails(source),
+    createdAt: now,
+    updatedAt: now,
+  };
+}
+
+function replayBody({ submitMethod, payload }: RegenerateRequest, id: string): PlainRecord {
+  const body = { ...payload, client_request_id: id, output_count: 1 };
+  return submitMethod === 'generation-v2' ? { ...buildGenerationV2Body(body) } : body;
+}
+
+/**
+ * Makes one more picture from the request of a finished task, which itself stays as it is. Ends when the picture is
+ * saved, has failed or must be looked at; throws what the user should read when nothing was sent or the outcome is open.
+ */
+export async function replayTask(
+  task: GenerationTask,
+  api: ApiClient,
+  session: AccountSession,
+): Promise<void> {
+  const isCurrent = makeScopeGuard(accountScopeOf(session));
+  const isOwn = isCurrent() && taskAccountScope(task) === accountScopeOf(session);
+  if (!session.access_token || !isOwn || !canReplayTask(task)) {
+    throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
+  }
+  const source = storedTask(task.id);
+  const request = source?.regenerateRequest;
+  if (!request || JSON.stringify(request) !== JSON.stringify(task.regenerateRequest)) {
+    throw new UserRefusal('原任务记录已变化，请刷新结果后再试');
+  }
+  await onceForSource(source, async () => {
+    const id = makeClientRequestId(`${source.page}-replay`, session);
+    const payload = replayBody(request, id);
+    const isNewest = request.submitMethod === 'generation-v2';
+    const record = replayRecord(source, id);
+    const { answered, ended } = submitLegacyPageRequest({
+      ...replayRoad(api),
+      task: record,
+      submitMethod: request.submitMethod,
+      files: replayFileNames(record, source),
+      async prepare(say) {
+        // After a change of price, the service would refuse it every time.
+        if (isNewest) say({ estimatedPoints: await askPrice(api, payload) });
+        return payload;
+      },
+    });
+    const answer = await answered;
+    const end = await ended;
+    if (answer.step === 'failed' || end.step === 'waiting') throw new UserRefusal(end.message);
+  });
+}

@@ -1,0 +1,165 @@
+import type { SavedImageResult, SaveGeneratedImagesRequest } from '../../../contracts/bridge/records';
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { safeFilePart } from '../../../contracts/values/safeFilePart';
+import type { GenerationTask } from '../records/GenerationTask';
+
+/** Pictures that are ready to be shown and saved, with what the user should know about how they were made. */
+export type PreparedImages = string[] & { processingNotice?: string };
+
+export interface SaveRequest extends Omit<SaveGeneratedImagesRequest, 'images'> {
+  images: PreparedImages;
+  /** Where an earlier try has saved some of them, one entry an image: only the others are handed over. */
+  savedPaths?: readonly string[];
+}
+
+export interface SaveOutcome {
+  /** One entry an image; empty for one that isn't saved. */
+  savedPaths: string[];
+  failures: string[];
+  savedCount: number;
+  expectedCount: number;
+  complete: boolean;
+  /** Empty when complete. */
+  failureMessage: string;
+  /** What the host says of the images that it was handed. */
+  results: SavedImageResult[];
+}
+
+export interface ShownSaveOutcome extends SaveOutcome {
+  processingNotice?: string;
+  /** One an image: the saved file, else the image as it was given. */
+  previewImages: string[];
+}
+
+const partialSaveMessage = (saved: number, expected: number): string =>
+  `本地保存部分失败：已保存 ${saved}/${expected}`;
+
+function outcomeOf(savedPaths: string[], results: SavedImageResult[]): SaveOutcome {
+  const failures = results.flatMap(({ error }) => error || []);
+  const [savedCount, expectedCount] = [savedPaths.filter(Boolean).length, savedPaths.length];
+  const complete = savedCount === expectedCount && failures.length === 0;
+  const failureMessage = complete ? '' : failures[0] || partialSaveMessage(savedCount, expectedCount);
+  return { savedPaths, failures, savedCount, expectedCount, complete, failureMessage, results };
+}
+
+async function handToHost({ images, savedPaths = [], ...target }: SaveRequest): Promise<SaveOutcome> {
+  const missing = [...images.keys()].filter((index) => !savedPaths[index]);
+  const ofMissing = <Value>(values: readonly Value[]) => values.filter((_, index) => !savedPaths[index]);
+  const paths = images.map((_, index) => savedPaths[index] || '');
+  if (missing.length === 0) return outcomeOf(paths, []);
+  if (!globalThis.orvanta) throw new UserRefusal('本地保存模块不可用，请重启软件后重试');
+  const { imageNumbers, imageBaseNames } = target;
+  const reply = await orvanta.saveGeneratedImages({
+    ...target,
+    images: ofMissing(images),
+    ...(imageNumbers && { imageNumbers: ofMissing(imageNumbers) }),
+    ...(imageBaseNames && { imageBaseNames: ofMissing(imageBaseNames) }),
+  });
+  // The host counts what it was handed; users count their pictures.
+  const results = reply.results.map((result) => {
+    const index = missing[result.index] ?? result.index;
+    return { ...result, index, error: result.error.replace(/^第 \d+ 个/, `第 ${index + 1} 个`) };
+  });
+  for (const { index, path } of results) paths[index] = path;
+  const outcome = outcomeOf(paths, results);
+  if (outcome.savedCount > 0) return outcome;
+  return { ...outcome, failureMessage: customerMessage(outcome.failureMessage) };
+}
+
+/** Saves pictures into a folder. Throws when not one of them could be saved. */
+export async function saveResultImages(request: SaveRequest): Promise<SaveOutcome> {
+  const outcome = await handToHost(request);
+  if (outcome.savedCount === 0 && outcome.expectedCount > 0) {
+    throw new UserRefusal(outcome.failureMessage);
+  }
+  return outcome;
+}
+
+/** Addresses under which saved files are shown, one a path; none when the host gives none. */
+export async function localPreviewUrls(paths: readonly string[]): Promise<string[]> {
+  const saved = paths.filter(Boolean);
+  if (!globalThis.orvanta) return [];
+  const addresses = saved.length > 0 ? await orvanta.fileUrls(saved) : [];
+  return paths.map((path) => (path && addresses[saved.indexOf(path)]) || '');
+}
+
+/** Saves pictures, and tells what to show. Never throws: what went wrong stands in the outcome. */
+export async function saveResultsForPreview(request: SaveRequest): Promise<ShownSaveOutcome> {
+  const { images } = request;
+  const outcome = await handToHost(request).catch((error): SaveOutcome => {
+    const message = customerMessage(error);
+    const savedPaths = images.map((_, index) => request.savedPaths?.[index] || '');
+    return { ...outcomeOf(savedPaths, []), complete: false, failures: [message], failureMessage: message };
+  });
+  // A file that can't be shown is saved all the same.
+  const previews = await localPreviewUrls(outcome.savedPaths).catch(() => []);
+  return {
+    ...outcome,
+    processingNotice: images.processingNotice,
+    previewImages: images.map((image, index) => previews[index] || image),
+  };
+}
+
+export function saveOutcomeMessage(
+  outcome: SaveOutcome & { processingNotice?: string },
+  unit = '个结果',
+): string {
+  const { complete, savedCount, expectedCount, failureMessage, processingNotice } = outcome;
+  const partial = savedCount > 0 ? partialSaveMessage(savedCount, expectedCount) : failureMessage;
+  const message = complete ? `已自动保存 ${savedCount} ${unit}` : partial;
+  return processingNotice ? `${message}；${processingNotice}` : message;
+}
+
+/** What a record notes of a save, so that another try, also after a restart, saves only what is missing. */
+export const savedPathDetails = (outputDir: string, { savedPaths }: SaveOutcome) => ({
+  保存目录: outputDir,
+  已保存路径: savedPaths.join('\n'),
+});
+
+/** The paths noted for this folder, one an image; none when they are of another folder or other images. */
+export function notedSavedPaths(task: GenerationTask, outputDir: string, count: number): string[] {
+  const { 保存目录: folder, 已保存路径: noted = '' } = task.details ?? {};
+  const paths = noted.split('\n');
+  return folder === outputDir && paths.length === count ? paths : [];
+}
+
+type ImageNaming = Pick<SaveRequest, 'subDirs' | 'imageNumbers' | 'imageBaseNames'>;
+
+/** The pictures of one set share a folder and carry their numbers within the set, however many come at a time. */
+export function ecommerceSetSaveNaming(task: GenerationTask, count: number): ImageNaming {
+  const { id, page, details, generationBatchId: batchId = id, generationResultIndexes: indexes } = task;
+  if (page !== 'ecommerce_set_designer') return {};
+  const ownNumber = Number(/^(\d+)\//.exec(details?.结果序号 ?? '')?.[1]);
+  const isNumbered = count === 1 && batchId !== id && ownNumber > 0;
+  return {
+    subDirs: [`商品套图_${safeFilePart(batchId)}`],
+    imageNumbers: Array.from({ length: count }, (_, place) =>
+      isNumbered ? ownNumber : (indexes?.[place] ?? place) + 1,
+    ),
+  };
+}
+
+/** How the files of a task's pictures are called, beside their base name. What its page has decided counts first. */
+export function resultFileNaming(task: GenerationTask, count: number): ImageNaming {
+  const { subDirs, imageBaseNames = poseGarmentFileNames(task, count) } = task.resultFiles ?? {};
+  return { ...ecommerceSetSaveNaming(task, count), ...(subDirs && { subDirs }), imageBaseNames };
+}
+
+const MAX_GARMENT_NAME = 70;
+
+/** Pose pictures are called like the garment in them; nothing for other tasks. */
+export function poseGarmentFileNames(task: GenerationTask, count: number): string[] | undefined {
+  const { poseGarmentName = '', poseGarmentOutputNumber } = task.details ?? {};
+  if (task.page !== 'pose_generation' || !poseGarmentName.trim()) return undefined;
+  const fileName = poseGarmentName.replace(/^.*[\\/]/s, '').replace(/\.[^.]*$/, '');
+  // A character of two halves is not cut in two.
+  const garment = fileName
+    .trim()
+    .slice(0, MAX_GARMENT_NAME)
+    .replace(/[\uD800-\uDBFF]$/, '');
+  const first = Math.max(1, Math.trunc(Number(poseGarmentOutputNumber)) || 1);
+  return Array.from(
+    { length: count },
+    (_, place) => `${garment || '服装'}_${String(first + place).padStart(2, '0')}`,
+  );
+}

@@ -1,0 +1,82 @@
+import { clientBusinessMode } from '../../../contracts/values/businessMode';
+import { initialOutputDir } from '../../api/outputFolders';
+import { taskAccountScope } from '../../base/accountScope';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
+import { patchGenerationTask } from '../records/generationTaskStore';
+import { cacheResultImages } from '../records/resultImageCache';
+import { restoredTaskChanges } from './restoredTaskChanges';
+import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
+import {
+  notedSavedPaths,
+  type PreparedImages,
+  resultFileNaming,
+  type ShownSaveOutcome,
+  saveResultsForPreview,
+} from './saveResults';
+
+export interface TaskSaveOptions {
+  /** For a record that names no folder. */
+  outputDir?: string;
+  /** The user asks: now, and for all of them. */
+  byUser?: boolean;
+}
+
+/** Where the results of a request go, and the name under which all who save them know of each other. */
+function savePlace(task: GenerationTask, fallbackDir = '') {
+  const { id, page = 'product' } = task;
+  const owner = taskAccountScope(task);
+  const businessMode = clientBusinessMode(task.businessMode);
+  const outputDir = task.outputDir || fallbackDir || initialOutputDir(page, businessMode);
+  const key = JSON.stringify([owner, businessMode, page, id, outputDir]);
+  return { owner, page, businessMode, outputDir, key };
+}
+
+/** An incomplete save waits for its next try: until then there is no need to ask for the results again. */
+export const isTaskSavePaused = (task: GenerationTask, outputDir?: string): boolean =>
+  isResultSavePaused(savePlace(task, outputDir).key);
+
+/**
+ * Saves the pictures of a finished request and notes them in its record. Whoever asks for it, page or recovery, they
+ * are saved once; tried again by itself, only what is missing is, and the record keeps its words until that helps.
+ * Nothing comes back when another account has signed in meanwhile.
+ */
+export async function saveTaskResults(
+  task: GenerationTask,
+  reply: unknown,
+  images: PreparedImages,
+  options: TaskSaveOptions & {
+    /** While the request's page follows it, its files have their own names. */
+    byPage?: boolean;
+    /** What the record says instead of the usual words. */
+    words?: (outcome: ShownSaveOutcome) => Partial<GenerationTask>;
+  } = {},
+): Promise<ShownSaveOutcome | null> {
+  const { id, taskId, resultIndex, resultFiles } = task;
+  const { byUser = false, byPage = false, words } = options;
+  const { owner, page, businessMode, outputDir, key } = savePlace(task, options.outputDir);
+  const isCurrent = makeScopeGuard(owner);
+  if (!isCurrent()) return null;
+  const usualName = page === 'video' ? 'Orvanta-视频' : `${businessMode}_${page}`;
+  const isNamedAnew = !byPage && page !== 'video';
+  const request = {
+    images,
+    outputDir,
+    baseName: `${resultFiles?.baseName ?? usualName}${isNamedAnew ? '_recovered' : ''}`,
+    ...resultFileNaming(task, images.length),
+  };
+  const noted = notedSavedPaths(task, outputDir, images.length);
+  const outcome = await saveResultOnce(
+    key,
+    (savedPaths) => saveResultsForPreview({ ...request, savedPaths }),
+    { savedPaths: noted, byUser },
+  );
+  if (!isCurrent()) return null;
+  cacheResultImages(id, outcome.previewImages, owner);
+  if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
+  const isNews = byUser || outcome.complete || outcome.savedCount > noted.filter(Boolean).length;
+  if (isNews || !isUnsaved(task)) {
+    patchGenerationTask(id, { ...restoredTaskChanges(task, reply, outputDir, outcome), ...words?.(outcome) });
+  }
+  return outcome;
+}

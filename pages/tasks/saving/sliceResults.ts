@@ -1,0 +1,125 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { legacySliceSpec } from '../../../contracts/legacy/collageRequests';
+import { numberField } from '../../../contracts/legacy/requestFields';
+import { makeDirectOutputSpec, type SliceGrid, type SliceSpec } from '../../../contracts/values/collage';
+import { recordText } from '../../../contracts/values/fieldText';
+import { aspectRatioFromOutputSize } from '../../../contracts/values/pixelSizes';
+import { asPlainObject } from '../../../contracts/values/records';
+import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import { taskAccountScope } from '../../base/accountScope';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import type { GenerationTask } from '../records/GenerationTask';
+import { patchGenerationTask } from '../records/generationTaskStore';
+import { cutCollage } from './cutCollage';
+import { isStoredProductGptFastTask } from './isStoredProductGptFastTask';
+import { unrestoredTaskChanges } from './restoredTaskChanges';
+import type { PreparedImages } from './saveResults';
+import { isTaskSavePaused, saveTaskResults, type TaskSaveOptions } from './saveTaskResults';
+
+/** The pictures of a finished task: as they came, or cut from the collage that they came in. */
+export async function slicedImagesFromResult(reply: unknown, spec: SliceSpec): Promise<PreparedImages> {
+  const addresses = resultUrlsFromResponse(reply);
+  const [collage] = addresses;
+  if (!collage) return [];
+  return spec.singleOutput
+    ? addresses.slice(0, spec.displayOutputCount || undefined)
+    : cutCollage(collage, spec);
+}
+
+/** How the collage is cut that a stored request asked for; nothing when it names no grid. */
+function storedCollageSpec({ regenerateRequest }: GenerationTask): SliceSpec | null {
+  const body = asPlainObject(regenerateRequest?.payload);
+  const params = asPlainObject(body.params);
+  const [rows, cols] = [numberField(params, 'slice_rows'), numberField(params, 'slice_cols')];
+  if (rows * cols < 2) return null;
+  const usual = legacySliceSpec(recordText(body, ['workspace'], 'product'));
+  const ratio = recordText(params, ['tile_ratio', 'tile_aspect_ratio']) || recordText(body, ['aspect_ratio']);
+  return {
+    ...usual,
+    rows,
+    cols,
+    displayOutputCount: numberField(params, 'display_output_count') || rows * cols,
+    tileRatio: ratio || usual.tileRatio,
+    singleOutput: false,
+  };
+}
+
+/**
+ * Cuts the collage of a finished request by the grid that was stored with it. The caller names the grids that its
+ * page asks for, and what to say when it is another, or when tiles are missing.
+ */
+export async function sliceMotherImage(
+  task: GenerationTask,
+  reply: unknown,
+  expected: { grids: readonly SliceGrid[]; otherGrid: string; missingTiles: string },
+): Promise<PreparedImages> {
+  const spec = storedCollageSpec(task);
+  const isExpected = expected.grids.some(({ rows, cols }) => rows === spec?.rows && cols === spec.cols);
+  if (!spec || !isExpected || spec.displayOutputCount !== spec.rows * spec.cols) {
+    throw new UserRefusal(expected.otherGrid);
+  }
+  const images = await slicedImagesFromResult(reply, spec);
+  if (images.length !== spec.displayOutputCount) throw new UserRefusal(expected.missingTiles);
+  return images;
+}
+
+/** The page whose kind of result a record has: lines of a batch are called after what they make. */
+function resultPage({ page = 'product', workspace }: GenerationTask): string {
+  if (page !== 'batch') return page === 'product_main_ai' ? 'product' : page;
+  if (workspace.includes('详情')) return 'detail';
+  return /白底|视频|单图|买家秀|SKU|多图/.test(workspace) ? page : 'product';
+}
+
+/** How the results of a stored task become its pictures. */
+export function sliceSpecForStoredTask(task: GenerationTask, reply?: unknown): SliceSpec {
+  const count = Math.max(1, Number(task.outputCount) || 1);
+  if (isStoredProductGptFastTask(task, reply)) {
+    const ratio = aspectRatioFromOutputSize(task.targetOutputSize ?? '') || '1:1';
+    return makeDirectOutputSpec({ count, ratio, baseName: 'product_fast_result' });
+  }
+  const page = resultPage(task);
+  const isCollagePage = page === 'product' || page === 'detail';
+  return (
+    storedCollageSpec(task) ??
+    (isCollagePage
+      ? legacySliceSpec(page)
+      : makeDirectOutputSpec({ count, ratio: '1:1', baseName: `${page}_result` }))
+  );
+}
+
+/** The pictures of a finished task, by what its record says of them. */
+export async function storedTaskImages(task: GenerationTask, reply: unknown): Promise<PreparedImages> {
+  const { page, resultIndex } = task;
+  const addresses = resultUrlsFromResponse(reply);
+  if (page === 'video') return addresses;
+  if (page === 'multi_image' && resultIndex !== undefined) {
+    return addresses.slice(resultIndex, resultIndex + 1);
+  }
+  return slicedImagesFromResult(reply, sliceSpecForStoredTask(task, reply));
+}
+
+/** Saves the results of a task that ended while nobody waited for it. True when all are saved. */
+export async function restoreCompletedStoredTask(
+  task: GenerationTask,
+  reply: unknown,
+  options: TaskSaveOptions & {
+    /** Asked just before saving. */
+    isStillWanted?: () => boolean;
+  } = {},
+): Promise<boolean> {
+  const isCurrent = makeScopeGuard(taskAccountScope(task));
+  if (!isCurrent()) return false;
+  const status = taskStatusFromResponse(reply, '');
+  if (status && !isTaskDone(status) && !isTaskFailed(status)) {
+    throw new UserRefusal('服务端任务尚未结束，请稍后刷新历史记录');
+  }
+  const { byUser = false, isStillWanted = () => true } = options;
+  if (!byUser && isTaskSavePaused(task, options.outputDir)) return false;
+
+  const images = await storedTaskImages(task, reply);
+  if (!isCurrent()) return false;
+  if (images.length === 0) patchGenerationTask(task.id, unrestoredTaskChanges(task, reply));
+  if (images.length === 0 || !isStillWanted()) return false;
+  return (await saveTaskResults(task, reply, images, options))?.complete ?? false;
+}
