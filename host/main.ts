@@ -9,8 +9,8 @@ import { readDevelopmentService } from './cloud/developmentService';
 import { debuggingPort } from './start/debuggingPort';
 import { evaluateIsolatedQaStartup } from './start/isolatedQaStartup';
 import { pageObject } from './start/pageObject';
+import { reportFailedStart } from './start/reportFailedStart';
 import { readStartFlags } from './start/startFlags';
-import { tellFailedStart } from './start/tellFailedStart';
 import { prepareUserDataFolder } from './start/userDataFolder';
 import { windowLayouts } from './start/window/windowLayouts';
 import { windowTitle } from './start/windowTitle';
@@ -23,7 +23,7 @@ declare const RELEASE_SERVICE: string;
 /** The journals that guard paid work live in this origin's storage: it never changes. */
 const startDocument = 'http://orvanta.localhost/';
 
-if (PACKAGED) process.once('uncaughtException', tellFailedStart);
+if (PACKAGED) process.once('uncaughtException', reportFailedStart);
 
 const { env: environment, platform, argv: commandLine } = process;
 const applicationData = standardFolder('applicationData');
@@ -72,4 +72,4 @@ await startHost(await desktopStarting, {
   cloudApiBaseUrl: serviceAddress,
   developmentService,
 });
-process.off('uncaughtException', tellFailedStart);
+process.off('uncaughtException', reportFailedStart);

@@ -6,7 +6,7 @@ import {
   mustBeRecord,
   mustHaveKeys,
   mustHold,
-  mustTellAvailability,
+  mustReportAvailability,
 } from './capabilityError';
 import type { GenerationV2Capabilities, GenerationV2ModelCapability } from './GenerationV2Capabilities';
 import { GENERATION_V2_CONTRACT_VERSION } from './generationV2Paths';
@@ -82,7 +82,7 @@ function assertModelCapability(value: unknown, path: string): GenerationV2ModelC
   if (typeof entry.display_name !== 'string' || entry.display_name.trim() === '') {
     capabilityError(`${path}.display_name`);
   }
-  mustTellAvailability(entry, path);
+  mustReportAvailability(entry, path);
   mustHold(entry, contract.fields, 'any', path);
   mustHold(entry, contract.exactFields, 'none', path);
   assertFieldSchema(entry.field_schema, contract.fieldSchema, `${path}.field_schema`);
@@ -119,7 +119,7 @@ function assertWorkflows(
     if (workspace === undefined || seen.has(workflow.id)) capabilityError(`${workflowPath}.id`);
     seen.add(workflow.id);
     if (workflow.workspace !== workspace) capabilityError(`${workflowPath}.workspace`);
-    mustTellAvailability(workflow, workflowPath);
+    mustReportAvailability(workflow, workflowPath);
     if (contract.fields.model === 'image_gpt_2_5') {
       assertImageWorkflowCapability(workflow, highResolution, workflowPath);
     }

@@ -7,7 +7,7 @@ import {
   mustHaveKeys,
   mustHold,
   mustLack,
-  mustTellAvailability,
+  mustReportAvailability,
 } from './capabilityError';
 import { ecommerceFlexibleCounts, type WorkflowVariant } from './imageWorkflowFields';
 import {
@@ -95,7 +95,7 @@ function assertTiers(workflow: PlainRecord, variant: WorkflowVariant, path: stri
   if (!schemaMatches(resolutions, ALL_TIERS)) capabilityError(path);
   for (const [index, tier] of tiers.entries()) {
     const tierPath = `${path}[${index}]`;
-    mustTellAvailability(tier, tierPath);
+    mustReportAvailability(tier, tierPath);
     const resolution = tier.resolution as SizeTier;
     const isPending = isPackage(workflow.id) && !variant.expandedPackageTiers && resolution !== '1K';
     if (isPending && tier.available) capabilityError(`${tierPath}.available`);

@@ -38,7 +38,7 @@ export function mustLack(value: PlainRecord, fields: readonly string[], path: st
 }
 
 /** Whatever can be switched off says so, and why. Only something available may leave the reason null. */
-export function mustTellAvailability(value: PlainRecord, path: string): void {
+export function mustReportAvailability(value: PlainRecord, path: string): void {
   const { available, disabled_reason: reason } = value;
   if (typeof available !== 'boolean') capabilityError(`${path}.available`);
   if (typeof reason !== 'string' && !(available && reason === null)) {

@@ -9,8 +9,8 @@ import { ensureDetailMotherPrompt } from './collagePrompts';
 import { filledFields } from './filledFields';
 import { stripForbiddenFields } from './forbiddenFields';
 import { paramValue } from './formFields';
+import { productHintOf } from './legacyImagePrompts';
 import { type LegacySubmission, WHITE_BACKGROUND_PATH } from './legacySubmission';
-import { productHintOf } from './olderImagePrompts';
 import {
   normalizeLegacyImageModel,
   numberField,

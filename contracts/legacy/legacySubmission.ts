@@ -3,8 +3,8 @@ import { recordText } from '../values/fieldText';
 import type { PlainRecord } from '../values/records';
 import { assertUploadedVideoMaterials } from './assetReferences';
 import { stripForbiddenFields } from './forbiddenFields';
-import { olderImageBody } from './olderImageBody';
-import { olderVideoBody } from './olderVideoBody';
+import { legacyImageBody } from './legacyImageBody';
+import { legacyVideoBody } from './legacyVideoBody';
 import { rejectGpt25OnLegacyRoute } from './requestFields';
 import { serverWorkspace } from './serverWorkspace';
 import { plainImageBody, skuImageBody, vessa21WhiteBackgroundBody } from './strictImageBodies';
@@ -73,7 +73,7 @@ const strict = (path: string, body: PlainRecord): LegacySubmission => ({
 function generalSubmission(request: PlainRecord): LegacySubmission {
   const isVideo = request.workspace === 'video';
   if (isVideo) assertUploadedVideoMaterials(request);
-  const body = stripForbiddenFields(isVideo ? olderVideoBody(request) : olderImageBody(request));
+  const body = stripForbiddenFields(isVideo ? legacyVideoBody(request) : legacyImageBody(request));
   return {
     path: SUBMIT_PATH,
     body,

@@ -1,8 +1,8 @@
 import type { CallSender, Calls } from '../Desktop';
 import type { ChromiumWindow } from '../windows/ChromiumWindow';
 import type { ScriptContext } from '../windows/PageFrames';
-import { apartFromBytes, withBytes } from './apartFromBytes';
 import type { ByteExchange } from './ByteExchange';
+import { extractBytes, withBytes } from './extractBytes';
 import type { PageMessage, Place } from './messages';
 
 type Handler = (sender: CallSender, ...args: unknown[]) => unknown;
@@ -66,7 +66,7 @@ export class PageCalls implements Calls {
 
   private answer(id: number, reply: unknown): string {
     if (reply === undefined) return `answer(${id})`;
-    const { value, found } = apartFromBytes(reply, isBytes);
+    const { value, found } = extractBytes(reply, isBytes);
     const text = JSON.stringify(value);
     const places = found.map(({ path, bytes }): Place => [path, this.bytes.offer(bytes)]);
     const bytes = places.length > 0 ? `,${JSON.stringify(places)}` : '';

@@ -78,7 +78,7 @@ export interface Grip {
 }
 
 /** The page's ears, called by the shell. `text` is JSON; without it the answer is `undefined`. */
-export interface PageEars {
+export interface PageListeners {
   answer(id: number, text?: string, bytes?: Place[]): void;
   /** The same with a text that is fetched like bytes, under this name. */
   longAnswer(id: number, textId: string, bytes?: Place[]): void;

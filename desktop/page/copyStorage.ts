@@ -1,5 +1,5 @@
 import type { PageSetup } from '../calls/messages';
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 
 /**
  * Copies the page's own storage writes to the shell, in their order, because the browser keeps them in memory

@@ -1,5 +1,5 @@
 import type { EditCommand, PageSetup } from '../calls/messages';
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 import type { PageMenu } from './PageMenu';
 
 const typedInto =

@@ -1,10 +1,10 @@
 import type { PageSetup } from '../calls/messages';
 import { copyStorage } from './copyStorage';
-import { dropBrowserHabits } from './dropBrowserHabits';
+import { disableBrowserDefaults } from './disableBrowserDefaults';
 import { editMenu } from './editMenu';
 import { keepTitle } from './keepTitle';
 import { moveWindow } from './moveWindow';
-import { openLine } from './openLine';
+import { openHostChannel } from './openHostChannel';
 import { openWindows } from './openWindows';
 import { PageMenu } from './PageMenu';
 import { publishObject } from './publishObject';
@@ -15,7 +15,7 @@ import { resizeWindow } from './resizeWindow';
 /** Put in front of this script by the shell (`desktop/windows/pageScript.ts`). */
 declare const setup: PageSetup;
 
-const line = openLine(setup);
+const line = openHostChannel(setup);
 // Documents of other origins are shown, but reach nothing of the user's computer.
 if (origin === setup.origin) {
   const menu = new PageMenu();
@@ -25,7 +25,7 @@ if (origin === setup.origin) {
   reportKeys(setup, line);
   openWindows(setup, line);
 }
-dropBrowserHabits();
+disableBrowserDefaults();
 
 if (window === top) {
   keepTitle(setup.title);

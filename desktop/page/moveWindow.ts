@@ -1,4 +1,4 @@
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 
 /** The nearest element that says whether it moves the window; buttons in a title bar say no. */
 function isTitleBar(target: EventTarget | null): boolean {

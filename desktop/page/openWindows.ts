@@ -1,5 +1,5 @@
 import type { PageSetup } from '../calls/messages';
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 
 const viewer = 'noopener,popup,width=1080,height=800';
 

@@ -1,6 +1,6 @@
-import { apartFromBytes, withBytes } from '../calls/apartFromBytes';
+import { extractBytes, withBytes } from '../calls/extractBytes';
 import type { CallTable, PageSetup, Place } from '../calls/messages';
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 import type { PageMenu } from './PageMenu';
 
 interface Caller {
@@ -27,7 +27,7 @@ export function publishObject({ object, bytesPath, frameless }: PageSetup, line:
 
   function call(name: string, args: unknown[]): Promise<unknown> {
     return new Promise((resolve, reject) => {
-      const { value, found } = apartFromBytes(args, isBytes);
+      const { value, found } = extractBytes(args, isBytes);
       lastId += 1;
       const id = lastId;
       const bytes = found.map(({ path, bytes }): Place => {

@@ -1,5 +1,5 @@
 import type { PageSetup } from '../calls/messages';
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 
 const isMac = navigator.platform.startsWith('Mac');
 

@@ -1,4 +1,4 @@
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 
 /** What only a page can see of its window. */
 export function reportWindow(line: Line): void {

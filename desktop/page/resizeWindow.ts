@@ -1,5 +1,5 @@
 import type { Grip } from '../calls/messages';
-import type { Line } from './openLine';
+import type { Line } from './openHostChannel';
 
 const thickness = 4;
 const cornerLength = 12;

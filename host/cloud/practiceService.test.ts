@@ -5,7 +5,7 @@ import { channels } from '../../contracts/bridge/channels';
 import { startService } from '../../service/startService';
 import { aPoster, plainClient } from '../../service/testing/plainClient';
 import { readDevelopmentService } from './developmentService';
-import { serviceRoadPath } from './serviceRoad';
+import { serviceProxyPath } from './serviceProxy';
 import { testCloudHost, testServer } from './testing/testService';
 
 test('from the sign-in to a result on the disk, with one charge and no secret in the log', async () => {
@@ -33,7 +33,7 @@ test('from the sign-in to a result on the disk, with one charge and no secret in
   expect(cloud.platformAccounts.snapshot(host.desktop.mainWindow.page)?.actorId).toBe(account.actor_user_id);
 
   const page = await testServer((request, response) => {
-    host.desktop.paths.get(serviceRoadPath)?.(request, response);
+    host.desktop.paths.get(serviceProxyPath)?.(request, response);
   });
   const form = new FormData();
   const picture = await readFile('service/pictures/mug.webp');

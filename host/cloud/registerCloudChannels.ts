@@ -8,7 +8,7 @@ import { downloadUpdatePackage } from './downloadUpdatePackage';
 import { logOutfitEvent } from './logOutfitEvent';
 import { clearRememberedLogin, readRememberedLogin, saveRememberedLogin } from './rememberedLogin';
 import { sendApiRequest } from './sendApiRequest';
-import { serviceRoad, serviceRoadPath } from './serviceRoad';
+import { serviceProxy, serviceProxyPath } from './serviceProxy';
 import { deleteTemplate, listTemplates, replaceTemplates, saveTemplate } from './templateFiles';
 
 export function registerCloudChannels(host: HostContext): void {
@@ -19,7 +19,7 @@ export function registerCloudChannels(host: HostContext): void {
   host.onDocumentChanged((page) => cloud.platformAccounts.clear(page));
 
   handle(channels.apiRequest, (request) => sendApiRequest(host, request));
-  desktop.files.servePath(serviceRoadPath, serviceRoad(host));
+  desktop.files.servePath(serviceProxyPath, serviceProxy(host));
   handle(channels.downloadBinary, (request) => downloadBinary(host, request));
   handle(channels.downloadUpdatePackage, (request) => downloadUpdatePackage(host, request));
 

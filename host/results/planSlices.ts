@@ -6,13 +6,13 @@ import {
   tileRects,
   wholePixelRect,
 } from '../../contracts/values/collage';
-import type { SliceWish } from './readSliceRequest';
+import type { SliceRequestOptions } from './readSliceRequest';
 import type { SliceJob } from './writeSliceJobs';
 
 /** Where the tiles lie in the picture that came, and how each file is called. `stem` is the same for all. */
 export function planSlices(
   image: PixelSize,
-  wish: SliceWish,
+  wish: SliceRequestOptions,
   stem: string,
 ): { grid: SliceGrid; jobs: SliceJob[] } {
   const { baseName, tileRatio, displayOutputCount: count } = wish;

@@ -1,7 +1,7 @@
 import type { SliceGeneratedImageRequest } from '../../contracts/bridge/records';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 
-export interface SliceWish {
+export interface SliceRequestOptions {
   url: string;
   rows: number;
   cols: number;
@@ -14,7 +14,7 @@ export interface SliceWish {
 }
 
 /** What a page asks for, in whole numbers within their limits. */
-export function readSliceRequest(request: SliceGeneratedImageRequest): SliceWish {
+export function readSliceRequest(request: SliceGeneratedImageRequest): SliceRequestOptions {
   const rows = wholeNumber(request.rows, 1, 1, 6);
   const cols = wholeNumber(request.cols, 1, 1, 6);
   const format = String(request.outputFormat ?? '');

@@ -12,7 +12,7 @@ import { writeWhole } from '../files/writeWhole';
 import { type FetchedAsset, fetchAssetBuffer, localPreviewUrl } from './assetSource';
 import { cachedExtension } from './cacheGeneratedAsset';
 import { planSlices } from './planSlices';
-import { readSliceRequest, type SliceWish } from './readSliceRequest';
+import { readSliceRequest, type SliceRequestOptions } from './readSliceRequest';
 import {
   encodeTile,
   type Mother,
@@ -137,7 +137,7 @@ async function readMother(bytes: Uint8Array): Promise<Mother> {
   return { bytes, width: head.width, height: head.height };
 }
 
-function checkExternalSize({ width, height }: Mother, { rows, cols }: SliceWish): void {
+function checkExternalSize({ width, height }: Mother, { rows, cols }: SliceRequestOptions): void {
   if (width * height > mostExternalPixels || width < cols || height < rows) {
     throw new Error('INVALID_GRID_IMAGE_SIZE');
   }

@@ -4,7 +4,7 @@ import { PictureTile } from '../ui/PictureTile';
 import { Popover } from '../ui/Popover';
 import { Tooltip } from '../ui/Tooltip';
 import styles from './AssetCard.module.css';
-import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS, assetKindIcon, assetTimeLabel } from './assetWords';
+import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS, assetKindIcon, assetTimeLabel } from './assetLabels';
 import { type LocalAssetItem, openAsset } from './localAssets';
 
 interface AssetCardProps {

@@ -15,7 +15,7 @@ import { StatusLine } from '../ui/StatusLine';
 import { useHandler } from '../ui/useHandler';
 import { AssetCard } from './AssetCard';
 import styles from './AssetLibraryPage.module.css';
-import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS } from './assetWords';
+import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS } from './assetLabels';
 import type { LocalAssetItem } from './localAssets';
 import { useAssetLibrary } from './useAssetLibrary';
 
@@ -24,7 +24,7 @@ export function AssetLibraryPage() {
   const library = useAssetLibrary();
   const { assets, query, kind, source, root, loading } = library;
   const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set());
-  const [doomed, setDoomed] = useState<LocalAssetItem>();
+  const [pendingDelete, setDoomed] = useState<LocalAssetItem>();
   const hide = useHandler(({ id }: LocalAssetItem) => setHidden(new Set(hidden).add(id)));
   const shown = hidden.size > 0 ? assets.filter(({ id }) => !hidden.has(id)) : assets;
   /** The pictures that can be leafed through, and the one that is shown large. */
@@ -145,16 +145,16 @@ export function AssetLibraryPage() {
           onClose={() => setAlbum(undefined)}
         />
       )}
-      {doomed && (
+      {pendingDelete && (
         <ConfirmDialog
-          title={`确定从资产库删除「${doomed.name}」吗？`}
+          title={`确定从资产库删除「${pendingDelete.name}」吗？`}
           description="这只会删除资产库内的副本。"
           confirmLabel="确认删除"
           danger
           onCancel={() => setDoomed(undefined)}
           onConfirm={() => {
             setDoomed(undefined);
-            void library.removeAsset(doomed);
+            void library.removeAsset(pendingDelete);
           }}
         />
       )}

@@ -2,7 +2,7 @@ import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { Button } from './Button';
 import { IconButton } from './IconButton';
 import styles from './Pager.module.css';
-import { pagesInSight } from './pagesInSight';
+import { visiblePageNumbers } from './visiblePageNumbers';
 
 interface PagerProps {
   /** From 1. */
@@ -24,7 +24,7 @@ export function Pager({ page, pageCount, summary, onChange }: PagerProps) {
         disabled={page <= 1}
         onClick={() => onChange(page - 1)}
       />
-      {pagesInSight(page, pageCount).map((entry) =>
+      {visiblePageNumbers(page, pageCount).map((entry) =>
         typeof entry === 'number' ? (
           <Button
             key={entry}

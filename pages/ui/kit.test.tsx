@@ -5,8 +5,8 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { acceptedImageFiles } from './acceptedImageFiles';
 import { Button } from './Button';
 import { FeedbackButton } from './FeedbackButton';
-import { pagesInSight } from './pagesInSight';
 import { messageTextClass } from './StatusLine';
+import { visiblePageNumbers } from './visiblePageNumbers';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -86,11 +86,11 @@ it.each([
 });
 
 it('offers both ends and the neighbourhood of a page', () => {
-  expect(pagesInSight(1, 5)).toEqual([1, 2, 3, 4, 5]);
-  expect(pagesInSight(1, 11)).toEqual([1, 2, 3, 'gap-after', 11]);
-  expect(pagesInSight(4, 11)).toEqual([1, 2, 3, 4, 5, 'gap-after', 11]);
-  expect(pagesInSight(6, 11)).toEqual([1, 'gap-before', 5, 6, 7, 'gap-after', 11]);
-  expect(pagesInSight(11, 11)).toEqual([1, 'gap-before', 9, 10, 11]);
+  expect(visiblePageNumbers(1, 5)).toEqual([1, 2, 3, 4, 5]);
+  expect(visiblePageNumbers(1, 11)).toEqual([1, 2, 3, 'gap-after', 11]);
+  expect(visiblePageNumbers(4, 11)).toEqual([1, 2, 3, 4, 5, 'gap-after', 11]);
+  expect(visiblePageNumbers(6, 11)).toEqual([1, 'gap-before', 5, 6, 7, 'gap-after', 11]);
+  expect(visiblePageNumbers(11, 11)).toEqual([1, 'gap-before', 9, 10, 11]);
 });
 
 it('takes pictures by their type or by their name', () => {

@@ -26,7 +26,7 @@ const submit = (id = 'one', changes = {}) => client.call('POST', `${v2}/submit`,
 const submitted = async (id?: string, changes?: object) => (await submit(id, changes)).body;
 const set = (count: number) => ({ workspace: 'multi_image', output_count: count });
 const submission = (id = 'one') => client.control('GET', `/submissions/${id}`);
-const submitOlder = (changes = {}, headers = {}) =>
+const submitLegacy = (changes = {}, headers = {}) =>
   client.call(
     'POST',
     `${older}/submit`,
@@ -78,7 +78,7 @@ describe('the connection', () => {
 
   test('an open outcome on the older route reads as one', async () => {
     await order('httpStatus', 502);
-    const { body } = await submitOlder();
+    const { body } = await submitLegacy();
     expect(body).toMatchObject({ error_code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false });
   });
 });
@@ -105,7 +105,7 @@ describe('submissions that are refused', () => {
 
   test('the older route says that nothing was charged', async () => {
     await order('pointsRefused');
-    const { status, body } = await submitOlder();
+    const { status, body } = await submitLegacy();
     expect(status).toBe(402);
     expect(body).toMatchObject({ allowed: false, charged: false, charged_points: 0, task_id: null });
   });
@@ -136,7 +136,7 @@ describe('what becomes of a task', () => {
     expect(await follow(client, task)).toEqual(expect.objectContaining(failed));
     expect(await client.get(task.query_path)).toMatchObject(failed);
     expect(await submission()).toMatchObject({ charges: [1], refunds: [1] });
-    const olderTask = (await submitOlder({ client_request_id: 'older' })).body;
+    const olderTask = (await submitLegacy({ client_request_id: 'older' })).body;
     expect(await follow(client, olderTask)).toMatchObject({
       status: olderStatus,
       charged: false,
@@ -160,14 +160,14 @@ describe('what becomes of a task', () => {
 
   test('submissionUnknown: only for tasks that were admitted into the queue', async () => {
     await order('submissionUnknown', undefined, { times: 2 });
-    const queued = (await submitOlder({}, { 'x-orvx-image-admission': '1' })).body;
+    const queued = (await submitLegacy({}, { 'x-orvx-image-admission': '1' })).body;
     expect(await follow(client, queued)).toMatchObject({
       task_id: expect.stringMatching(/^imageq_/),
       status: 'submission_unknown',
       requires_support: true,
       can_resubmit: false,
     });
-    const direct = (await submitOlder({ client_request_id: 'direct' })).body;
+    const direct = (await submitLegacy({ client_request_id: 'direct' })).body;
     expect(await follow(client, direct)).toMatchObject({ status: 'failed' });
   });
 
@@ -211,7 +211,7 @@ describe('lookups', () => {
     ['outcome_unknown', { status: 'submission_unknown', charged_points: 0, requires_support: true }],
     ['not_found', { found: false, model_id: null }],
   ])('lookupAnswer %s', async (value, expected) => {
-    await submitOlder();
+    await submitLegacy();
     await order('lookupAnswer', value);
     expect(await client.get(`${older}/requests/one`)).toMatchObject({
       client_request_id: 'one',

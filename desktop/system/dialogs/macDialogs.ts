@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import type { Dialogs, SaveDialogOptions } from '../../Desktop';
 import { runProgram } from '../runProgram';
-import { whileOwnerWaits } from './whileOwnerWaits';
+import { withOwnerBlocked } from './withOwnerBlocked';
 
 /** Scripts in the system's own JavaScript. The request comes as data: nothing in it can become a command. */
 const beginning = `
@@ -37,7 +37,7 @@ async function run<Answer>(
   request: object,
 ): Promise<Answer | null> {
   const options = ['-l', 'JavaScript', '-e', script, JSON.stringify(request)];
-  const { code, output, errors } = await whileOwnerWaits(owner, () =>
+  const { code, output, errors } = await withOwnerBlocked(owner, () =>
     runProgram('osascript', options, { endsWithUs: true }),
   );
   if (code === 0) return JSON.parse(output);

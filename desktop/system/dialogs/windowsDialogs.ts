@@ -1,7 +1,7 @@
 import { basename, dirname } from 'node:path';
 import type { Dialogs, MessageOptions, SaveDialogOptions } from '../../Desktop';
 import { runProgram } from '../runProgram';
-import { whileOwnerWaits } from './whileOwnerWaits';
+import { withOwnerBlocked } from './withOwnerBlocked';
 
 /** The request comes as data, so that no name or text in it can become a command. */
 const beginning = `
@@ -58,7 +58,7 @@ $script:chosen
 
 async function run(owner: SaveDialogOptions['owner'], script: string, request: object): Promise<string[]> {
   const options = ['-NoProfile', '-STA', '-ExecutionPolicy', 'Bypass', '-Command', script];
-  const { output, errors, code } = await whileOwnerWaits(owner, () =>
+  const { output, errors, code } = await withOwnerBlocked(owner, () =>
     runProgram('powershell.exe', options, {
       environment: { SHELL_DIALOG: JSON.stringify(request) },
       endsWithUs: true,

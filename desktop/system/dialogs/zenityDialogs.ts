@@ -3,13 +3,13 @@ import { extname } from 'node:path';
 import type { Dialogs, MessageOptions, OpenDialogOptions, SaveDialogOptions } from '../../Desktop';
 import { fileNameLocale } from '../fileNameLocale';
 import { type ProgramEnd, runProgram } from '../runProgram';
-import { whileOwnerWaits } from './whileOwnerWaits';
+import { withOwnerBlocked } from './withOwnerBlocked';
 
 /** Nothing but this stands between two paths, since each begins with a slash and none ends with one. */
 const separator = '//';
 
 function ask(owner: SaveDialogOptions['owner'], options: string[]): Promise<ProgramEnd> {
-  return whileOwnerWaits(owner, (window) =>
+  return withOwnerBlocked(owner, (window) =>
     runProgram('zenity', [...(window === null ? [] : ['--modal', `--attach=${window}`]), ...options], {
       environment: fileNameLocale(),
       endsWithUs: true,

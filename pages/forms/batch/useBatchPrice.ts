@@ -13,7 +13,11 @@ interface BatchPrice {
   refusal: string;
 }
 
-async function askPrice(api: PriceSource, request: PlainRecord, signal: AbortSignal): Promise<ServerQuote> {
+async function requestQuote(
+  api: PriceSource,
+  request: PlainRecord,
+  signal: AbortSignal,
+): Promise<ServerQuote> {
   if (request.model !== 'image_gpt_2_5') return api.quoteGeneration(request, signal);
   const quote = await api.quoteGenerationV2({ ...request, client_request_id: undefined });
   return parseServerQuote({ ...quote, allowed: true });
@@ -30,7 +34,7 @@ export function useBatchPrice(api: PriceSource, request: PlainRecord, count: num
     if (count === 0) return;
     const run = new AbortController();
     const keep = (quote?: ServerQuote) => run.signal.aborted || setQuoted({ key, quote });
-    askPrice(api, JSON.parse(key), run.signal).then(keep, () => keep());
+    requestQuote(api, JSON.parse(key), run.signal).then(keep, () => keep());
     return () => run.abort();
   }, [api, key, count]);
 

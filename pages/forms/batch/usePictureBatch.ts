@@ -3,7 +3,7 @@ import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { takeASecond } from '../../base/takeASecond';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import type { ImageWorkflow } from '../../tasks/generation-v2/imageWorkflows';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
@@ -37,7 +37,7 @@ interface PictureBatchOptions<Source> {
 }
 
 /** The two ways on which a form sends what it asks for. */
-interface BatchRoads<Source> {
+interface BatchRoutes<Source> {
   older(sources: Source[]): Promise<LegacyPageOutcome[]>;
   /** Uploads what the requests need, and makes them; they are priced and sent together. */
   newest(sources: Source[]): Promise<PendingImageRequest[]>;
@@ -90,7 +90,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const now = nextPress(pictures, draftKey ? pendingTasksForDraft(runner.pending, draftKey) : []);
   const next = pressed ?? now;
 
-  const send = async ({ older, newest }: BatchRoads<Source>) => {
+  const send = async ({ older, newest }: BatchRoutes<Source>) => {
     if (draftKey) {
       // What it said of its uploads is over then.
       const prepare = () => newest(next.sources).finally(() => setMessage(noMessage));
@@ -117,7 +117,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   return {
     pictures,
     next,
-    isNewest: draftKey !== undefined,
+    isV2: draftKey !== undefined,
     capability: runner.capability,
     pending: runner.pending,
     isBusy: pressed !== null || runner.busy,
@@ -137,7 +137,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       const revision = draftRevisionRef.current;
       return () => draftRevisionRef.current === revision;
     },
-    async press(roads: BatchRoads<Source>) {
+    async press(roads: BatchRoutes<Source>) {
       if (sending.current || runner.busy) return;
       if (next.isUnderWay) return setMessage({ text: underWay, tone: 'warning' });
       sending.current = true;
@@ -146,7 +146,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       setIsAnswer(false);
       setMessage(noMessage);
       try {
-        await takeASecond(send(roads));
+        await withMinimumDuration(send(roads));
       } finally {
         sending.current = false;
         setPressed(null);

@@ -4,8 +4,8 @@ import { Button } from '../../ui/Button';
 import { HoverCard } from '../../ui/HoverCard';
 import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
 import { Toolbar, ToolbarItem } from '../../ui/Toolbar';
-import { CloserLook } from './CloserLook';
 import type { ComposerImageRef } from './ComposerImageRef';
+import { ReferenceHoverPreview } from './ReferenceHoverPreview';
 import styles from './ReferenceStrip.module.css';
 import { DRAG_HINT, ReferenceTile } from './ReferenceTile';
 import { useTileDrag } from './useTileDrag';
@@ -53,7 +53,7 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
     <>
       <HoverCard
         side="left"
-        content={closer && <CloserLook image={closer} hint={reorderable ? DRAG_HINT : ''} />}
+        content={closer && <ReferenceHoverPreview image={closer} hint={reorderable ? DRAG_HINT : ''} />}
       >
         <Toolbar
           ref={strip}

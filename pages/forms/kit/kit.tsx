@@ -7,10 +7,10 @@ import '../../ui/tokens.css';
 import '../../ui/base.css';
 import { TooltipGroup } from '../../ui/Tooltip';
 import { CanvasExample, PlainExample, WorkspaceExample } from './examples';
+import { installFakeHost } from './installFakeHost';
 import styles from './kit.module.css';
-import { standInForHost } from './standInForHost';
 
-standInForHost();
+installFakeHost();
 beginAccountScope({ actor_user_id: 1 });
 const root = document.getElementById('root');
 if (root)

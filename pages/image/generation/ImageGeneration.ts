@@ -3,7 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
-import { takeASecond } from '../../base/takeASecond';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { saveCardResults } from '../../tasks/cards/saveCardResults';
 import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
@@ -14,7 +14,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
 import type { Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask, orderKey } from './imageOrder';
-import { olderImageRequest } from './olderImageRequest';
+import { legacyImageRequest } from './legacyImageRequest';
 import { type Answer, noAnswer } from './pressAnswer';
 import { splitFinishedTasks } from './splitImageTask';
 import { Vessa35Requests } from './Vessa35Requests';
@@ -99,7 +99,7 @@ export class ImageGeneration {
     }
     this.change({ isSending: true, message: noAnswer });
     const sent = this.send(order).catch((error) => this.tell(customerMessage(error), 'error'));
-    await takeASecond(sent);
+    await withMinimumDuration(sent);
     this.change({ isSending: false });
   };
 
@@ -147,7 +147,7 @@ export class ImageGeneration {
     const task = refused ?? orderedTask(order, id, this.businessMode);
     this.change({ selected: task, ordered: task.id });
     if (isVessa35) await this.vessa35.send(order, task);
-    else await submitLegacyPageRequest(olderImageRequest(this.api, order, task)).answered;
+    else await submitLegacyPageRequest(legacyImageRequest(this.api, order, task)).answered;
   }
 
   /** The selected task as it stands now; without one, that of the first card. */

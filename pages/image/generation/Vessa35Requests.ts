@@ -5,12 +5,13 @@ import type { ApiClient } from '../../api/ApiClient';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
+import { advanceImageRequest } from '../../tasks/generation-v2/advanceImageRequest';
 import { CapabilityWatch } from '../../tasks/generation-v2/CapabilityWatch';
 import {
   createImageRequestCoordinator,
   type ImageRequestCoordinator,
 } from '../../tasks/generation-v2/createImageRequestCoordinator';
-import type { ImageRequestDesk } from '../../tasks/generation-v2/ImageRequestDesk';
+import type { ImageRequestContext } from '../../tasks/generation-v2/ImageRequestContext';
 import { ImageRequestFollower, type StepOutcome } from '../../tasks/generation-v2/ImageRequestFollower';
 import { ImageRequestList } from '../../tasks/generation-v2/ImageRequestList';
 import { DEFAULT_IMAGE_WORKFLOW } from '../../tasks/generation-v2/imageWorkflows';
@@ -20,8 +21,7 @@ import {
   SAVE_FAILED,
 } from '../../tasks/generation-v2/PendingImageRequest';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
-import { takeImageRequestStep } from '../../tasks/generation-v2/takeImageRequestStep';
-import { neverSentWords } from '../../tasks/legacy/needsLegacyRecovery';
+import { neverSentTexts } from '../../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   mirrorPendingRecord,
@@ -52,7 +52,7 @@ export class Vessa35Requests {
   private readonly api: ApiClient;
   private readonly listener: Listener;
   private readonly list: ImageRequestList;
-  private readonly desk: ImageRequestDesk;
+  private readonly desk: ImageRequestContext;
   private readonly capabilities: CapabilityWatch;
   private readonly coordinator: ImageRequestCoordinator;
   private readonly follower = new ImageRequestFollower((id) => this.takeStep(id));
@@ -157,7 +157,7 @@ export class Vessa35Requests {
       !isTaskDone(task.status) &&
       !isTaskFailed(task.status);
     const cards = pageTasks('multi_image', this.list.businessMode).filter(wasPrepared);
-    const { status = '', message = '' } = neverSentWords;
+    const { status = '', message = '' } = neverSentTexts;
     for (const task of [...this.list.read().filter(isUnsent), ...cards]) this.giveUp(task, status, message);
   }
 
@@ -173,7 +173,7 @@ export class Vessa35Requests {
   private async takeStep(id: string): Promise<StepOutcome> {
     const claim = (taskId: string) => this.follower.claim(id, taskId);
     // Cards follow the store, which has all of it.
-    const step = takeImageRequestStep(this.desk, id, { claim, show() {} });
+    const step = advanceImageRequest(this.desk, id, { claim, show() {} });
     const outcome = await step.catch((error): StepOutcome => {
       if (this.list.isCurrent) this.listener.onProblem(errorText(error));
       return 'failed';
@@ -184,7 +184,7 @@ export class Vessa35Requests {
   }
 
   /** Everybody hears of a change here: the request's card, the balance, and the page. */
-  private report: ImageRequestDesk['report'] = (state, task, message) => {
+  private report: ImageRequestContext['report'] = (state, task, message) => {
     this.list.assertCurrent();
     // In the same moment in which the task's id is noted: from then on others could take it up.
     if (task.taskId) this.follower.claim(task.id, task.taskId);

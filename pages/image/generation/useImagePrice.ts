@@ -25,7 +25,7 @@ const VESSA_25_PRICE: ImagePrice = { ...noPrice, label: '1.00 点/张' };
 
 const priceOf = (points: string): ImagePrice => ({ label: `服务端预估 ${points} 点`, points, warning: '' });
 
-async function askPrice(
+async function requestQuote(
   api: ApiClient,
   businessMode: BusinessMode,
   { model, ratio, resolution, count, prompt }: ImageForm,
@@ -81,7 +81,7 @@ export function useImagePrice(
     wait(EDITING_PAUSE_MS).then(() => {
       if (run.signal.aborted) return;
       const failed = { ...noPrice, warning: '服务端报价暂不可用，实际扣点以回执为准' };
-      askPrice(api, businessMode, form, run.signal).then(keep, () => keep(failed));
+      requestQuote(api, businessMode, form, run.signal).then(keep, () => keep(failed));
     });
     return () => run.abort();
   }, [api, businessMode, selection, prompt, hasQuotes]);

@@ -1,5 +1,5 @@
 import { imageModelOptions } from '../../../contracts/values/imageModels';
-import { BatchNews } from '../../forms/batch/BatchNews';
+import { BatchStatus } from '../../forms/batch/BatchStatus';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { PromptComposer } from '../../forms/PromptComposer';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
@@ -19,7 +19,7 @@ const OLDER_RATIOS = ['1:1', '3:4', '9:16'].map((value) => ({ value, label: valu
 /** The user's own product in the place of the one on a best-seller's picture. */
 export function HotClonePage(options: HotCloneOptions) {
   const page = useHotClone(options);
-  const { form, change, capability, price, isNewest } = page;
+  const { form, change, capability, price, isV2 } = page;
 
   const changeModel = (model: string) => {
     const isOffered = OLDER_RATIOS.some(({ value }) => value === form.ratio);
@@ -56,11 +56,11 @@ export function HotClonePage(options: HotCloneOptions) {
             modelOptions={modelOptions}
             onModelChange={changeModel}
             ratio={form.ratio}
-            ratioOptions={isNewest ? capabilityRatioOptions(capability, form) : OLDER_RATIOS}
+            ratioOptions={isV2 ? capabilityRatioOptions(capability, form) : OLDER_RATIOS}
             onRatioChange={(ratio) => change({ ratio })}
-            resolution={isNewest ? form.resolution : '1K'}
+            resolution={isV2 ? form.resolution : '1K'}
             resolutionOptions={
-              isNewest ? capabilityResolutionOptions(capability, form.resolution) : only('1K', '标准尺寸')
+              isV2 ? capabilityResolutionOptions(capability, form.resolution) : only('1K', '标准尺寸')
             }
             onResolutionChange={(resolution) => change({ resolution })}
             format="JPEG"
@@ -82,7 +82,7 @@ export function HotClonePage(options: HotCloneOptions) {
             onSubmit={page.generate}
             footerSlot={
               <>
-                <BatchNews
+                <BatchStatus
                   batch={page}
                   resaveLabel="保存原任务结果"
                   newestNote="点击生成后自动核算费用并提交；最终扣点以服务端为准。"

@@ -58,7 +58,7 @@ const requirements = ({ wish, keepsPose, keepsMood }: CloneForm): string =>
 type CloneUrls = readonly [reference: string, product: string];
 
 /** The request to Vessa 3.0; without its pictures it can be priced. `place` counts from 1. */
-export function olderCloneRequest(
+export function legacyCloneRequest(
   form: CloneForm,
   clientRequestId: string,
   { urls, place, count }: { urls?: CloneUrls; place: number; count: number },
@@ -106,7 +106,7 @@ export function olderCloneRequest(
 }
 
 /** The request to Vessa 3.5. */
-export function newestCloneRequest(
+export function v2CloneRequest(
   form: CloneForm,
   clientRequestId: string,
   [reference, product]: CloneUrls,
@@ -130,13 +130,13 @@ export function newestCloneRequest(
 /** The record of one copy, as it stands on its card at the click. `place` counts from 1. */
 export function cloneTask(order: CloneOrder, id: string, place: number): GenerationTask {
   const { businessMode, model, title, ratio, resolution, outputDir, operator, orderedAt } = order;
-  const isNewest = model === 'image_gpt_2_5';
-  const size = isNewest ? imageModelAspectRatio(model, ratio, resolution) : tierPixelSize(ratio, '1K');
+  const isV2 = model === 'image_gpt_2_5';
+  const size = isV2 ? imageModelAspectRatio(model, ratio, resolution) : tierPixelSize(ratio, '1K');
   return {
     id,
     businessMode,
     page: 'hot_clone',
-    workspace: isNewest ? '爆款复刻' : '一键复刻爆款',
+    workspace: isV2 ? '爆款复刻' : '一键复刻爆款',
     title: `${title} · ${place}`,
     outputCount: '1',
     status: '上传素材',
@@ -149,9 +149,9 @@ export function cloneTask(order: CloneOrder, id: string, place: number): Generat
     resultIndex: 0,
     resultFiles: { baseName: `${businessMode}_hot_clone` },
     details: {
-      模型: isNewest ? 'Vessa3.5' : 'Vessa3.0',
+      模型: isV2 ? 'Vessa3.5' : 'Vessa3.0',
       比例: ratio,
-      分辨率: isNewest ? `${resolution} · ${size}` : size,
+      分辨率: isV2 ? `${resolution} · ${size}` : size,
       pictureKey: cloneKey(order, order.product, order.references[place - 1]),
     },
     createdAt: orderedAt,
@@ -165,7 +165,7 @@ export function cloneTask(order: CloneOrder, id: string, place: number): Generat
  */
 export function clonePriceRequest(form: CloneForm): PlainRecord {
   const plain = { ...form, wish: '' };
-  if (form.model === 'image_gpt') return olderCloneRequest(plain, 'price', { place: 1, count: 1 });
+  if (form.model === 'image_gpt') return legacyCloneRequest(plain, 'price', { place: 1, count: 1 });
   return {
     ...vessa35QuoteRequest({
       businessMode: form.businessMode,

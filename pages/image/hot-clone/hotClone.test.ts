@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import { legacySubmission } from '../../../contracts/legacy/legacySubmission';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
-import { type CloneForm, newestCloneRequest, olderCloneRequest } from './cloneOrder';
+import { type CloneForm, legacyCloneRequest, v2CloneRequest } from './cloneOrder';
 import { assignCloneRoles } from './cloneRoles';
 
 /** Pictures as "a b*", where the star marks the product. */
@@ -38,7 +38,7 @@ const urls = ['https://r.test/hot.png', 'https://r.test/own.png'] as const;
 const user_requirements = '杯身朝右\n优先保留参考图姿势。\n风格氛围不作强制保留。';
 
 test('both roads tell the pictures apart, and say what is to be kept', () => {
-  const older = legacySubmission(olderCloneRequest(form, 'clone-1', { urls, place: 2, count: 3 })).body;
+  const older = legacySubmission(legacyCloneRequest(form, 'clone-1', { urls, place: 2, count: 3 })).body;
   expect(older).toMatchObject({
     workspace: 'poster',
     urls: [...urls],
@@ -50,7 +50,7 @@ test('both roads tell the pictures apart, and say what is to be kept', () => {
       reference_roles: { hot_reference: [urls[0]], own_product: [urls[1]] },
     },
   });
-  const newest = buildGenerationV2Body(newestCloneRequest({ ...form, ratio: '16:9' }, 'clone-1', urls));
+  const newest = buildGenerationV2Body(v2CloneRequest({ ...form, ratio: '16:9' }, 'clone-1', urls));
   expect(newest).toMatchObject({
     task_type: 'hot_clone_image',
     aspectRatio: '2048x1152',

@@ -8,7 +8,7 @@ import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
-import { type CloneOrder, cloneTask, newestCloneRequest, olderCloneRequest } from './cloneOrder';
+import { type CloneOrder, cloneTask, legacyCloneRequest, v2CloneRequest } from './cloneOrder';
 
 type Uploads = Parameters<typeof uploadFiles>[0];
 
@@ -55,7 +55,7 @@ export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Pro
       async prepare(say) {
         const urls = await Promise.all([upload(api, reference, 'reference'), product]);
         say({ status: '提交中', progress: 30, message: '正在提交任务' });
-        return olderCloneRequest(order, id, { urls, place, count });
+        return legacyCloneRequest(order, id, { urls, place, count });
       },
     });
     void submission.ended.then(() => refreshSplitTasks());
@@ -84,7 +84,7 @@ export async function prepareClones(
   return order.references.map((_, index): PendingImageRequest => {
     const id = makeClientRequestId(`hot-clone-gpt25-${index + 1}`);
     const task = cloneTask(order, id, index + 1);
-    const payload = newestCloneRequest(order, id, [urls[index] ?? '', product]);
+    const payload = v2CloneRequest(order, id, [urls[index] ?? '', product]);
     return {
       ...task,
       storageAccountScope,

@@ -41,8 +41,8 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
 
   const { product, references: all } = cloneFiles(images.list);
   const references = form.mode === 'single' ? all.slice(0, 1) : all;
-  const isNewest = form.model === 'image_gpt_2_5';
-  const draftKey = isNewest ? cloneDraftKey(form, product, references) : undefined;
+  const isV2 = form.model === 'image_gpt_2_5';
+  const draftKey = isV2 ? cloneDraftKey(form, product, references) : undefined;
   const batch = usePictureBatch({
     workflow: { page: 'hot_clone', workspace: 'poster' },
     businessMode,
@@ -73,7 +73,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     /** At least one, also before there is a reference. */
     count: Math.max(1, batch.next.count),
     error: selection.ok ? '' : selection.error,
-    obstacle: batch.obstacle || (isNewest ? capabilityObstacle(capability, form.resolution) : ''),
+    obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
     change(changes: Partial<CloneForm>) {
       batch.formChanged();
       setForm((current) => ({ ...current, ...changes }));
@@ -94,7 +94,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     generate() {
       if (references.length === 0) return refuse('请先上传想参考的爆款图片');
       if (!product) return refuse('请先上传你自己的商品或服装图片');
-      if (isNewest && !outputDir.trim()) return refuse('请先选择保存目录');
+      if (isV2 && !outputDir.trim()) return refuse('请先选择保存目录');
       const orderOf = (files: readonly File[]): CloneOrder => ({
         ...form,
         title,

@@ -1,5 +1,5 @@
 import type { ImageModelId } from '../../../contracts/values/imageModels';
-import { BatchNews } from '../../forms/batch/BatchNews';
+import { BatchStatus } from '../../forms/batch/BatchStatus';
 import { CapabilitySelects } from '../../forms/CapabilitySelects';
 import { ComposerActions } from '../../forms/composer/ComposerActions';
 import { DraftBoundTextarea } from '../../forms/DraftBoundField';
@@ -84,7 +84,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
             error=""
             notice={page.price.refusal}
           >
-            <BatchNews
+            <BatchStatus
               batch={page}
               resaveLabel="重新保存所选结果"
               newestNote="点击生成后逐张提交，最终消耗以服务端确认为准。"

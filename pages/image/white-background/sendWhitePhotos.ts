@@ -2,10 +2,10 @@ import { customerMessage, UserRefusal } from '../../../contracts/errors/customer
 import { taskStatusFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
+import { createLimiter } from '../../base/createLimiter';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
-import { takeTurns } from '../../base/takeTurns';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
@@ -32,7 +32,7 @@ export function sendWhitePhotos(
   api: Uploads & LegacyPageApi,
   order: WhiteOrder,
 ): Promise<LegacyPageOutcome[]> {
-  const inTurn = takeTurns(WHITE_BG_CONCURRENCY);
+  const inTurn = createLimiter(WHITE_BG_CONCURRENCY);
   const submit = (photo: File, index: number) => {
     const id = makeClientRequestId(`white-${index + 1}`);
     return submitLegacyPageRequest({

@@ -38,8 +38,8 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
   const [photos, setPhotos] = useState({ files: [] as readonly File[], chosenAt: '' });
   const [outputDir, setOutputDir] = useState(() => initialOutputDir('white', businessMode));
 
-  const isNewest = form.model === 'image_gpt_2_5';
-  const draftKey = isNewest ? whiteDraftKey(form, photos.files) : undefined;
+  const isV2 = form.model === 'image_gpt_2_5';
+  const draftKey = isV2 ? whiteDraftKey(form, photos.files) : undefined;
   const batch = usePictureBatch({
     workflow: { page: 'white', workspace: 'white_bg' },
     businessMode,
@@ -66,7 +66,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     form,
     outputDir,
     price,
-    obstacle: batch.obstacle || (isNewest ? capabilityObstacle(capability, form.resolution) : ''),
+    obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
     choosePhotos(files: readonly File[]) {
       batch.formChanged();
       setPhotos({ files, chosenAt: isoNow() });
@@ -85,7 +85,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     },
     generate() {
       if (photos.files.length === 0) return refuse('请先上传商品图');
-      if (isNewest && !outputDir.trim()) return refuse('请先选择保存目录');
+      if (isV2 && !outputDir.trim()) return refuse('请先选择保存目录');
       const orderOf = (files: readonly File[]): WhiteOrder => ({
         ...form,
         photos: files,

@@ -84,8 +84,8 @@ export function whiteRequest(
 export function whiteTask(order: WhiteOrder, photo: File, id: string): GenerationTask {
   const { businessMode, model, resolution, outputDir, operator, orderedAt } = order;
   const name = fileBaseName(photo.name);
-  const isNewest = model === 'image_gpt_2_5';
-  const size = isNewest ? ` · ${imageModelAspectRatio(model, '1:1', resolution)}` : '';
+  const isV2 = model === 'image_gpt_2_5';
+  const size = isV2 ? ` · ${imageModelAspectRatio(model, '1:1', resolution)}` : '';
   return {
     id,
     businessMode,
@@ -103,7 +103,7 @@ export function whiteTask(order: WhiteOrder, photo: File, id: string): Generatio
     resultIndex: 0,
     resultFiles: { baseName: `${safeFolderName(name, '白底图')}_白底图` },
     details: {
-      模型: isNewest ? 'Vessa3.5' : imageModelDisplayName(model),
+      模型: isV2 ? 'Vessa3.5' : imageModelDisplayName(model),
       比例: '1:1',
       分辨率: `${resolution}${size}`,
       pictureKey: photoKey(order, photo),

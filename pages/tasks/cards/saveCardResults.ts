@@ -1,6 +1,6 @@
 import { initialOutputDir } from '../../api/outputFolders';
 import { currentAccountScope, isCurrentAccountScope, taskAccountScope } from '../../base/accountScope';
-import { tellJournalOfSave } from '../generation-v2/tellJournalOfSave';
+import { recordSaveInJournal } from '../generation-v2/recordSaveInJournal';
 import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
@@ -76,6 +76,6 @@ async function saveInto(folder: string, { task, images, isPartial }: CardSave): 
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });
   if (!outcome) return '';
-  tellJournalOfSave(task.id, outcome);
+  recordSaveInJournal(task.id, outcome);
   return saveOutcomeMessage(outcome, '张图片');
 }

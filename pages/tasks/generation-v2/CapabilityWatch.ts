@@ -2,7 +2,7 @@ import { errorText } from '../../../contracts/errors/customerMessage';
 import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
-import type { ImageCalls } from './ImageRequestDesk';
+import type { ImageCalls } from './ImageRequestContext';
 import { noCapability, type RunnerCapability, runnerCapability } from './RunnerCapability';
 
 /** Long enough for one press of the button; the service checks every request itself. */

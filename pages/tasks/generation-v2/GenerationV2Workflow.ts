@@ -6,6 +6,7 @@ import { currentAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, storedTask } from '../records/generationTaskStore';
+import { advanceImageRequest } from './advanceImageRequest';
 import { CapabilityWatch } from './CapabilityWatch';
 import {
   assertDraftUnsent,
@@ -19,14 +20,13 @@ import {
   type ImageRequestCoordinator,
   type QuoteReview,
 } from './createImageRequestCoordinator';
-import type { ImageCalls, ImageRequestDesk } from './ImageRequestDesk';
+import type { ImageCalls, ImageRequestContext } from './ImageRequestContext';
 import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
 import { ImageRequestList } from './ImageRequestList';
 import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
 import { isUnsent, type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
 import { ResultPreview } from './ResultPreview';
 import { saveFinishedTask } from './saveFinishedTask';
-import { takeImageRequestStep } from './takeImageRequestStep';
 import { emptyState, type QuoteOptions, type WorkflowPage, type WorkflowState } from './WorkflowState';
 
 /** The service refuses these requests as they are, and would refuse them every time. */
@@ -50,7 +50,7 @@ export class GenerationV2Workflow {
   private readonly listeners = new Set<() => void>();
   private readonly page: () => WorkflowPage;
   private readonly list: ImageRequestList;
-  private readonly desk: ImageRequestDesk;
+  private readonly desk: ImageRequestContext;
   private readonly capabilities: CapabilityWatch;
   private readonly coordinator: ImageRequestCoordinator;
   private readonly follower: ImageRequestFollower;
@@ -248,7 +248,7 @@ export class GenerationV2Workflow {
 
   private async takeStep(id: string): Promise<StepOutcome> {
     const outcome = await this.attempt(() =>
-      takeImageRequestStep(this.desk, id, {
+      advanceImageRequest(this.desk, id, {
         claim: (taskId) => this.follower.claim(id, taskId),
         prepareResult: this.page().prepareResult,
         show: this.showResult,
@@ -335,7 +335,7 @@ export class GenerationV2Workflow {
   }
 
   /** Everybody hears of a change here: the request's card, the balance, and the page. */
-  private report: ImageRequestDesk['report'] = (state, task, message) => {
+  private report: ImageRequestContext['report'] = (state, task, message) => {
     this.list.assertCurrent();
     if (message && message !== task.message) mirrorPendingRecord({ ...task, message });
     // In the same moment in which the task's id is noted: from then on others could take it up.

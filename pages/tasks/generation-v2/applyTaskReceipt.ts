@@ -7,7 +7,7 @@ import {
   generationV2TerminalReceiptHasResults,
 } from '../../../contracts/generation-v2/taskReceipts';
 import { pointsValueText } from '../../../contracts/values/points';
-import type { ImageRequestDesk } from './ImageRequestDesk';
+import type { ImageRequestContext } from './ImageRequestContext';
 import { type PendingImageRequest, requestBody } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
@@ -59,13 +59,13 @@ export function settledEnd({
 }
 
 export const reportEnd = (
-  { report }: ImageRequestDesk,
+  { report }: ImageRequestContext,
   task: PendingImageRequest,
   { status }: GenerationV2TerminalReceipt,
 ): TaskLifecycleEvent => report(status === 'failed' ? 'terminal_failed' : 'result_ready', task);
 
 /** Notes what the service says of a task. A reply about another task is refused and changes nothing. */
-export function applyTaskReceipt(desk: ImageRequestDesk, id: string, reply: unknown): TaskLifecycleEvent {
+export function applyTaskReceipt(desk: ImageRequestContext, id: string, reply: unknown): TaskLifecycleEvent {
   const { list, report } = desk;
   const entry = list.get(id);
   const receipt = assertGenerationV2Task(reply, entry.taskId, entry.selectedClientModel, id);

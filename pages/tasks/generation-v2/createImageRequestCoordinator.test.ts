@@ -7,7 +7,7 @@ import { beginAccountScope, currentAccountScope } from '../../base/accountScope'
 import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
 import { aLookup, aReceipt, aResult, imageCalls } from '../testing/imageCalls';
 import { createImageRequestCoordinator } from './createImageRequestCoordinator';
-import type { ImageRequestDesk } from './ImageRequestDesk';
+import type { ImageRequestContext } from './ImageRequestContext';
 import { ImageRequestList } from './ImageRequestList';
 import type { PendingImageRequest } from './PendingImageRequest';
 import { recoverImageRequest } from './recoverImageRequest';
@@ -27,7 +27,7 @@ function openDesk() {
     scope,
     isOpen: () => true,
   });
-  const report: ImageRequestDesk['report'] = (state, task, message) => ({ state, task, message });
+  const report: ImageRequestContext['report'] = (state, task, message) => ({ state, task, message });
   const desk = { api, list, report };
   const isDraftCurrent = (asked: number) => asked === revision;
   const readCapabilities = () => api.getGenerationV2Capabilities();

@@ -7,14 +7,14 @@ import {
 import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { sumPointsExact } from '../../../contracts/values/points';
-import { answeredWithin } from '../../base/answeredWithin';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { pageWide } from '../../base/surroundings';
+import { withTimeout } from '../../base/withTimeout';
 import { applyTaskReceipt } from './applyTaskReceipt';
-import { askPrice } from './askPrice';
-import type { ImageRequestDesk } from './ImageRequestDesk';
+import type { ImageRequestContext } from './ImageRequestContext';
 import { capabilityWorkflowOf } from './imageWorkflows';
 import { isSent, type PendingImageRequest, REFUSAL, requestBody } from './PendingImageRequest';
+import { requestQuote } from './requestQuote';
 import { submitFailureMessage } from './submitFailureMessage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
@@ -36,7 +36,7 @@ const reviewCounter = pageWide(() => ({ last: 0 }));
  * before it leaves; whatever carries that mark is never sent again.
  */
 export function createImageRequestCoordinator(
-  desk: ImageRequestDesk & {
+  desk: ImageRequestContext & {
     /** Whether the form is still as it was at this revision. */
     isDraftCurrent(revision: number): boolean;
     readCapabilities(): Promise<GenerationV2Capabilities>;
@@ -115,7 +115,7 @@ export function createImageRequestCoordinator(
       const priced = await runWithConcurrency(
         stored,
         async (entry): Promise<PendingImageRequest> => {
-          const estimatedPoints = await askPrice(api, requestBody(entry));
+          const estimatedPoints = await requestQuote(api, requestBody(entry));
           return { ...entry, estimatedPoints, status: '准备提交' };
         },
         { assertCurrent: assertWanted },
@@ -174,15 +174,15 @@ export function createImageRequestCoordinator(
       mayHaveLeft = true;
     };
     try {
-      const reply = await answeredWithin(SUBMIT_LIMIT_MS, api.submitGenerationV2(body, beforeSend));
+      const reply = await withTimeout(SUBMIT_LIMIT_MS, api.submitGenerationV2(body, beforeSend));
       return applyTaskReceipt(desk, id, reply);
     } catch (error) {
-      return mayHaveLeft ? noteSilence(id, error) : noteUnsent(id);
+      return mayHaveLeft ? recordSubmitFailure(id, error) : noteUnsent(id);
     }
   }
 
   /** The outcome is open, or the service refused the price. */
-  function noteSilence(id: string, error: unknown): TaskLifecycleEvent {
+  function recordSubmitFailure(id: string, error: unknown): TaskLifecycleEvent {
     const message = submitFailureMessage(error);
     const errorCode = generationV2ErrorCode(error);
     if (errorCode === 'QUOTE_CHANGED') {

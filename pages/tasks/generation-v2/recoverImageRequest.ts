@@ -2,20 +2,23 @@ import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
-import type { ImageRequestDesk } from './ImageRequestDesk';
+import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
 import { type PendingImageRequest, REFUSAL, REQUEST_NOT_FOUND, SAVE_FAILED } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Asks the service what became of a request that may have been sent. Sends nothing itself. */
-export async function recoverImageRequest(desk: ImageRequestDesk, id: string): Promise<TaskLifecycleEvent> {
+export async function recoverImageRequest(
+  desk: ImageRequestContext,
+  id: string,
+): Promise<TaskLifecycleEvent> {
   const entry = desk.list.get(id);
   if (entry.taskId) return queryTask(desk, entry, entry.taskId);
   return entry.generationSubmissionState === 'rejected' ? dismiss(desk, entry) : lookUp(desk, entry);
 }
 
 async function queryTask(
-  desk: ImageRequestDesk,
+  desk: ImageRequestContext,
   entry: PendingImageRequest,
   taskId: string,
 ): Promise<TaskLifecycleEvent> {
@@ -60,7 +63,7 @@ const LOOKUP_WORDS: Record<string, string> = {
 const LONGEST_JOURNEY_MS = 180_000;
 
 /** Without a task id only the id of the request leads to its task. */
-async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Promise<TaskLifecycleEvent> {
+async function lookUp(desk: ImageRequestContext, { id }: PendingImageRequest): Promise<TaskLifecycleEvent> {
   const { api, list, report } = desk;
   // The answer may come much later: the computer can sleep meanwhile.
   const askedAt = surroundings.now();
@@ -97,7 +100,7 @@ async function lookUp(desk: ImageRequestDesk, { id }: PendingImageRequest): Prom
 }
 
 /** The service took nothing on, so the form may make a new request. */
-function dismiss({ list, report }: ImageRequestDesk, entry: PendingImageRequest): TaskLifecycleEvent {
+function dismiss({ list, report }: ImageRequestContext, entry: PendingImageRequest): TaskLifecycleEvent {
   const { status = '', message = '' } = entry;
   list.drop([entry], status, message, 'server-rejected');
   return report('rejected', entry, entry.message);

@@ -8,8 +8,8 @@ import { isStoredImageList } from '../records/isStoredImageList';
 import { claimTaskSave } from '../records/taskClaims';
 import { saveResultOnce } from '../saving/saveResultOnce';
 import {
-  notedSavedPaths,
   type PreparedImages,
+  recordedSavedPaths,
   resultFileNaming,
   type ShownSaveOutcome,
   savedPathDetails,
@@ -102,7 +102,7 @@ async function saveResults(
           baseName: saving.resultFiles?.baseName ?? id,
           ...resultFileNaming(saving, count),
         }),
-      { savedPaths: notedSavedPaths(saving, outputDir, count), byUser: options.byUser },
+      { savedPaths: recordedSavedPaths(saving, outputDir, count), byUser: options.byUser },
     );
     const shown = [outcome.previewImages, results.images].find(isStoredImageList) ?? [];
     const partial = end.partial_success ? '服务端部分图片失败，已保留原始索引；' : '';

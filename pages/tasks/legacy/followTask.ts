@@ -6,7 +6,7 @@ import { pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../records/GenerationTask';
 import type { ProgressKind } from '../records/simulatedProgress';
 import type { TaskUnderway } from '../records/TaskUnderway';
-import { usualWords } from './legacyPageWords';
+import { defaultTexts } from './legacyPageTexts';
 import { assertTaskModelIdentity, imageTaskPollOptions, pollTaskStatus } from './pollTaskStatus';
 import { resultsOfTask } from './resultsOfTask';
 import { type LegacyPageOutcome, type SettleOptions, settleLegacyTask } from './settleLegacyTask';
@@ -38,7 +38,7 @@ export async function followTask(
   } catch (error) {
     // Whatever it is, the task goes on at the service.
     const reason = isTaskQueryRecoveryError(error) ? errorText(error) : customerMessage(error);
-    const words = { ...usualWords, ...options.words }.interrupted(reason);
+    const words = { ...defaultTexts, ...options.words }.interrupted(reason);
     underway.note(words);
     if (underway.isCurrent()) return { step: 'waiting', message: words.message ?? '' };
   }
@@ -47,7 +47,7 @@ export async function followTask(
 
 function poll(underway: TaskUnderway, { api, kind = 'image', ...options }: FollowOptions): Promise<unknown> {
   const { id, taskId = '', generationRoute } = underway.task;
-  const words = { ...usualWords, ...options.words };
+  const words = { ...defaultTexts, ...options.words };
   const limits = {
     generationRoute,
     generationModel: generationRoute && assertTaskModelIdentity(underway.task),

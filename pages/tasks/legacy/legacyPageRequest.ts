@@ -6,9 +6,9 @@ import type { ApiClient } from '../../api/ApiClient';
 import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
-import { TaskUnderway, type TaskWords } from '../records/TaskUnderway';
+import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { type FollowOptions, followTask, pointsOf } from './followTask';
-import { usualWords } from './legacyPageWords';
+import { defaultTexts } from './legacyPageTexts';
 import { resultsOfTask } from './resultsOfTask';
 import { type SendOutcome, sendStoredRequest } from './sendStoredRequest';
 import type { LegacyPageOutcome } from './settleLegacyTask';
@@ -34,7 +34,7 @@ import type { LegacyPageOutcome } from './settleLegacyTask';
  *
  * The page shows the record, which says all this in the store, and needs no state of its own for it.
  */
-export interface LegacyPageRequest extends LegacyPageRoad {
+export interface LegacyPageRequest extends LegacyPageRoute {
   /** The record as it stands at the click; it is on screen at once. */
   task: GenerationTask;
   /** How the files are called. It is kept with the record, for whoever saves them after a restart. */
@@ -48,7 +48,7 @@ export interface LegacyPageRequest extends LegacyPageRoad {
   inTurn?<Result>(step: () => Promise<Result>): Promise<Result>;
 }
 
-export type LegacyPageRoad = Omit<FollowOptions, 'api' | 'byPage'> & { api: LegacyPageApi };
+export type LegacyPageRoute = Omit<FollowOptions, 'api' | 'byPage'> & { api: LegacyPageApi };
 
 export type LegacyPageApi = Pick<
   ApiClient,
@@ -89,7 +89,7 @@ export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageS
 
 /** Takes up an accepted request that nobody follows, for a page that is opened again. */
 export async function followLegacyPageTask(
-  road: LegacyPageRoad,
+  road: LegacyPageRoute,
   task: GenerationTask,
 ): Promise<LegacyPageOutcome> {
   const underway = new TaskUnderway(task);
@@ -121,8 +121,8 @@ async function send(
   underway: TaskUnderway,
   request: LegacyPageRequest,
 ): Promise<{ outcome: LegacyPageOutcome; reply?: unknown }> {
-  const words = { ...usualWords, ...request.words };
-  const end = (step: LegacyPageOutcome['step'], said: TaskWords, more: Partial<GenerationTask> = {}) => {
+  const words = { ...defaultTexts, ...request.words };
+  const end = (step: LegacyPageOutcome['step'], said: TaskTexts, more: Partial<GenerationTask> = {}) => {
     underway.note({ ...said, ...more });
     return { outcome: { step, message: said.message ?? '' } };
   };
@@ -156,7 +156,7 @@ async function prepareAndSend(underway: TaskUnderway, request: LegacyPageRequest
   try {
     const payload = await request.prepare((changes) => underway.note(changes));
     const post = (beforeSend: () => void) => sendBy(request, payload, beforeSend);
-    const { notStored } = { ...usualWords, ...words };
+    const { notStored } = { ...defaultTexts, ...words };
     return await sendStoredRequest(underway, { submitMethod, payload }, post, notStored);
   } catch (error) {
     return underway.isCurrent() ? { kind: 'refused', error } : { kind: 'left' };

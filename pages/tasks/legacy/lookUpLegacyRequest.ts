@@ -8,19 +8,19 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import type { TaskWords } from '../records/TaskUnderway';
+import type { TaskTexts } from '../records/TaskUnderway';
 
 /** The service may be slow to list a request; after this time it never got there. */
 const PATIENCE_MS = 15 * 60_000;
 
 /** What a record says when its request is found not to run. */
-export interface LookupWords {
-  rejected: TaskWords;
+export interface LookupTexts {
+  rejected: TaskTexts;
   /** It never reached a model, and cost nothing. */
-  stopped: TaskWords;
+  stopped: TaskTexts;
   /** Only a person can tell what became of it. */
-  needsSupport: TaskWords;
-  missing: TaskWords;
+  needsSupport: TaskTexts;
+  missing: TaskTexts;
 }
 
 /** The request as the service knows it: the body is changed on its way. */
@@ -38,7 +38,7 @@ export async function lookUpLegacyRequest(
   api: Pick<ApiClient, 'lookupOriginalGenerationRequest'>,
   { id, regenerateRequest, details }: GenerationTask & { regenerateRequest: RegenerateRequest },
   actorUserId: number,
-  words: LookupWords,
+  words: LookupTexts,
 ): Promise<Partial<GenerationTask>> {
   const sent = sentBody(regenerateRequest);
   const askedAt = surroundings.now();
@@ -71,7 +71,7 @@ export async function lookUpLegacyRequest(
  */
 export function missingRequestChanges(
   details: GenerationTask['details'],
-  words: TaskWords,
+  words: TaskTexts,
   askedAt: number,
 ): Partial<GenerationTask> {
   const missingSince = Date.parse(details?.legacyNotFoundFirstAt ?? '') || askedAt;

@@ -1,7 +1,7 @@
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from '../records/GenerationTask';
-import type { TaskWords } from '../records/TaskUnderway';
+import type { TaskTexts } from '../records/TaskUnderway';
 
 /** Pages that look after their own requests. */
 const PAGES_WITH_OWN_RECOVERY: readonly (string | undefined)[] = [
@@ -48,7 +48,7 @@ export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now
   return isUnsettled(task) && isQuiet(task, now);
 }
 
-export const neverSentWords: TaskWords = {
+export const neverSentTexts: TaskTexts = {
   status: '提交失败',
   message: '上次操作中断，没有提交，未扣点。可以重新提交。',
 };

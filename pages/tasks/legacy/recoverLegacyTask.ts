@@ -7,7 +7,7 @@ import { progressSince } from '../records/simulatedProgress';
 import type { TaskUnderway } from '../records/TaskUnderway';
 import { isTaskSavePaused } from '../saving/saveTaskResults';
 import { legacySettlementFromResponse } from './legacySettlementFromResponse';
-import { type LookupWords, lookUpLegacyRequest } from './lookUpLegacyRequest';
+import { type LookupTexts, lookUpLegacyRequest } from './lookUpLegacyRequest';
 import { awaitsSettlement, isUnderReview } from './needsLegacyRecovery';
 import { normalizeStoredTaskForRecovery } from './normalizeStoredTaskForRecovery';
 import { resolveTaskQueryRoute, settlementPointsFromResponse } from './pollTaskStatus';
@@ -15,7 +15,7 @@ import { settleLegacyTask } from './settleLegacyTask';
 
 export type RecoveryApi = Pick<ApiClient, 'queryTask' | 'lookupOriginalGenerationRequest'>;
 
-const lookupWords: LookupWords = {
+const lookupWords: LookupTexts = {
   rejected: {
     status: '提交失败',
     progress: 0,

@@ -1,11 +1,11 @@
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
-import { TaskUnderway, type TaskWords } from '../records/TaskUnderway';
-import { isQuiet, neverSentWords } from './needsLegacyRecovery';
+import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
+import { isQuiet, neverSentTexts } from './needsLegacyRecovery';
 
 /** What the record of several requests says, by theirs. */
-function splitTaskWords(children: readonly GenerationTask[], count: number): TaskWords {
+function splitTaskWords(children: readonly GenerationTask[], count: number): TaskTexts {
   const made = children.filter((task) => isTaskDone(task.status) || isUnsaved(task));
   // One whose outcome only a person can find out is not waited for.
   const hasFailed = ({ status, generationSubmissionState: state }: GenerationTask) =>
@@ -51,7 +51,7 @@ export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): 
     const hasEnded = isTaskDone(summary.status) || isTaskFailed(summary.status);
     if (children.length > 0) new TaskUnderway(summary).note(splitTaskWords(children, count));
     else if (!hasEnded && (leftBehind.has(summary.id) || isQuiet(summary))) {
-      new TaskUnderway(summary).note(neverSentWords);
+      new TaskUnderway(summary).note(neverSentTexts);
     }
   }
 }

@@ -1,7 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
-import { answeredWithin } from '../../base/answeredWithin';
+import { withTimeout } from '../../base/withTimeout';
 import type { GenerationSubmissionState, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import type { TaskUnderway } from '../records/TaskUnderway';
@@ -44,7 +44,7 @@ export async function sendStoredRequest(
       store('unknown');
       mayHaveLeft = true;
     });
-    const reply = await answeredWithin(REPLY_LIMIT_MS, sending);
+    const reply = await withTimeout(REPLY_LIMIT_MS, sending);
     return underway.isCurrent() ? { kind: 'answered', reply } : { kind: 'left' };
   } catch (error) {
     if (!underway.isCurrent()) return { kind: 'left' };

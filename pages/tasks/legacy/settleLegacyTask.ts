@@ -5,13 +5,13 @@ import { asPlainObject, type PlainRecord, record } from '../../../contracts/valu
 import { announceQuotaChange } from '../../api/quotaChange';
 import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from '../records/GenerationTask';
-import type { TaskUnderway, TaskWords } from '../records/TaskUnderway';
+import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { claimTaskSave } from '../records/taskClaims';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
 import { type PreparedImages, saveOutcomeMessage } from '../saving/saveResults';
 import { saveTaskResults } from '../saving/saveTaskResults';
 import { storedTaskImages } from '../saving/sliceResults';
-import { type LegacyPageWords, usualWords } from './legacyPageWords';
+import { defaultTexts, type LegacyPageTexts } from './legacyPageTexts';
 import { settlementPointsFromResponse } from './pollTaskStatus';
 import { resultsOfTask } from './resultsOfTask';
 
@@ -31,7 +31,7 @@ export interface LegacyPageOutcome {
 }
 
 export interface SettleOptions {
-  words?: Partial<LegacyPageWords>;
+  words?: Partial<LegacyPageTexts>;
   /** The pictures of the last reply, where they aren't simply what the stored request asked for. */
   pictures?(reply: unknown, task: GenerationTask): PreparedImages | Promise<PreparedImages>;
   /** With any other number of results a person must look at the task. */
@@ -59,7 +59,7 @@ function chargeOf(task: GenerationTask, reply: unknown): string {
   return settled ? (settled.points ?? '') : pointFromResponse(reply, ['charged_points', 'chargedPoints']);
 }
 
-interface End extends TaskWords {
+interface End extends TaskTexts {
   step: LegacyPageOutcome['step'];
   /** What else the record notes. */
   facts?: Partial<GenerationTask>;
@@ -82,7 +82,7 @@ function endWithoutPictures(
   const status = taskStatusFromResponse(reply);
   const hasFailed = isTaskFailed(status) && !isTaskDone(status);
   if (hasFailed && !(results.length > 0 && keepsPart(task))) {
-    const words = { ...usualWords, ...options.words }.failed(publicTaskFailureMessage(reply));
+    const words = { ...defaultTexts, ...options.words }.failed(publicTaskFailureMessage(reply));
     return { step: 'failed', ...words, facts: { generationSubmissionState: undefined } };
   }
   const { expectedResults: expected = results.length } = options;
@@ -142,7 +142,7 @@ async function savePictures(
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
   const { chargedPoints, results, byPage, pictures = (reply, of) => storedTaskImages(of, reply) } = options;
-  const words = { ...usualWords, ...options.words };
+  const words = { ...defaultTexts, ...options.words };
   const images = await pictures(receipt, task);
   if (images.length === 0) throw new UserRefusal('结果同步中');
   const settlement = { legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' };

@@ -5,7 +5,7 @@ import { storedTask, upsertGenerationTask } from './generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from './taskClaims';
 
 /** What a card says of a request at a moment. */
-export type TaskWords = Pick<GenerationTask, 'status' | 'progress' | 'message'>;
+export type TaskTexts = Pick<GenerationTask, 'status' | 'progress' | 'message'>;
 
 const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 

@@ -5,7 +5,7 @@ import { createPollBackoff } from '../../base/createPollBackoff';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
-import { needsLegacyRecovery, neverSentWords, wasNeverSent } from '../legacy/needsLegacyRecovery';
+import { needsLegacyRecovery, neverSentTexts, wasNeverSent } from '../legacy/needsLegacyRecovery';
 import { recoverLegacyTask } from '../legacy/recoverLegacyTask';
 import { refreshSplitTasks } from '../legacy/refreshSplitTasks';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -113,6 +113,6 @@ export class LegacyImageRecovery {
 function endUnsent(task: GenerationTask): void {
   const underway = new TaskUnderway(task);
   if (!underway.claim()) return;
-  underway.note({ ...neverSentWords, generationSubmissionState: undefined });
+  underway.note({ ...neverSentTexts, generationSubmissionState: undefined });
   underway.release();
 }

@@ -10,7 +10,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { taskAccountScope } from '../../base/accountScope';
 import { pageWide } from '../../base/surroundings';
-import { takeASecond } from '../../base/takeASecond';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
 
@@ -24,7 +24,7 @@ export async function onceForSource(source: GenerationTask, replay: () => Promis
   const name = sourceName(source);
   replayedSources().add(name);
   try {
-    await takeASecond(replay());
+    await withMinimumDuration(replay());
   } finally {
     replayedSources().delete(name);
   }

@@ -7,29 +7,29 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
 import { lookupAnswer } from '../generation-v2/lookupAnswer';
 import { followTask } from '../legacy/followTask';
-import { type LookupWords, lookUpLegacyRequest, missingRequestChanges } from '../legacy/lookUpLegacyRequest';
-import { neverSentWords } from '../legacy/needsLegacyRecovery';
+import { type LookupTexts, lookUpLegacyRequest, missingRequestChanges } from '../legacy/lookUpLegacyRequest';
+import { neverSentTexts } from '../legacy/needsLegacyRecovery';
 import { type GenerationTask, isUnsettled } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
-import { TaskUnderway, type TaskWords } from '../records/TaskUnderway';
+import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isTaskSavePaused } from '../saving/saveTaskResults';
-import { replayRoad } from './replayRoad';
+import { replayRoute } from './replayRoute';
 
 type RecoveryApi = Pick<
   ApiClient,
   'queryTask' | 'lookupOriginalGenerationRequest' | 'lookupGenerationV2Request'
 >;
 
-const rejected: TaskWords = {
+const rejected: TaskTexts = {
   status: '提交失败',
   progress: 100,
   message: '服务端确认新请求未受理、未扣点',
 };
-const needsSupport: TaskWords = {
+const needsSupport: TaskTexts = {
   status: '提交已停止等待',
   message: '提交结果无法自动确认，请凭新请求编号联系支持',
 };
-const lookupWords: LookupWords = { rejected, stopped: rejected, needsSupport, missing: needsSupport };
+const lookupWords: LookupTexts = { rejected, stopped: rejected, needsSupport, missing: needsSupport };
 
 const needsRecovery = (task: GenerationTask): boolean =>
   Boolean(task.details?.replaySourceTaskId) &&
@@ -45,7 +45,7 @@ export async function recoverReplayTasks(api: RecoveryApi, session: AccountSessi
 
 async function recover(api: RecoveryApi, underway: TaskUnderway, actorUserId: number): Promise<void> {
   if (isTaskSavePaused(underway.task) || !underway.claim()) return;
-  const road = replayRoad(api);
+  const road = replayRoute(api);
   try {
     if (!underway.task.taskId) underway.note(await findTask(api, underway.task, actorUserId));
     if (underway.task.taskId && underway.claim()) await followTask(underway, { ...road, byPage: true });
@@ -63,7 +63,7 @@ async function findTask(
 ): Promise<Partial<GenerationTask>> {
   const { id, regenerateRequest, details } = task;
   if (task.generationSubmissionState === 'unconfirmed' || !regenerateRequest) {
-    return { ...neverSentWords, generationSubmissionState: 'rejected' };
+    return { ...neverSentTexts, generationSubmissionState: 'rejected' };
   }
   const message = '已找到原提交的新任务，正在恢复结果';
   if (regenerateRequest.submitMethod !== 'generation-v2') {

@@ -7,13 +7,13 @@ import { accountScopeOf, taskAccountScope } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
-import { askPrice } from '../generation-v2/askPrice';
+import { requestQuote } from '../generation-v2/requestQuote';
 import { submitLegacyPageRequest } from '../legacy/legacyPageRequest';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import { canReplayTask, onceForSource } from './canReplayTask';
 import { replayFileNames } from './replayFileNames';
-import { replayRoad } from './replayRoad';
+import { replayRoute } from './replayRoute';
 
 /** Facts about the first picture's charge, files and form, which say nothing of the next one. */
 const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;
@@ -83,16 +83,16 @@ export async function replayTask(
   await onceForSource(source, async () => {
     const id = makeClientRequestId(`${source.page}-replay`, session);
     const payload = replayBody(request, id);
-    const isNewest = request.submitMethod === 'generation-v2';
+    const isV2 = request.submitMethod === 'generation-v2';
     const record = replayRecord(source, id);
     const { answered, ended } = submitLegacyPageRequest({
-      ...replayRoad(api),
+      ...replayRoute(api),
       task: record,
       submitMethod: request.submitMethod,
       files: replayFileNames(record, source),
       async prepare(say) {
         // After a change of price, the service would refuse it every time.
-        if (isNewest) say({ estimatedPoints: await askPrice(api, payload) });
+        if (isV2) say({ estimatedPoints: await requestQuote(api, payload) });
         return payload;
       },
     });

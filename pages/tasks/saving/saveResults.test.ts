@@ -5,9 +5,9 @@ import { fakeSaving } from '../testing/fakeSaving';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
   ecommerceSetSaveNaming,
-  notedSavedPaths,
   type PreparedImages,
   poseGarmentFileNames,
+  recordedSavedPaths,
   savedPathDetails,
   saveOutcomeMessage,
   saveResultImages,
@@ -45,10 +45,13 @@ it('tells which pictures are missing, and hands over only those the next time', 
   expect(saveOutcomeMessage(first)).toBe('本地保存部分失败：已保存 1/3');
 
   const noted = aTask({ details: savedPathDetails('/out', first) });
-  expect(notedSavedPaths(noted, '/other', 3)).toEqual([]);
-  expect(notedSavedPaths(noted, '/out', 4)).toEqual([]);
+  expect(recordedSavedPaths(noted, '/other', 3)).toEqual([]);
+  expect(recordedSavedPaths(noted, '/out', 4)).toEqual([]);
   refuse('https://r.test/c');
-  const second = await saveResultsForPreview({ ...request, savedPaths: notedSavedPaths(noted, '/out', 3) });
+  const second = await saveResultsForPreview({
+    ...request,
+    savedPaths: recordedSavedPaths(noted, '/out', 3),
+  });
   expect(requests[1]).toMatchObject({
     images: images.slice(1),
     imageNumbers: [5, 6],

@@ -117,7 +117,7 @@ export const savedPathDetails = (outputDir: string, { savedPaths }: SaveOutcome)
 });
 
 /** The paths noted for this folder, one an image; none when they are of another folder or other images. */
-export function notedSavedPaths(task: GenerationTask, outputDir: string, count: number): string[] {
+export function recordedSavedPaths(task: GenerationTask, outputDir: string, count: number): string[] {
   const { 保存目录: folder, 已保存路径: noted = '' } = task.details ?? {};
   const paths = noted.split('\n');
   return folder === outputDir && paths.length === count ? paths : [];

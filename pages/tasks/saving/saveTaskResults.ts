@@ -8,8 +8,8 @@ import { cacheResultImages } from '../records/resultImageCache';
 import { restoredTaskChanges } from './restoredTaskChanges';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
-  notedSavedPaths,
   type PreparedImages,
+  recordedSavedPaths,
   resultFileNaming,
   type ShownSaveOutcome,
   saveResultsForPreview,
@@ -65,7 +65,7 @@ export async function saveTaskResults(
     baseName: `${resultFiles?.baseName ?? usualName}${isNamedAnew ? '_recovered' : ''}`,
     ...resultFileNaming(task, images.length),
   };
-  const noted = notedSavedPaths(task, outputDir, images.length);
+  const noted = recordedSavedPaths(task, outputDir, images.length);
   const outcome = await saveResultOnce(
     key,
     (savedPaths) => saveResultsForPreview({ ...request, savedPaths }),

@@ -1,7 +1,7 @@
 import { vi } from 'vitest';
 import type { GenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import type { PlainRecord } from '../../../contracts/values/records';
-import type { ImageCalls } from '../generation-v2/ImageRequestDesk';
+import type { ImageCalls } from '../generation-v2/ImageRequestContext';
 
 /** What the service says of the task of a request. */
 export const aReceipt = (requestId: string, fields: PlainRecord = {}) => ({

@@ -1,6 +1,6 @@
 import type { ApiClient } from '../../../pages/api/ApiClient';
 import { surroundings } from '../../../pages/base/surroundings';
-import { takeASecond } from '../../../pages/base/takeASecond';
+import { withMinimumDuration } from '../../../pages/base/withMinimumDuration';
 import { askedPictures, nextPress } from '../../../pages/forms/batch/nextPress';
 import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
 import { pendingTasksForDraft } from '../../../pages/tasks/generation-v2/generationDraftKey';
@@ -63,7 +63,7 @@ export const batchForm =
         const sent = draftKey
           ? workflow.beginQuote(() => newest(apiClient, next.sources), { draftKey })
           : older(apiClient, next.sources);
-        void takeASecond<unknown>(sent).finally(() => {
+        void withMinimumDuration<unknown>(sent).finally(() => {
           isSending = false;
         });
       },

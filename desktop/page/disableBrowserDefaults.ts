@@ -10,7 +10,7 @@ function isBrowserKey({ code, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
 }
 
 /** Switches off what a browser adds to a page. Each page is asked first: what it uses itself stays its own. */
-export function dropBrowserHabits(): void {
+export function disableBrowserDefaults(): void {
   addEventListener('keydown', (event) => {
     if (isBrowserKey(event)) event.preventDefault();
     watchWheel(event);

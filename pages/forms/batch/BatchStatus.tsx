@@ -1,13 +1,13 @@
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { Button } from '../../ui/Button';
 import { StatusLine } from '../../ui/StatusLine';
-import styles from './BatchNews.module.css';
+import styles from './BatchStatus.module.css';
 import type { PictureBatch } from './usePictureBatch';
 
 interface BatchNewsProps {
   batch: Pick<
     PictureBatch,
-    'pending' | 'cancelUnsent' | 'resave' | 'isBusy' | 'message' | 'isNewest' | 'capability'
+    'pending' | 'cancelUnsent' | 'resave' | 'isBusy' | 'message' | 'isV2' | 'capability'
   >;
   resaveLabel: string;
   /** How the newer model is paid, while it can be used. */
@@ -15,8 +15,8 @@ interface BatchNewsProps {
 }
 
 /** What a form says over its button about what it has sent. */
-export function BatchNews({ batch, resaveLabel, newestNote }: BatchNewsProps) {
-  const { pending, cancelUnsent, resave, isBusy, message, isNewest, capability } = batch;
+export function BatchStatus({ batch, resaveLabel, newestNote }: BatchNewsProps) {
+  const { pending, cancelUnsent, resave, isBusy, message, isV2, capability } = batch;
   return (
     <>
       <PendingRequestsLine pending={pending} onCancel={cancelUnsent} />
@@ -25,7 +25,7 @@ export function BatchNews({ batch, resaveLabel, newestNote }: BatchNewsProps) {
           {resaveLabel}
         </Button>
       )}
-      {isNewest && capability.available && <p className={styles.note}>{newestNote}</p>}
+      {isV2 && capability.available && <p className={styles.note}>{newestNote}</p>}
       <StatusLine message={message.text ?? ''} tone={message.tone} />
     </>
   );

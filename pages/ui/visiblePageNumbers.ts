@@ -1,5 +1,5 @@
 /** The page numbers that a pager offers: both ends and the neighbourhood, with a mark for each gap. */
-export function pagesInSight(page: number, pageCount: number): (number | 'gap-before' | 'gap-after')[] {
+export function visiblePageNumbers(page: number, pageCount: number): (number | 'gap-before' | 'gap-after')[] {
   const span = (from: number, to: number) =>
     Array.from({ length: Math.max(0, to - from + 1) }, (_, index) => from + index);
   if (pageCount <= 7) return span(1, pageCount);

@@ -1,13 +1,13 @@
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
-import type { LegacyPageApi, LegacyPageRoad } from '../legacy/legacyPageRequest';
+import type { LegacyPageApi, LegacyPageRoute } from '../legacy/legacyPageRequest';
 import { displayTaskProgress } from '../records/taskDisplay';
 import { saveOutcomeMessage } from '../saving/saveResults';
 
 /** How a picture that is made anew goes its way: one result, saved as it came, in words of its own. */
-export const replayRoad = <Api extends Partial<LegacyPageApi>>(
+export const replayRoute = <Api extends Partial<LegacyPageApi>>(
   api: Api,
-): Omit<LegacyPageRoad, 'api'> & { api: Api } => ({
+): Omit<LegacyPageRoute, 'api'> & { api: Api } => ({
   api,
   expectedResults: 1,
   pictures: resultUrlsFromResponse,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { apartFromBytes, withBytes } from './apartFromBytes';
+import { extractBytes, withBytes } from './extractBytes';
 
 const isBytes = (value: object): value is Uint8Array => value instanceof Uint8Array;
 const bytes = new Uint8Array([1, 2]);
@@ -10,7 +10,7 @@ test.each([
   ['items deep inside', [{ list: [1, { bytes }, null] }, bytes]],
   ['none at all', { list: [1, 'two', null], empty: {} }],
 ])('bytes leave and come back to their places: %s', (_name, value) => {
-  const { value: rest, found } = apartFromBytes(value, isBytes);
+  const { value: rest, found } = extractBytes(value, isBytes);
   expect(withBytes(JSON.parse(JSON.stringify(rest)), found)).toEqual(value);
 });
 

@@ -1,9 +1,9 @@
 import { Picture } from '../../ui/Picture';
-import styles from './CloserLook.module.css';
 import type { ComposerImageRef } from './ComposerImageRef';
+import styles from './ReferenceHoverPreview.module.css';
 
 /** What a small tile hides: the whole picture and the name of its file. */
-export function CloserLook({ image, hint }: { image: ComposerImageRef; hint: string }) {
+export function ReferenceHoverPreview({ image, hint }: { image: ComposerImageRef; hint: string }) {
   return (
     <div className={styles.look}>
       <Picture src={image.url} alt="" />

@@ -5,7 +5,7 @@ import type { ChromiumWindow } from '../../windows/ChromiumWindow';
  * Runs a dialog of another program as if the owner had opened it: the owner takes no clicks or keys until the
  * user has answered. `ask` is given the window's number on an X11 display, or null elsewhere.
  */
-export async function whileOwnerWaits<Answer>(
+export async function withOwnerBlocked<Answer>(
   owner: DesktopWindow | null | undefined,
   ask: (window: number | null) => Promise<Answer>,
 ): Promise<Answer> {

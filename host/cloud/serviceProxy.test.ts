@@ -1,12 +1,12 @@
 import { request as send } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
-import { serviceRoadPath } from './serviceRoad';
+import { serviceProxyPath } from './serviceProxy';
 import { testCloudHost, testServer, testService } from './testing/testService';
 
 /** The page's own origin, with the road on it. */
 async function pageOrigin(service: Awaited<ReturnType<typeof testService>> | null) {
-  const road = testCloudHost(service).desktop.paths.get(serviceRoadPath);
+  const road = testCloudHost(service).desktop.paths.get(serviceProxyPath);
   return testServer((request, response) => road?.(request, response));
 }
 

@@ -9,7 +9,7 @@ import {
 import { paramValue } from './formFields';
 import { numberField, promptOf } from './requestFields';
 
-interface OlderImagePrompts {
+interface LegacyImagePrompts {
   prompt: string;
   requirements: string;
 }
@@ -38,17 +38,17 @@ export const productHintOf = (params: PlainRecord): string =>
   firstParam(params, '商品名称', '商品类型', 'product_name', 'product_type');
 
 /** The texts that the service gets. Where the page asks for a collage, they describe one. */
-export function olderImagePrompts(
+export function legacyImagePrompts(
   request: PlainRecord,
   params: PlainRecord,
   workspace: string,
   ratio: string,
-): OlderImagePrompts {
+): LegacyImagePrompts {
   const requirements = recordText(request, ['user_requirements', 'userRequirements']);
   const prompt = promptOf(request);
   const businessMode = recordText(request, ['business_mode']);
-  const both = (text: string): OlderImagePrompts => ({ prompt: text, requirements: text });
-  const each = (change: (text: string) => string): OlderImagePrompts => ({
+  const both = (text: string): LegacyImagePrompts => ({ prompt: text, requirements: text });
+  const each = (change: (text: string) => string): LegacyImagePrompts => ({
     prompt: change(prompt),
     requirements: change(requirements || prompt),
   });

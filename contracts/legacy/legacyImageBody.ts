@@ -6,7 +6,7 @@ import { asPlainObject, type PlainRecord } from '../values/records';
 import { normalizeImageRefs } from './assetReferences';
 import { filledFields } from './filledFields';
 import { paramValue } from './formFields';
-import { asksForCollage, isBuyerShow, olderImagePrompts } from './olderImagePrompts';
+import { asksForCollage, isBuyerShow, legacyImagePrompts } from './legacyImagePrompts';
 import {
   buildMultiImageParams,
   gatherRequestImageUrls,
@@ -36,7 +36,7 @@ interface ImageOrder {
  * The body of an image request for `image_gpt`, `image_nanoBanana2` and unlisted models. The service has read
  * sizes, ratios and references under several names over time, so each is given under all of them.
  */
-export function olderImageBody(request: PlainRecord): PlainRecord {
+export function legacyImageBody(request: PlainRecord): PlainRecord {
   const model = recordText(request, ['model'], 'image_gpt');
   const isGpt = ['image_gpt', 'gpt-image-2', 'gpt2.0', 'gpt2'].includes(model.toLowerCase());
   const ownParams = stampModelFields(asPlainObject(request.params), normalizeLegacyImageModel(model));
@@ -56,7 +56,7 @@ export function olderImageBody(request: PlainRecord): PlainRecord {
     paramValue(params, '输出比例') ||
     paramValue(params, '画面比例', '1:1');
   const isCollage = (workspace === 'product_main' || isBuyerShow(request, params)) && asksForCollage(params);
-  const { prompt, requirements } = olderImagePrompts(request, params, workspace, ratio);
+  const { prompt, requirements } = legacyImagePrompts(request, params, workspace, ratio);
   const refs = normalizeImageRefs(request.image_refs);
   const order: ImageOrder = {
     request,

@@ -11,7 +11,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { type ImageOrder, orderInput } from './imageOrder';
 
-function olderBody(model: string, input: MultiImageInput): PlainRecord {
+function legacyBody(model: string, input: MultiImageInput): PlainRecord {
   if (model === 'image_nanoBanana2_1') return vessa21MultiImageRequest(input);
   if (model === 'image_vessa2_5') return vessa25MultiImageRequest(input);
   const modelFamily = { image_nanoBanana2: 'nano', image_gpt: 'gpt' }[model] ?? model;
@@ -19,7 +19,7 @@ function olderBody(model: string, input: MultiImageInput): PlainRecord {
 }
 
 /** An order of any model but Vessa 3.5, ready for `submitLegacyPageRequest`. */
-export function olderImageRequest(
+export function legacyImageRequest(
   api: ApiClient,
   order: ImageOrder,
   task: GenerationTask,
@@ -34,7 +34,7 @@ export function olderImageRequest(
       const count = input.urls.length;
       const message = count > 0 ? `已上传 ${count} 张参考图` : '无参考图，直接提交任务';
       say({ status: '提交任务', progress: 40, message });
-      return olderBody(model, input);
+      return legacyBody(model, input);
     },
     words: {
       accepted: (taskId) => ({

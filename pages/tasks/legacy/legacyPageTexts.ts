@@ -1,7 +1,7 @@
 import { SUBMISSION_UNCONFIRMED_MESSAGE } from '../../../contracts/errors/unknownOutcome';
 import { taskStatusFromResponse } from '../../api/taskReply';
 import type { ProgressKind } from '../records/simulatedProgress';
-import type { TaskWords } from '../records/TaskUnderway';
+import type { TaskTexts } from '../records/TaskUnderway';
 import {
   displayTaskProgress,
   publicGenerationProgressDetail,
@@ -11,27 +11,27 @@ import {
 import type { ShownSaveOutcome } from '../saving/saveResults';
 
 /** What the card of an older image request says on its way. A page gives only the lines in which it differs. */
-export interface LegacyPageWords {
+export interface LegacyPageTexts {
   /** Refuses to send what could not be stored first. */
   notStored: string;
   /** Nothing was accepted, and nothing charged. */
-  refused(reason: string): TaskWords;
+  refused(reason: string): TaskTexts;
   /** It may have been accepted: after an error, or after an answer that names no task. */
-  unconfirmed(error?: unknown): TaskWords;
-  accepted(taskId: string): TaskWords;
+  unconfirmed(error?: unknown): TaskTexts;
+  accepted(taskId: string): TaskTexts;
   /** The service is at work; `polls` counts how often it was asked. */
-  polled(reply: unknown, polls: number, kind: ProgressKind): TaskWords;
+  polled(reply: unknown, polls: number, kind: ProgressKind): TaskTexts;
   /** Asking fails, and goes on. */
-  reconnecting(failures: number, budget: number): TaskWords;
+  reconnecting(failures: number, budget: number): TaskTexts;
   /** Asking has stopped, and the recovery goes on. */
-  interrupted(reason: string): TaskWords;
-  failed(reason: string): TaskWords;
-  saving(count: number): TaskWords;
+  interrupted(reason: string): TaskTexts;
+  failed(reason: string): TaskTexts;
+  saving(count: number): TaskTexts;
   /** Without it: "已自动保存 3 张图片", or what is missing. */
-  saved?(outcome: ShownSaveOutcome): TaskWords;
+  saved?(outcome: ShownSaveOutcome): TaskTexts;
 }
 
-export const usualWords: LegacyPageWords = {
+export const defaultTexts: LegacyPageTexts = {
   notStored: '本地未能保存原请求，请检查存储空间后再提交',
   refused: (message) => ({ status: '提交失败', progress: 100, message }),
   unconfirmed: () => ({ status: '等待恢复', progress: 40, message: SUBMISSION_UNCONFIRMED_MESSAGE }),

@@ -10,7 +10,7 @@ const pictures = {
 };
 
 /** In a plain browser there is no host; this one has a library of a few pictures. */
-export function standInForHost(): void {
+export function installFakeHost(): void {
   if (globalThis.orvanta) return;
   const items = Object.entries(pictures).map(([id, name]) => ({
     id,

@@ -1,16 +1,16 @@
-import type { PageEars, PageMessage, PageSetup } from '../calls/messages';
+import type { PageListeners, PageMessage, PageSetup } from '../calls/messages';
 
 export interface Line {
   tell(message: PageMessage): void;
   /** Gives the shell its way to answer. */
-  listen(ears: PageEars): void;
+  listen(ears: PageListeners): void;
 }
 
 /** The browser takes several short messages sooner than a long one, and the page stands still meanwhile. */
 const PIECE_LENGTH = 10_000;
 
 /** Takes the shell's line out of the page's sight, before any script of the page runs. */
-export function openLine({ line }: PageSetup): Line {
+export function openHostChannel({ line }: PageSetup): Line {
   const globals = globalThis as unknown as Record<string, unknown>;
   const speak = globals[line] as (message: string) => void;
   delete globals[line];

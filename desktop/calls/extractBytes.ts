@@ -15,7 +15,7 @@ function holds(value: unknown, isBytes: (value: object) => boolean): boolean {
 }
 
 /** A value as JSON can carry it, with null where bytes stood, and the bytes with their places. */
-export function apartFromBytes<Bytes extends object>(
+export function extractBytes<Bytes extends object>(
   value: unknown,
   isBytes: (value: object) => value is Bytes,
 ): { value: unknown; found: { path: Path; bytes: Bytes }[] } {

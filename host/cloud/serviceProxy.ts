@@ -5,7 +5,7 @@ import { request } from 'undici';
 import type { HostContext } from '../bridge/HostContext';
 import { recordsSaved } from './recordsSaved';
 
-export const serviceRoadPath = '/dev-api/';
+export const serviceProxyPath = '/dev-api/';
 
 /** They concern the page's own connection to the host, or name the page's origin, which means nothing elsewhere. */
 const ownHeaders =
@@ -18,13 +18,13 @@ const replyHeaders = ['content-type', 'content-length', 'content-encoding', 'cac
  * Passes on what a page must send to the service itself, such as uploads of large files. To the page the service
  * is a path on its own origin.
  */
-export function serviceRoad({ cloud, desktop }: HostContext): RequestListener {
+export function serviceProxy({ cloud, desktop }: HostContext): RequestListener {
   return async (incoming, response) => {
     const stop = new AbortController();
     response.once('close', () => stop.abort());
     try {
       await recordsSaved(desktop, incoming.method ?? '');
-      const path = (incoming.url ?? '').slice(serviceRoadPath.length - 1);
+      const path = (incoming.url ?? '').slice(serviceProxyPath.length - 1);
       const reply = await request(cloud.cloudApiBaseUrl + path, {
         dispatcher: cloud.connections.anywhere,
         method: incoming.method as 'GET',

@@ -1,7 +1,7 @@
 import { systemDialogs } from '../../desktop/system/dialogs/systemDialogs';
 
 /** Who started the client with a click sees no terminal, and would only wonder why no window comes. */
-export async function tellFailedStart(error: unknown): Promise<void> {
+export async function reportFailedStart(error: unknown): Promise<void> {
   console.error(error);
   const detail = error instanceof Error ? error.message : String(error);
   const words = { title: 'Orvanta 无法启动', message: '请按以下原因处理后重新打开：', detail };

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { takeTurns } from './takeTurns';
+import { createLimiter } from './createLimiter';
 
 test('a few run at a time, in their order, and a failure stops none of the others', async () => {
-  const inTurn = takeTurns(2);
+  const inTurn = createLimiter(2);
   const begun: number[] = [];
   const ends: (() => void)[] = [];
   const steps = [1, 2, 3, 4].map((step) =>

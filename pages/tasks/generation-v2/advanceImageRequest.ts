@@ -1,4 +1,4 @@
-import type { ImageRequestDesk } from './ImageRequestDesk';
+import type { ImageRequestContext } from './ImageRequestContext';
 import type { StepOutcome } from './ImageRequestFollower';
 import { recoverImageRequest } from './recoverImageRequest';
 import { type ResultOptions, settleImageRequest } from './settleImageRequest';
@@ -12,8 +12,8 @@ const OUTCOMES: Partial<Record<TaskLifecycleEvent['state'], StepOutcome>> = {
 };
 
 /** Asks once about a request that was sent, and saves its pictures when they are there. */
-export async function takeImageRequestStep(
-  desk: ImageRequestDesk,
+export async function advanceImageRequest(
+  desk: ImageRequestContext,
   id: string,
   options: ResultOptions & { claim(taskId: string): boolean },
 ): Promise<StepOutcome> {

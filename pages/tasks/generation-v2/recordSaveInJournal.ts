@@ -10,7 +10,7 @@ import { SAVE_FAILED } from './PendingImageRequest';
  * For a request that is still open in its page's journal because its pictures could not be saved, and whose user has
  * saved them now from its card: else the page would save them again, into the folder that failed.
  */
-export function tellJournalOfSave(id: string, { savedPaths }: SaveOutcome): void {
+export function recordSaveInJournal(id: string, { savedPaths }: SaveOutcome): void {
   const task = storedTask(id);
   const workflow = task && pendingWorkflowForTask(task);
   // Full storage can have kept the save from the card, which then knows less than the journal.

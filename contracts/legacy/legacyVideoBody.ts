@@ -18,7 +18,7 @@ const FRAME_FIELDS = [
 ];
 
 /** The body of a video request on the older route. */
-export function olderVideoBody(request: PlainRecord): PlainRecord {
+export function legacyVideoBody(request: PlainRecord): PlainRecord {
   const model = recordText(request, ['model_id', 'model']);
   if (!model) throw new UserRefusal('请先选择视频模型');
   const params = asPlainObject(request.params);

@@ -5,7 +5,7 @@ import {
   productMainFastSubmission,
   whiteBgGptSubmission,
 } from './dedicatedSubmissions';
-import bodies from './fixtures/olderBodies.json';
+import bodies from './fixtures/legacyBodies.json';
 import { gptMultiImageRequest, nanoMultiImageRequest, vessa21MultiImageRequest } from './imageRequests';
 import { legacySubmission } from './legacySubmission';
 

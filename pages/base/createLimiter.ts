@@ -1,5 +1,5 @@
 /** Lets a few steps run at a time; the others wait their turn. A step that fails makes room like any other. */
-export function takeTurns(atOnce: number) {
+export function createLimiter(atOnce: number) {
   const waiting: (() => void)[] = [];
   let running = 0;
   return async function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {

@@ -13,7 +13,7 @@ export type ImageCalls = Pick<
 >;
 
 /** Where requests are worked on: the service, the stored list, and whoever wants to hear of them. */
-export interface ImageRequestDesk {
+export interface ImageRequestContext {
   api: ImageCalls;
   list: ImageRequestList;
   /** Tells the page, and puts the message on the request's card. */
