@@ -1,4 +1,6 @@
-import { memo, useMemo, useSyncExternalStore } from 'react';
+import { memo, useMemo } from 'react';
+import { ShownContext } from '../../base/shown';
+import { useSelector } from '../../base/useSelector';
 import { screenTitle } from '../navGroups';
 import type { KeptWorkspace } from '../navigation';
 import type { Shell, SignedIn } from '../Shell';
@@ -14,24 +16,32 @@ interface KeptWorkspaceRouteProps {
   shown: boolean;
 }
 
-/** One kept page. It is drawn again only when something of its own changes. */
+/** One kept page. While hidden it stays mounted, and store changes don't render it. */
 export const KeptWorkspaceRoute = memo(function KeptWorkspaceRoute({
+  shown,
+  ...page
+}: KeptWorkspaceRouteProps) {
+  return (
+    <div className={styles.page} hidden={!shown}>
+      <ShownContext value={shown}>
+        <KeptPage {...page} />
+      </ShownContext>
+    </div>
+  );
+});
+
+function KeptPage({
   shell,
   signedIn: { account, client },
   workspace: { key, businessMode, page },
   active,
-  shown,
-}: KeptWorkspaceRouteProps) {
-  const session = useSyncExternalStore(account.subscribe, () => account.getState().session);
-  const rechargeWallet = useSyncExternalStore(shell.subscribe, () => shell.getState().rechargeWallet);
-  const videoToolsRequest = useSyncExternalStore(
-    shell.subscribe,
-    () => shell.getState().videoToolsRequests[businessMode],
-  );
-  const smartScriptApplication = useSyncExternalStore(
-    shell.subscribe,
-    () => shell.getState().smartScripts[key],
-  );
+}: Omit<KeptWorkspaceRouteProps, 'shown'>) {
+  const session = useSelector(account, (state) => state.session);
+  const handOvers = useSelector(shell, (state) => ({
+    rechargeWallet: state.rechargeWallet,
+    videoToolsRequest: state.videoToolsRequests[businessMode],
+    smartScriptApplication: state.smartScripts[key],
+  }));
   const actions = useMemo(
     () => ({
       onNavigate: shell.navigateTo,
@@ -49,19 +59,15 @@ export const KeptWorkspaceRoute = memo(function KeptWorkspaceRoute({
     [shell, account, businessMode],
   );
   return (
-    <div className={styles.page} hidden={!shown}>
-      <PageSwitch
-        {...actions}
-        page={page}
-        title={screenTitle(page, businessMode)}
-        businessMode={businessMode}
-        apiClient={client}
-        session={session}
-        active={active}
-        rechargeWallet={rechargeWallet}
-        videoToolsRequest={videoToolsRequest}
-        smartScriptApplication={smartScriptApplication}
-      />
-    </div>
+    <PageSwitch
+      {...actions}
+      {...handOvers}
+      page={page}
+      title={screenTitle(page, businessMode)}
+      businessMode={businessMode}
+      apiClient={client}
+      session={session}
+      active={active}
+    />
   );
-});
+}

@@ -1,10 +1,8 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { frozen } from '../../../contracts/values/records';
-import { type AccountScope, currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
-import { pageWide, surroundings } from '../../base/surroundings';
-import { writeVerified } from '../../base/writeVerified';
+import { type AccountScope, currentAccountScope } from '../../base/accountScope';
+import { createJournal } from '../../base/createJournal';
 import type { GenerationTask } from '../records/GenerationTask';
 import { DEFAULT_IMAGE_WORKFLOW, type ImageWorkflow, pendingImageStorageKey } from './imageWorkflows';
 import { isSent, type PendingImageRequest, validatePendingImageRequest } from './PendingImageRequest';
@@ -15,73 +13,33 @@ import { isSent, type PendingImageRequest, validatePendingImageRequest } from '.
  * a crash or a lost reply, and never made a second time. A step whose write fails here doesn't happen.
  */
 
-const MAX_LENGTH = 2_000_000;
+const journalOf = (businessMode: BusinessMode, workflow: ImageWorkflow) =>
+  createJournal<GenerationTask>({
+    key: (scope) => pendingImageStorageKey(businessMode, scope, workflow),
+    idOf: ({ id }) => id,
+    validate: (entry, scope) => validatePendingImageRequest(entry, businessMode, scope, workflow),
+    limit: { characters: 2_000_000 },
+    messages: {
+      unreadable: '图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务',
+      full: '待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询',
+      notSaved: '图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求',
+      accountSwitched: '账号已切换，本次未提交',
+    },
+  });
 
-/**
- * What stands in each list, as it was last read or written. Pages look after every step of every request, and each is
- * checked in full: once is enough.
- */
-const known = pageWide(() => new Map<string, { text: string; entries: readonly PendingImageRequest[] }>());
-
-/** One unreadable entry refuses them all: a request that can't be seen might be sent again. */
-export function readPendingImageRequests(
+export const readPendingImageRequests = (
   businessMode: BusinessMode,
   scope: AccountScope = currentAccountScope(),
   workflow: ImageWorkflow = DEFAULT_IMAGE_WORKFLOW,
-): PendingImageRequest[] {
-  const key = pendingImageStorageKey(businessMode, scope, workflow);
-  if (!scope.accountScope) return [];
-  try {
-    const text = surroundings.storage.getItem(key) ?? '[]';
-    const last = known().get(key);
-    if (last?.text === text) return [...last.entries];
-    const stored: GenerationTask[] = frozen(JSON.parse(text));
-    if (new Set(stored.map(({ id }) => id)).size < stored.length) throw new Error('An id stands there twice');
-    const entries = stored.map((entry) => checked(entry, businessMode, scope, workflow));
-    known().set(key, { text, entries });
-    return [...entries];
-  } catch (cause) {
-    throw new UserRefusal(
-      '图片原请求恢复记录无法读取；请保留本地数据并联系支持，为避免重复扣点暂不创建新任务',
-      { cause },
-    );
-  }
-}
+) => journalOf(businessMode, workflow).read(scope) as PendingImageRequest[];
 
-function checked(
-  entry: GenerationTask,
-  businessMode: BusinessMode,
-  scope: AccountScope,
-  workflow: ImageWorkflow,
-): PendingImageRequest {
-  validatePendingImageRequest(entry, businessMode, scope, workflow);
-  return entry;
-}
-
-/** Replaces the whole list. Gives it back as it was stored. */
-export function writePendingImageRequests(
+/** Replaces the whole list and returns it as stored. */
+export const writePendingImageRequests = (
   businessMode: BusinessMode,
   entries: readonly GenerationTask[],
   scope: AccountScope,
   workflow: ImageWorkflow,
-): PendingImageRequest[] {
-  if (!isCurrentAccountScope(scope)) throw new UserRefusal('账号已切换，本次未提交');
-  const key = pendingImageStorageKey(businessMode, scope, workflow);
-  const unchanged: readonly GenerationTask[] = known().get(key)?.entries ?? [];
-  const asStored = (entry: GenerationTask) =>
-    checked(frozen(JSON.parse(JSON.stringify(entry))), businessMode, scope, workflow);
-  const stored = entries.map((entry) =>
-    unchanged.includes(entry) ? (entry as PendingImageRequest) : asStored(entry),
-  );
-  const text = JSON.stringify(stored);
-  if (text.length > MAX_LENGTH) {
-    throw new UserRefusal('待处理图片请求超过本地容量，暂不能提交新任务；旧任务仍会继续查询');
-  }
-  const refusal = '图片原请求恢复记录无法完整保存，本次未提交；请检查本地存储并保留原请求';
-  writeVerified(key, text, refusal);
-  known().set(key, { text, entries: stored });
-  return stored;
-}
+) => journalOf(businessMode, workflow).write(entries, scope) as PendingImageRequest[];
 
 /** Adds new entries and replaces those of the same id, judged against what is stored now. */
 export function mergePendingImageRequests(

@@ -1,0 +1,34 @@
+import { surroundings } from '../../base/surroundings';
+import { type ReadableStore, useSelector } from '../../base/useSelector';
+import type { GenerationTask } from './GenerationTask';
+import { loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from './generationTaskStore';
+
+/** `storage` reports writes by another window. */
+const EVENTS = [TASK_STORE_CHANGE_EVENT, 'storage'];
+
+let snapshot: readonly GenerationTask[] = [];
+
+const taskStore: ReadableStore<readonly GenerationTask[]> = {
+  getState() {
+    const tasks = loadGenerationTasks();
+    const isSame = tasks.length === snapshot.length && tasks.every((task, index) => task === snapshot[index]);
+    if (!isSame) snapshot = tasks;
+    return snapshot;
+  },
+  subscribe(listener) {
+    const { events } = surroundings;
+    for (const name of EVENTS) events.addEventListener(name, listener);
+    return () => {
+      for (const name of EVENTS) events.removeEventListener(name, listener);
+    };
+  },
+};
+
+/**
+ * `useSelector` over the account's tasks, last changed first. An unchanged task keeps its identity, so a `filter` or
+ * `find` renders only when one of its own tasks changes.
+ */
+export const useTasks = <Selection>(
+  select: (tasks: readonly GenerationTask[]) => Selection,
+  isEqual?: (a: Selection, b: Selection) => boolean,
+): Selection => useSelector(taskStore, select, isEqual);
