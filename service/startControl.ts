@@ -1,9 +1,9 @@
 import fastify from 'fastify';
-import { isRecord, text } from './http/read';
+import { fields, text } from './http/read';
 import type { ScenarioOrder } from './scenarios/ScenarioBook';
-import { toHundredths, toPoints } from './state/points';
+import { toPoints } from './state/points';
 import type { ServiceState } from './state/ServiceState';
-import { taskStatuses } from './state/Task';
+import { subjects } from './subjects';
 
 /** The address by which tests and people steer the service. Plain http, this computer only; clients never call it. */
 export async function startControl(current: () => ServiceState, reset: () => void) {
@@ -26,31 +26,6 @@ export async function startControl(current: () => ServiceState, reset: () => voi
     current().clock.advance(Number(fields(body).advanceSeconds));
     return { now: current().clock.stamp() };
   });
-  app.post('/notices', ({ body }) => current().notices.add(fields(body)));
-
-  app.patch('/accounts/:username', ({ params, body }) => {
-    const account = current().accounts.named(fields(params).username as string);
-    if (!account) throw new Error('No such account');
-    const { image, video, dailyLimit, singleTaskLimit } = fields(body);
-    if (image !== undefined) account.wallets.image = toHundredths(Number(image));
-    if (video !== undefined) account.wallets.video = toHundredths(Number(video));
-    if (dailyLimit !== undefined) account.dailyLimit = limit(dailyLimit);
-    if (singleTaskLimit !== undefined) account.singleTaskLimit = limit(singleTaskLimit);
-    return done;
-  });
-  app.patch('/prices', ({ body }) => {
-    for (const [model, tiers] of Object.entries(fields(body))) current().prices.change(model, fields(tiers));
-    return done;
-  });
-  app.patch('/tasks/:id', ({ params, body }) => {
-    const { tasks } = current();
-    const task = tasks.findAny(fields(params).id as string);
-    if (!task) throw new Error('No such task');
-    const status = taskStatuses.find((known) => known === fields(body).status);
-    if (!status) throw new Error(`No such status; there are: ${taskStatuses.join(', ')}`);
-    tasks.finish(task, status);
-    return { status: task.status, charged: toPoints(task.charged), refunded: toPoints(task.refunded) };
-  });
 
   app.get('/log', ({ query }) => ({
     entries: current().log.entries.filter(({ n }) => n > Number(fields(query).after ?? 0)),
@@ -71,9 +46,8 @@ export async function startControl(current: () => ServiceState, reset: () => voi
     };
   });
 
+  for (const subject of subjects) subject.controls?.(app, current);
+
   await app.listen({ host: '127.0.0.1', port: 0 });
   return app;
 }
-
-const fields = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});
-const limit = (points: unknown) => (points === null ? null : toHundredths(Number(points)));

@@ -10,18 +10,10 @@ import { readJsonBodies } from './http/readJsonBodies';
 import { Refusal } from './http/refusals';
 import { openCall, refuse, serveRoutes } from './http/serveRoutes';
 import { readCertificate } from './readCertificate';
-import { accountRoutes } from './routes/account';
-import { fileRoutes } from './routes/files';
-import { generationRoutes } from './routes/generation';
-import { generationV2Routes } from './routes/generationV2';
-import { noticeRoutes } from './routes/notices';
-import { templateRoutes } from './routes/templates';
-import { storageRoutes, uploadRoutes } from './routes/uploads';
-import { versionRoutes } from './routes/version';
-import { webPageRoutes } from './routes/webPages';
 import type { ScenarioOrder } from './scenarios/ScenarioBook';
 import { startControl } from './startControl';
 import { createState, type ServiceState } from './state/ServiceState';
+import { scenariosOf, subjects } from './subjects';
 
 export interface ServiceOptions {
   /** Where the certificate and all files are kept; a folder of its own, removed at the end, when absent. */
@@ -39,18 +31,6 @@ export interface ServiceOptions {
 const name = 'service.orvanta.test';
 const origin = `https://${name}`;
 
-const routes = [
-  ...accountRoutes,
-  ...noticeRoutes,
-  ...versionRoutes,
-  ...webPageRoutes,
-  ...uploadRoutes,
-  ...generationV2Routes,
-  ...generationRoutes,
-  ...templateRoutes,
-  ...fileRoutes,
-];
-
 /** Starts the practice service on this computer only. */
 export async function startService(options: ServiceOptions = {}) {
   const data = options.data ?? (await mkdtemp(join(tmpdir(), 'orvanta-service-')));
@@ -59,7 +39,9 @@ export async function startService(options: ServiceOptions = {}) {
   const password = createHmac('sha256', key).update('practice accounts').digest('base64url').slice(0, 12);
 
   const { slow = false, plain = false } = options;
-  const newState = () => createState({ password, folder: join(data, 'files'), origin, slow, plain });
+  const scenarios = scenariosOf(subjects);
+  const newState = () =>
+    createState({ password, folder: join(data, 'files'), origin, slow, plain, scenarios });
   let state = newState();
   for (const order of options.scenarios ?? []) state.scenarios.add(order);
 
@@ -98,12 +80,20 @@ async function serve(app: FastifyInstance, current: () => ServiceState): Promise
   allowPages(app);
   await app.register(multipart);
   readJsonBodies(app);
-  serveRoutes(app, current, routes);
+  serveRoutes(
+    app,
+    current,
+    subjects.flatMap(({ routes }) => routes),
+  );
   await app.register(async (storage) => {
     // Bytes sent to storage are taken as they come, whatever their type.
     storage.removeAllContentTypeParsers();
     storage.addContentTypeParser('*', (_request, payload, done) => done(null, payload));
-    serveRoutes(storage, current, storageRoutes);
+    serveRoutes(
+      storage,
+      current,
+      subjects.flatMap(({ storageRoutes = [] }) => storageRoutes),
+    );
   });
   app.setNotFoundHandler((request, reply) =>
     refuse(openCall(current(), request, reply), new Refusal('noSuchRoute')),

@@ -13,10 +13,20 @@ export interface BridgeEvent<Payload> {
   readonly payload?: Payload;
 }
 
+/** A record whose fields are settled by the work that builds the channel. */
+export type Later = Record<string, unknown>;
+
 export function channel<Call extends (...args: never[]) => unknown>(name: string): Channel<Call> {
   return { name };
 }
 
 export function bridgeEvent<Payload>(name: string): BridgeEvent<Payload> {
   return { name };
+}
+
+/** The wire names in a table of channels, including its nested tables. */
+export function channelNames(table: object): string[] {
+  return Object.values(table).flatMap((entry) =>
+    typeof entry.name === 'string' ? [entry.name] : channelNames(entry),
+  );
 }

@@ -5,7 +5,7 @@ import type {
   LocalAssetImportRequest,
   LocalAssetImportResult,
   LocalAssetRecord,
-} from '../../contracts/bridge/records';
+} from '../../contracts/bridge/assetChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';
 import { shortenName } from '../files/shortenName';

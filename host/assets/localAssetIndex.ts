@@ -4,7 +4,7 @@ import type {
   LocalAssetFilter,
   LocalAssetPageRecord,
   LocalAssetRecord,
-} from '../../contracts/bridge/records';
+} from '../../contracts/bridge/assetChannels';
 import { recordsIn } from '../../contracts/values/records';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import { copyContent } from '../files/copyContent';

@@ -1,4 +1,4 @@
-import type { LocalAssetKind } from '../../contracts/bridge/records';
+import type { LocalAssetKind } from '../../contracts/bridge/assetChannels';
 
 /** The types of the library's materials, each with its folder. */
 export const localAssetTypeFolders: Readonly<Record<string, string>> = {

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
+import type { LocalAssetImportRequest, LocalAssetPageRecord } from '../../contracts/bridge/assetChannels';
 import { channels } from '../../contracts/bridge/channels';
-import type { LocalAssetImportRequest, LocalAssetPageRecord } from '../../contracts/bridge/records';
 import { testHost } from '../bridge/testing/testHost';
 import { testService } from '../cloud/testing/testService';
 import { localPreviewPath } from '../results/assetSource';

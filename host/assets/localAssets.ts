@@ -5,7 +5,7 @@ import type {
   LocalAssetPageRecord,
   LocalAssetRecord,
   MediaFileResult,
-} from '../../contracts/bridge/records';
+} from '../../contracts/bridge/assetChannels';
 import { asPlainObject } from '../../contracts/values/records';
 import { detectImageExtension } from '../files/fileSignatures';
 import { isPathInside } from '../files/installFolders';

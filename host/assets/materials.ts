@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { basename, extname, resolve } from 'node:path';
-import type { LocalAssetImportRequest } from '../../contracts/bridge/records';
+import type { LocalAssetImportRequest } from '../../contracts/bridge/assetChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { copyContent } from '../files/copyContent';
 import { extensionFromAsset } from '../files/fileSignatures';

@@ -1,4 +1,4 @@
-import type { PublicMediaRequest } from '../../contracts/bridge/records';
+import type { PublicMediaRequest } from '../../contracts/bridge/assetChannels';
 import { fileBaseName, safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
 import { detectImageExtension, detectVideoExtension, plainContentType } from '../files/fileSignatures';

@@ -1,3 +1,4 @@
+import { channelNames } from '../../contracts/bridge/channel';
 import { channels } from '../../contracts/bridge/channels';
 import type { Desktop, DesktopWindow } from '../../desktop/Desktop';
 import type { Cloud } from '../cloud/openCloud';
@@ -45,10 +46,4 @@ export function createHostContext(parts: Parts): HostContext & { answerOtherChan
       }
     },
   };
-}
-
-function channelNames(table: object): string[] {
-  return Object.values(table).flatMap((entry) =>
-    typeof entry.name === 'string' ? [entry.name] : channelNames(entry),
-  );
 }

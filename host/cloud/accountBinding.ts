@@ -1,4 +1,4 @@
-import type { RefusableResult } from '../../contracts/bridge/records';
+import type { RefusableResult } from '../../contracts/bridge/cloudChannels';
 import type { CallSender } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
 import { PlatformAccountSessionError } from './platformAccountSession';

@@ -2,7 +2,7 @@ import { appendFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import type { OutfitDiagnosticEvent } from '../../contracts/bridge/records';
+import type { OutfitDiagnosticEvent } from '../../contracts/bridge/cloudChannels';
 import { appendApiDebug, shouldDebugApi } from './diagnosticLog';
 import { summarizeRequestBody } from './summarizeRequestBody';
 import { testCloudHost } from './testing/testService';

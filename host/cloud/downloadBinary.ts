@@ -1,4 +1,4 @@
-import type { DownloadBinaryResult } from '../../contracts/bridge/records';
+import type { DownloadBinaryResult } from '../../contracts/bridge/cloudChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { UpdatePackageRequest, UpdatePackageResult } from '../../contracts/bridge/records';
+import type { UpdatePackageRequest, UpdatePackageResult } from '../../contracts/bridge/cloudChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
 import { maskedMessage } from './maskedMessage';

@@ -1,4 +1,4 @@
-import type { OutfitDiagnosticEvent } from '../../contracts/bridge/records';
+import type { OutfitDiagnosticEvent } from '../../contracts/bridge/cloudChannels';
 import { record } from '../../contracts/values/records';
 import { appendApiDebug, type LogOwner } from './diagnosticLog';
 

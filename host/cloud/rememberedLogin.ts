@@ -1,6 +1,6 @@
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { RememberedLogin } from '../../contracts/bridge/records';
+import type { RememberedLogin } from '../../contracts/bridge/cloudChannels';
 import { asPlainObject } from '../../contracts/values/records';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';

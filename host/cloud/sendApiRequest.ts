@@ -1,4 +1,4 @@
-import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/records';
+import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { errorCode } from '../files/errorCode';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';

@@ -1,6 +1,6 @@
 import { copyFile, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { StoredTemplate } from '../../contracts/bridge/records';
+import type { StoredTemplate } from '../../contracts/bridge/templateChannels';
 import { record } from '../../contracts/values/records';
 import type { HostContext } from '../bridge/HostContext';
 import { queuePerKey, replaceFile } from '../files/replaceFile';

@@ -1,4 +1,4 @@
-import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/records';
+import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { shortenName } from '../files/shortenName';
 

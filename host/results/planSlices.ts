@@ -1,4 +1,4 @@
-import type { PixelSize } from '../../contracts/bridge/records';
+import type { PixelSize } from '../../contracts/bridge/resultChannels';
 import {
   adjustedSliceGridForImage,
   BUYER_SHOW_SOURCE,

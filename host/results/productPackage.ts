@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import type { ProductPackageFile } from '../../contracts/bridge/records';
+import type { ProductPackageFile } from '../../contracts/bridge/resultChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';

@@ -1,4 +1,4 @@
-import type { SliceGeneratedImageRequest } from '../../contracts/bridge/records';
+import type { SliceGeneratedImageRequest } from '../../contracts/bridge/resultChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 
 export interface SliceRequestOptions {

@@ -1,4 +1,4 @@
-import type { SavedImageResult } from '../../contracts/bridge/records';
+import type { SavedImageResult } from '../../contracts/bridge/resultChannels';
 import { errorCode } from '../files/errorCode';
 
 export type SaveStage = NonNullable<SavedImageResult['stage']>;

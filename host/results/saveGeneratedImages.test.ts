@@ -12,7 +12,7 @@ import type * as files from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/records';
+import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
 import { testHost } from '../bridge/testing/testHost';
 import { testService } from '../cloud/testing/testService';
 import { localPreviewUrl } from './assetSource';

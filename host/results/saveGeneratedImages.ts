@@ -4,7 +4,7 @@ import type {
   SavedImageResult,
   SaveGeneratedImagesRequest,
   SaveGeneratedImagesResult,
-} from '../../contracts/bridge/records';
+} from '../../contracts/bridge/resultChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';

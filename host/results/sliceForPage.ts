@@ -1,4 +1,7 @@
-import type { SliceGeneratedImageRequest, SliceGeneratedImageResult } from '../../contracts/bridge/records';
+import type {
+  SliceGeneratedImageRequest,
+  SliceGeneratedImageResult,
+} from '../../contracts/bridge/resultChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { failureText } from '../cloud/failureText';
 import { logLocalStep } from '../cloud/logLocalStep';

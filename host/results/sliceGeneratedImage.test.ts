@@ -11,7 +11,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import type { SliceGeneratedImageRequest } from '../../contracts/bridge/records';
+import type { SliceGeneratedImageRequest } from '../../contracts/bridge/resultChannels';
 import { testHost } from '../bridge/testing/testHost';
 import { openPicture } from '../files/openPicture';
 import { localPreviewPath, localPreviewUrl } from './assetSource';

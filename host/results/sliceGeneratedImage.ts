@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { SliceGeneratedImageRequest, SliceGeneratedImageResult } from '../../contracts/bridge/records';
+import type {
+  SliceGeneratedImageRequest,
+  SliceGeneratedImageResult,
+} from '../../contracts/bridge/resultChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { logLocalStep } from '../cloud/logLocalStep';
 import { maskedMessage } from '../cloud/maskedMessage';

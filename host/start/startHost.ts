@@ -1,22 +1,17 @@
 import type { Desktop } from '../../desktop/Desktop';
-import { registerAssetChannels } from '../assets/registerAssetChannels';
 import { createHostContext } from '../bridge/createHostContext';
 import { TrustedSender } from '../bridge/trustedSender';
 import type { DevelopmentService } from '../cloud/developmentService';
 import { type LocalStep, logLocalStep } from '../cloud/logLocalStep';
 import { maskText } from '../cloud/maskText';
 import { openCloud } from '../cloud/openCloud';
-import { registerCloudChannels } from '../cloud/registerCloudChannels';
-import { registerResultChannels } from '../results/registerResultChannels';
+import { hostSubjects } from './hostSubjects';
 import { type IsolatedQaStartup, runOptionalHostIntegrations } from './isolatedQaStartup';
 import { DeepLinkDelivery } from './links/DeepLinkDelivery';
 import { orvxProtocol, protocolUrlFromArgv } from './links/deepLinks';
 import { registerProgramChannels } from './registerProgramChannels';
 import type { StartFlags } from './startFlags';
 import { MainWindow } from './window/MainWindow';
-
-/** Each subject of the host registers its own channels. Those that nobody takes answer with one clear failure. */
-const subjects = [registerCloudChannels, registerResultChannels, registerAssetChannels];
 
 export interface HostStart {
   flags: StartFlags;
@@ -69,7 +64,7 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
     mainWindow: () => mainWindow.current(),
   });
 
-  for (const register of subjects) register(host);
+  for (const register of Object.values(hostSubjects)) register(host);
   registerProgramChannels(host, mainWindow);
   host.answerOtherChannels();
 

@@ -2,7 +2,7 @@ import type {
   LocalAssetFilter,
   LocalAssetPageRecord,
   PublicMediaRequest,
-} from '../../contracts/bridge/records';
+} from '../../contracts/bridge/assetChannels';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { hasHttpScheme } from '../../contracts/values/addresses';
 import { openExternalLink } from '../api/openExternalLink';

@@ -1,7 +1,8 @@
 import { useSyncExternalStore } from 'react';
 import { FirstPictures } from './home/FirstPictures';
 import type { Shell, SignedIn } from './Shell';
-import { type SignedInService, signedInServices } from './signedInServices';
+import type { SignedInService } from './services/SignedInService';
+import { signedInServices } from './signedInServices';
 import { Workbench } from './workbench/Workbench';
 
 interface SignedInShellProps {

@@ -12,3 +12,5 @@ export function whole(value: unknown, fallback: number, least: number, most: num
   const number = Number(value ?? fallback);
   return Number.isInteger(number) ? Math.min(most, Math.max(least, number)) : fallback;
 }
+
+export const fields = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {});

@@ -1,5 +1,4 @@
 import type { Call } from '../http/Call';
-import { namedScenarios } from './namedScenarios';
 import type { RequestKind, Scenario } from './Scenario';
 
 export interface ScenarioOrder {
@@ -31,11 +30,16 @@ export interface AppliedScenario {
 /** The situations that were ordered, and how often each still applies. */
 export class ScenarioBook {
   private orders: OpenOrder[] = [];
+  private readonly named: Record<string, Scenario>;
+
+  constructor(named: Record<string, Scenario> = {}) {
+    this.named = named;
+  }
 
   add(order: ScenarioOrder): void {
-    const scenario = namedScenarios[order.name];
+    const scenario = this.named[order.name];
     if (!scenario)
-      throw new Error(`No scenario ${order.name}; there are: ${Object.keys(namedScenarios).join(', ')}`);
+      throw new Error(`No scenario ${order.name}; there are: ${Object.keys(this.named).join(', ')}`);
     this.orders.push({ value: undefined, ...order, scenario, seen: 0 });
   }
 

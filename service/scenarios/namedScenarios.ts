@@ -27,7 +27,7 @@ import { transposedGrid } from './transposedGrid';
 import { updateOffered } from './updateOffered';
 import { wrongResults } from './wrongResults';
 
-/** Every scenario by the name it is ordered with. */
+/** The core scenarios by the name they are ordered with. Other subjects bring their own. */
 export const namedScenarios: Record<string, Scenario> = {
   assetLost,
   brokenJson,

@@ -1,4 +1,5 @@
 import { RequestLog } from '../http/RequestLog';
+import type { Scenario } from '../scenarios/Scenario';
 import { ScenarioBook } from '../scenarios/ScenarioBook';
 import { Accounts } from './Accounts';
 import { Clock } from './Clock';
@@ -18,6 +19,8 @@ export interface StateOptions {
   slow: boolean;
   /** Results are flat colours that a test can check by the pixel. */
   plain: boolean;
+  /** The scenarios that can be ordered, by name. */
+  scenarios?: Record<string, Scenario>;
 }
 
 /** Everything the service knows. A reset makes a new one. */
@@ -37,7 +40,7 @@ export function createState(options: StateOptions) {
     prices: new Prices(),
     quotes: new Map<string, number>(),
     notices: new Notices(clock),
-    scenarios: new ScenarioBook(),
+    scenarios: new ScenarioBook(options.scenarios),
     log: new RequestLog(),
   };
 }

@@ -1,7 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
-import type { LocalAssetRecord } from '../../contracts/bridge/records';
+import type { LocalAssetRecord } from '../../contracts/bridge/assetChannels';
 import { replaceFile } from '../../host/files/replaceFile';
 import { startPracticeService } from '../../scripts/practiceService.mjs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';

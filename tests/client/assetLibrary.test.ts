@@ -2,7 +2,7 @@ import './ownDisplay';
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { LocalAssetRecord } from '../../contracts/bridge/records';
+import type { LocalAssetRecord } from '../../contracts/bridge/assetChannels';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn } from './signIn';

@@ -2,7 +2,7 @@ import { spawnSync } from 'node:child_process';
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/records';
+import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
 import { launchClient, type TestClient } from './launchClient';
 import { loadPageCode } from './loadPageCode';
 

@@ -1,4 +1,4 @@
-import type { ApiRequestPayload } from '../../contracts/bridge/records';
+import type { ApiRequestPayload } from '../../contracts/bridge/cloudChannels';
 import { assertGenerationV2Capabilities } from '../../contracts/generation-v2/assertGenerationV2Capabilities';
 import { recordText } from '../../contracts/values/fieldText';
 import type { AccountSession } from '../../pages/api/AccountSession';

@@ -1,11 +1,10 @@
+import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
 import type {
-  ApiRequestPayload,
-  BridgeHttpResult,
   SavedImageResult,
   SaveGeneratedImagesRequest,
   SaveGeneratedImagesResult,
   SliceGeneratedImageRequest,
-} from '../../contracts/bridge/records';
+} from '../../contracts/bridge/resultChannels';
 import { recordsSaved } from '../../host/cloud/recordsSaved';
 import type { Chance } from './Chance';
 import { noAnswer, type SimulatedNetwork } from './SimulatedNetwork';

@@ -1,4 +1,4 @@
-import type { BridgeHttpResult } from '../../contracts/bridge/records';
+import type { BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
 import type { Chance } from './Chance';
 import type { ServiceReply, ServiceRequest } from './openRoutes';
 import type { SimulatedService } from './SimulatedService';

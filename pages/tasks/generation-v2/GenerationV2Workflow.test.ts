@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import type { SaveGeneratedImagesRequest } from '../../../contracts/bridge/records';
+import type { SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { GenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';

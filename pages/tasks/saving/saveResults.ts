@@ -1,4 +1,4 @@
-import type { SavedImageResult, SaveGeneratedImagesRequest } from '../../../contracts/bridge/records';
+import type { SavedImageResult, SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import type { GenerationTask } from '../records/GenerationTask';

@@ -2,7 +2,7 @@ import { vi } from 'vitest';
 import type {
   SaveGeneratedImagesRequest,
   SaveGeneratedImagesResult,
-} from '../../../contracts/bridge/records';
+} from '../../../contracts/bridge/resultChannels';
 
 /** A host that saves all results but the refused ones. Further members of the bridge can be given. */
 export function fakeSaving(members: Record<string, unknown> = {}) {

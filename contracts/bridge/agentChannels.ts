@@ -1,0 +1,32 @@
+import { bridgeEvent, channel } from './channel';
+
+export interface AgentStreamStartRequest {
+  streamId: string;
+  url: string;
+  headers: Record<string, string>;
+  body?: string;
+}
+
+export interface AgentStreamStartResult {
+  ok: boolean;
+  status: number;
+  contentType: string;
+  error?: string;
+}
+
+export interface AgentStreamBridgeEvent {
+  streamId: string;
+  type: string;
+  data?: Uint8Array;
+  error?: string;
+}
+
+export const agentChannels = {
+  agentStreamStart:
+    channel<(request: AgentStreamStartRequest) => AgentStreamStartResult>('agent-stream-start'),
+  agentStreamCancel: channel<(request: { streamId: string }) => { ok: boolean }>('agent-stream-cancel'),
+};
+
+export const agentEvents = {
+  onAgentStream: bridgeEvent<AgentStreamBridgeEvent>('agent-stream-event'),
+};

@@ -1,0 +1,5 @@
+import { later, type ScreenRows } from './screen';
+
+export const canvasScreens: ScreenRows = {
+  canvas: later, // canvas/CanvasStudioPage
+};

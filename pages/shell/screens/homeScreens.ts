@@ -1,0 +1,11 @@
+import { HomeDashboard } from '../home/HomeDashboard';
+import { type ScreenRows, screenWith } from './screen';
+
+export const homeScreens: ScreenRows = {
+  // Always the first page, so it is bundled with the workbench.
+  dashboard: HomeDashboard,
+  guide: screenWith(
+    async () => (await import('../features/HelpGuidePage')).HelpGuidePage,
+    ({ onNavigate, onReturnFromGuide }) => ({ onNavigate, onReturn: onReturnFromGuide }),
+  ),
+};

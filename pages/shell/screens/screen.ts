@@ -1,0 +1,41 @@
+import { type ComponentType, createElement, lazy, useState } from 'react';
+import type { PageKey } from '../../../contracts/values/pages';
+import type { ScreenProps } from '../ScreenProps';
+
+export type Screen = ComponentType<ScreenProps>;
+
+/** The row of a page that is not built yet; its comment says where the page will live. */
+export const later = null;
+
+export type ScreenRows = { readonly [page in PageKey]?: Screen | typeof later };
+
+const fetches: (() => Promise<void>)[] = [];
+
+/** Fetches every page before it is asked for, one after the other. */
+export async function fetchScreens(): Promise<void> {
+  for (const fetch of fetches) await fetch();
+}
+
+/** A page with a file of its own. It takes what it needs of what the shell gives. */
+export function screen(load: () => Promise<Screen>): Screen {
+  let there: Screen | undefined;
+  const awaited = lazy(async () => ({ default: await load() }));
+  fetches.push(async () => {
+    there ??= await load();
+  });
+  return (given) => {
+    // Decided once: another component in the same place would lose what the user has entered.
+    const [Page] = useState(() => there ?? awaited);
+    return createElement(Page, given);
+  };
+}
+
+/** The same for a page with names of its own, or with settings. */
+export const screenWith = <Props extends object>(
+  load: () => Promise<ComponentType<Props>>,
+  props: (given: ScreenProps) => Props,
+): Screen =>
+  screen(async () => {
+    const Page = await load();
+    return (given) => createElement(Page, props(given));
+  });

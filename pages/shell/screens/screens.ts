@@ -1,0 +1,56 @@
+import { createElement } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { mergeUnique } from '../../../contracts/values/mergeUnique';
+import type { FeatureCatalogueEntry } from '../../../contracts/values/pages';
+import { ComingSoonPage } from '../features/ComingSoonPage';
+import { sideNavGroups } from '../navGroups';
+import { accountScreens } from './accountScreens';
+import { agentAccessScreens } from './agentAccessScreens';
+import { agentScreens } from './agentScreens';
+import { canvasScreens } from './canvasScreens';
+import { digitalHumanScreens } from './digitalHumanScreens';
+import { ecommerceSetScreens } from './ecommerceSetScreens';
+import { historyScreens } from './historyScreens';
+import { homeScreens } from './homeScreens';
+import { hotCollectorScreens } from './hotCollectorScreens';
+import { imageScreens } from './imageScreens';
+import { libraryScreens } from './libraryScreens';
+import { outfitScreens } from './outfitScreens';
+import { poseScreens } from './poseScreens';
+import { productPackageScreens } from './productPackageScreens';
+import { productScreens } from './productScreens';
+import { later, type Screen, type ScreenRows } from './screen';
+import { templateScreens } from './templateScreens';
+import { videoScreens } from './videoScreens';
+
+/** Every page that can be opened. Keep sorted. */
+export const screens: ScreenRows = mergeUnique(
+  accountScreens,
+  agentAccessScreens,
+  agentScreens,
+  canvasScreens,
+  digitalHumanScreens,
+  ecommerceSetScreens,
+  historyScreens,
+  homeScreens,
+  hotCollectorScreens,
+  imageScreens,
+  libraryScreens,
+  outfitScreens,
+  poseScreens,
+  productPackageScreens,
+  productScreens,
+  templateScreens,
+  videoScreens,
+);
+
+/** Shown in place of a page that is not built yet. */
+export const comingSoonScreen: Screen = ({ title, businessMode, onNavigate }) =>
+  createElement(ComingSoonPage, { title, onNavigate, open: openFeatures(businessMode) });
+
+/** The first few features of a market that can be used. */
+const openFeatures = (businessMode: BusinessMode): FeatureCatalogueEntry[] =>
+  sideNavGroups(businessMode)
+    .flatMap(({ items }) => items)
+    .filter(({ key }) => screens[key] !== later)
+    .slice(0, 5);

@@ -1,0 +1,5 @@
+import { later, type ScreenRows } from './screen';
+
+export const templateScreens: ScreenRows = {
+  templates: later, // templates/TemplateLibraryPage
+};

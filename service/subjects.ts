@@ -1,0 +1,17 @@
+import { coreSubject } from './routes/coreSubject';
+import type { Subject } from './Subject';
+import type { Scenario } from './scenarios/Scenario';
+
+/** Keep sorted. Two subjects with the same route, control or scenario name fail the start. */
+export const subjects: Subject[] = Object.values({
+  core: coreSubject,
+});
+
+export function scenariosOf(all: Subject[]): Record<string, Scenario> {
+  const named: Record<string, Scenario> = {};
+  for (const [name, scenario] of all.flatMap(({ scenarios = {} }) => Object.entries(scenarios))) {
+    if (name in named) throw new Error(`Duplicate scenario: ${name}`);
+    named[name] = scenario;
+  }
+  return named;
+}
