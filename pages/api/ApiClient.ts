@@ -1,4 +1,5 @@
 import { accountCalls } from './calls/accountCalls';
+import { canvasCalls } from './calls/canvasCalls';
 import { generationV2Calls } from './calls/generationV2Calls';
 import { legacyCalls } from './calls/legacyCalls';
 import { supportCalls } from './calls/supportCalls';
@@ -10,6 +11,7 @@ export function createApiClient(options?: ConnectionOptions) {
   const service = connectService(options);
   return {
     ...accountCalls(service),
+    ...canvasCalls(service),
     ...supportCalls(service),
     ...generationV2Calls(service),
     ...legacyCalls(service),

@@ -1,0 +1,45 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { LocalAssetItem } from '../../library/localAssets';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import type { MediaContext } from './nodeMedia';
+
+export interface DownloadOutcome {
+  failedAssetIds: string[];
+  canceled: boolean;
+  /** Empty when every file was saved. */
+  message: string;
+}
+
+/** Saves each asset once into the output folder. One failure does not stop the others. */
+export async function downloadNodeMedia(
+  assets: readonly LocalAssetItem[],
+  context: MediaContext & { outputDir: string },
+): Promise<DownloadOutcome> {
+  const failedAssetIds: string[] = [];
+  const failures: string[] = [];
+  const canceled = { failedAssetIds, canceled: true, message: '下载已取消' };
+  for (const asset of new Map(assets.map((item) => [item.id, item])).values()) {
+    if (!context.isCurrent()) return canceled;
+    const reason = await saveFile(asset, context.outputDir).catch((error) =>
+      canvasErrorMessage(error, '保存失败'),
+    );
+    if (!context.isCurrent()) return canceled;
+    if (!reason) continue;
+    failedAssetIds.push(asset.id);
+    failures.push(`${asset.name || '资产'}：${reason}`);
+  }
+  return { failedAssetIds, canceled: false, message: failures.join('；') };
+}
+
+async function saveFile(asset: LocalAssetItem, outputDir: string): Promise<undefined> {
+  if (!globalThis.orvanta) throw new UserRefusal('本地保存模块不可用，请重启软件后重试');
+  const address = asset.url || asset.previewUrl;
+  if (!address) throw new UserRefusal('资产缺少可保存的媒体地址');
+  const { savedCount, savedPaths, results, failures } = await orvanta.saveGeneratedImages({
+    images: [address],
+    outputDir,
+    baseName: asset.name || '画布资产',
+  });
+  if (savedCount === 1 && savedPaths[0] && results[0]?.ok && failures.length === 0) return;
+  throw new Error(failures[0] || results[0]?.error || '文件未保存成功');
+}
