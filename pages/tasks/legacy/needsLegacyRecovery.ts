@@ -1,27 +1,53 @@
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import {
+  displayWorkspaceLabel,
+  type PageKey,
+  workspaceLabelForTemplate,
+} from '../../../contracts/values/pages';
 import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from '../records/GenerationTask';
 import type { TaskTexts } from '../records/TaskUnderway';
 
-/** Pages that look after their own requests. */
-const PAGES_WITH_OWN_RECOVERY: readonly (string | undefined)[] = [
-  ...['outfit_batch', 'pose_generation', 'pose_studio', 'video', 'hidden_watermark_remove'],
+/** Pages whose every record is an image request without a recovery of its own. */
+const IMAGE_PAGES: readonly PageKey[] = [
+  'buyer_show',
+  'buyer_show_batch',
+  'detail',
+  'hot_clone',
+  'multi_image',
+  'poster',
+  'product',
+  'product_main_ai',
+  'product_package',
+  'sku_image',
+  'white',
 ];
 
 const QUIET_MS = 45_000;
 
-/** One request on the older image routes, with a record of its own. */
-function isOlderImageTask({ page, details, generationRoute, regenerateRequest }: GenerationTask): boolean {
-  // Whole image sets and their analyses have no body here, and are asked for on other routes.
-  const isElsewhere = page === 'ecommerce_set_designer' && !regenerateRequest;
+function isImageRequest({ page, workspace, businessMode, regenerateRequest }: GenerationTask): boolean {
+  if (!page) return true;
+  // A batch's video lines differ from its image lines only by their label.
+  if (page === 'batch') {
+    return (
+      displayWorkspaceLabel(workspace, businessMode) !== workspaceLabelForTemplate('video', businessMode)
+    );
+  }
+  // A set's parent and its analysis have no request body.
+  if (page === 'ecommerce_set_designer') return regenerateRequest !== undefined;
+  return IMAGE_PAGES.includes(page);
+}
+
+/** One request on the legacy image routes, with a record of its own. */
+function isLegacyImageTask(task: GenerationTask): boolean {
+  const { details, generationRoute, regenerateRequest } = task;
   return (
-    !PAGES_WITH_OWN_RECOVERY.includes(page) &&
+    isImageRequest(task) &&
     !details?.replaySourceTaskId &&
     !details?.agentRunId &&
     details?.taskRole !== 'split_summary' &&
     generationRoute !== 'v2' &&
-    regenerateRequest?.submitMethod !== 'generation-v2' &&
-    !isElsewhere
+    regenerateRequest?.submitMethod !== 'generation-v2'
   );
 }
 
@@ -42,7 +68,7 @@ export function awaitsSettlement(task: GenerationTask): boolean {
 
 /** Whether a request that may have been sent is open, and nobody seems to work on it. */
 export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now()): boolean {
-  if (!isOlderImageTask(task)) return false;
+  if (!isLegacyImageTask(task)) return false;
   if (task.generationSubmissionState === 'support_required' && !isUnderReview(task)) return false;
   if (awaitsSettlement(task) || (isLegacyMultiImageTask(task) && task.status === '待保存结果')) return true;
   return isUnsettled(task) && isQuiet(task, now);
@@ -59,7 +85,7 @@ export const neverSentTexts: TaskTexts = {
  */
 export function wasNeverSent(task: GenerationTask, isLeftBehind: boolean): boolean {
   const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
-  if (taskId || isTaskDone(status) || isTaskFailed(status) || !isOlderImageTask(task)) return false;
+  if (taskId || isTaskDone(status) || isTaskFailed(status) || !isLegacyImageTask(task)) return false;
   if (state === 'unconfirmed') return isLeftBehind || isQuiet(task);
   return isLeftBehind && !state && !regenerateRequest && !/^(?:已?提交|生成)/.test(status);
 }
