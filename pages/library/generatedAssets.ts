@@ -1,11 +1,7 @@
 import type { GenerationTask } from '../tasks/records/GenerationTask';
-import { loadGenerationTasks } from '../tasks/records/generationTaskStore';
 import type { LocalAssetItem } from './localAssets';
 
-/** The pictures of the signed-in account's tasks, as materials. */
-export const generatedAssetsFromTasks = (): LocalAssetItem[] =>
-  loadGenerationTasks().flatMap(generatedAssetsFromTask);
-
+/** A task's results, as assets. */
 export function generatedAssetsFromTask(task: GenerationTask): LocalAssetItem[] {
   const { id, taskId, page = '', workspace, createdAt, updatedAt } = task;
   return (task.resultImages ?? []).map((url, index) => {

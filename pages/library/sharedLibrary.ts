@@ -1,3 +1,4 @@
+import { createStore } from 'zustand/vanilla';
 import { surroundings } from '../base/surroundings';
 import { writeIfRoom } from '../base/writeIfRoom';
 import { type LocalAssetItem, loadLocalAssets } from './localAssets';
@@ -16,23 +17,14 @@ const QUICKLY_READ = 2000;
 const FIRST_KEY = 'library.first.v1';
 const FIRST_COUNT = 120;
 
-let library: SharedLibrary | undefined;
-const listeners = new Set<() => void>();
+export const libraryStore = createStore<SharedLibrary>(() => ({
+  items: rememberedFirst(),
+  root: '',
+  isPart: true,
+}));
 
-export function subscribeToLibrary(listener: () => void): () => void {
-  listeners.add(listener);
-  return () => void listeners.delete(listener);
-}
-
-export function sharedLibrary(): SharedLibrary {
-  library ??= { items: rememberedFirst(), root: '', isPart: true };
-  return library;
-}
-
-function publish(next: SharedLibrary): void {
-  library = next;
-  for (const listener of [...listeners]) listener();
-}
+export const sharedLibrary = libraryStore.getState;
+const publish = libraryStore.setState;
 
 type Change = (items: readonly LocalAssetItem[]) => readonly LocalAssetItem[];
 

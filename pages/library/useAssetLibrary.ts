@@ -1,11 +1,12 @@
-import { useDeferredValue, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import { makeScopeGuard } from '../base/makeScopeGuard';
-import { useTaskStoreChanges } from '../tasks/records/useTaskStoreChanges';
+import { useSelector } from '../base/useSelector';
+import { useTasks } from '../tasks/records/useTasks';
 import { filterAssets } from './filterAssets';
-import { generatedAssetsFromTasks, mergeAssetLists } from './generatedAssets';
+import { generatedAssetsFromTask, mergeAssetLists } from './generatedAssets';
 import { libraryFailureText } from './libraryFailureText';
 import { importIntoAssetLibrary, type LocalAssetItem, removeLocalAsset } from './localAssets';
-import { changeLibrary, readLibrary, sharedLibrary, subscribeToLibrary } from './sharedLibrary';
+import { changeLibrary, libraryStore, readLibrary } from './sharedLibrary';
 
 /** The host reads a large library and draws pictures in turn: those in sight come first. */
 const FIRST_PICTURES_MS = 1000;
@@ -13,7 +14,7 @@ const FIRST_PICTURES_MS = 1000;
 /** This computer's library together with the account's results. Answers for an account that has left are dropped. */
 export function useAssetLibrary() {
   const [isCurrentAccount] = useState(makeScopeGuard);
-  const library = useSyncExternalStore(subscribeToLibrary, sharedLibrary);
+  const library = useSelector(libraryStore);
   const [loading, setLoading] = useState(true);
   const [importing, setImporting] = useState(false);
   const [error, setError] = useState('');
@@ -78,9 +79,10 @@ export function useAssetLibrary() {
     } else if (isCurrentAccount()) setError(libraryFailureText(answer.error, '删除资产失败'));
   };
 
-  const [taskChanges] = useTaskStoreChanges();
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tasks are read anew after a change
-  const generated = useMemo(() => (isCurrentAccount() ? generatedAssetsFromTasks() : []), [taskChanges]);
+  const withResults = useTasks((tasks) =>
+    isCurrentAccount() ? tasks.filter((task) => task.resultImages) : [],
+  );
+  const generated = useMemo(() => withResults.flatMap(generatedAssetsFromTask), [withResults]);
   /** Only what it began with the last time is known yet. */
   const isPart = library.isPart && loading;
   const all = useMemo(

@@ -1,8 +1,9 @@
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { useSelector } from '../base/useSelector';
 import { libraryFailureText } from './libraryFailureText';
 import type { LocalAssetItem } from './localAssets';
-import { readUnknownLibrary, sharedLibrary, subscribeToLibrary } from './sharedLibrary';
+import { libraryStore, readUnknownLibrary } from './sharedLibrary';
 
 export interface LibraryPickOptions {
   /** Which entries are offered. */
@@ -18,7 +19,7 @@ export interface LibraryPickOptions {
 /** Lists the local library and takes entries from it. What arrives after the picker has closed is dropped. */
 export function useLibraryPick(options: LibraryPickOptions) {
   const { isOffered, take, onClose, multiple, maxSelections = Number.POSITIVE_INFINITY } = options;
-  const library = useSyncExternalStore(subscribeToLibrary, sharedLibrary);
+  const library = useSelector(libraryStore);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is offered doesn't change while the picker is open
   const items = useMemo(() => library.items.filter((item) => item.id && isOffered(item)), [library]);
   const [listing, setListing] = useState(false);

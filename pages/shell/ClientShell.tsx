@@ -1,5 +1,6 @@
-import { lazy, Suspense, useEffect, useState, useSyncExternalStore } from 'react';
+import { lazy, Suspense, useEffect, useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
+import { useSelector } from '../base/useSelector';
 import { wait } from '../base/wait';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from './editableTargets';
 import type { Shell } from './Shell';
@@ -14,7 +15,7 @@ const nextPaint = () => new Promise((done) => requestAnimationFrame(() => setTim
 
 /** Everything on screen: the sign-in screen or the workbench, and what runs beside them. */
 export function ClientShell({ shell }: { shell: Shell }) {
-  const { auth, signedIn } = useSyncExternalStore(shell.subscribe, shell.getState);
+  const { auth, signedIn } = useSelector(shell, ({ auth, signedIn }) => ({ auth, signedIn }));
   const signingIn = auth !== null;
   const accessToken = signedIn?.account.getState().session.access_token ?? '';
   const [quiet, setQuiet] = useState(false);

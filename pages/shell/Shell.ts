@@ -1,3 +1,4 @@
+import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { type PageKey, workspaceKey } from '../../contracts/values/pages';
 import type { AccountSession } from '../api/AccountSession';
@@ -75,21 +76,16 @@ const freshWorkbench = { navigation: firstNavigation, smartScripts: {}, videoToo
 
 /** The root of the client: who is signed in, which page is shown, and what pages hand to each other. */
 export class Shell {
-  private state: ShellState = {
+  private readonly store = createStore<ShellState>(() => ({
     auth: loginScreen,
     signedIn: null,
     rechargeWallet: 'image',
     ...freshWorkbench,
-  };
-  private readonly listeners = new Set<() => void>();
+  }));
   private handOvers = 0;
 
-  subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
-
-  getState = (): ShellState => this.state;
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
 
   signIn = (session: AccountSession): void => {
     this.enterSession(session);
@@ -179,9 +175,12 @@ export class Shell {
     return signedIn !== null && isCurrentAccountScope(signedIn.scope);
   }
 
+  private get state(): ShellState {
+    return this.store.getState();
+  }
+
   private change(changes: Partial<ShellState>): void {
-    this.state = { ...this.state, ...changes };
-    for (const listener of this.listeners) listener();
+    this.store.setState(changes);
   }
 
   /** Ends the login that was, so that nothing of it reaches the next, and begins the new one. */

@@ -1,3 +1,4 @@
+import { createStore, type StoreApi } from 'zustand/vanilla';
 import {
   isLoginExpiredError,
   loginExpiredNotice,
@@ -57,10 +58,9 @@ const checkSeconds = ({ next_check_after_seconds }: AccountSession): number =>
  */
 export class SignedInAccount {
   readonly scope: AccountScope;
-  private state: AccountState;
+  private readonly store: StoreApi<AccountState>;
   private readonly client: Calls;
   private readonly onExpired: (notice: string) => void;
-  private readonly listeners = new Set<() => void>();
   private readonly timers = new Map<string, ReturnType<typeof setInterval>>();
   private stopped = false;
   private quotaWanted = false;
@@ -76,7 +76,7 @@ export class SignedInAccount {
     this.scope = options.scope;
     this.client = options.client;
     this.onExpired = options.onExpired;
-    this.state = {
+    this.store = createStore<AccountState>(() => ({
       session: options.session,
       quotaRefreshing: false,
       quotaRefreshFailed: false,
@@ -85,7 +85,7 @@ export class SignedInAccount {
       notificationLoading: false,
       notificationError: '',
       ticketReplyNotice: false,
-    };
+    }));
   }
 
   start(): void {
@@ -100,12 +100,8 @@ export class SignedInAccount {
     this.timers.clear();
   }
 
-  subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
-
-  getState = (): AccountState => this.state;
+  subscribe = (listener: () => void) => this.store.subscribe(listener);
+  getState = (): AccountState => this.store.getState();
 
   /** The ticket centre reads its notices itself; every other page shows that there are some. */
   showPage = (page: PageKey): void => {
@@ -177,11 +173,14 @@ export class SignedInAccount {
     return !this.stopped && isCurrentAccountScope(this.scope);
   }
 
+  private get state(): AccountState {
+    return this.store.getState();
+  }
+
   /** Whatever arrives after the login ended changes nothing. */
   private change(changes: Partial<AccountState>): void {
     if (!this.current) return;
-    this.state = { ...this.state, ...changes };
-    for (const listener of this.listeners) listener();
+    this.store.setState(changes);
   }
 
   private merge(reply: unknown): void {

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react';
+import { useSelector } from '../base/useSelector';
 import { FirstPictures } from './home/FirstPictures';
 import type { Shell, SignedIn } from './Shell';
 import type { SignedInService } from './services/SignedInService';
@@ -32,7 +32,7 @@ export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps
 
 function RunService({ useService, signedIn }: { useService: SignedInService; signedIn: SignedIn }) {
   const { account } = signedIn;
-  const session = useSyncExternalStore(account.subscribe, () => account.getState().session);
+  const session = useSelector(account, (state) => state.session);
   useService({ ...signedIn, session });
   return null;
 }

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
@@ -12,8 +12,8 @@ import { followLegacyPageTask } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { pageTasks } from '../../tasks/records/generationTaskStore';
-import { useTaskStoreChanges } from '../../tasks/records/useTaskStoreChanges';
+import { isOfPage, pageTasks } from '../../tasks/records/generationTaskStore';
+import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { messageTextClass } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -79,12 +79,8 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     for (const task of open) if (task.taskId) void followLegacyPageTask({ api: apiClient }, task);
   }, [workflow.page, businessMode, apiClient]);
 
-  const [storeChanges] = useTaskStoreChanges();
-  const isEmpty = sources.length === 0;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store is read anew after a change
-  const tasks = useMemo(
-    () => (isEmpty ? [] : pageTasks(workflow.page, businessMode)),
-    [isEmpty, workflow.page, businessMode, storeChanges],
+  const tasks = useTasks((all) =>
+    sources.length > 0 ? all.filter(isOfPage(workflow.page, businessMode)) : [],
   );
   const pictures = askedPictures(sources, keyOf, chosenAt, tasks, runner.pending);
   const now = nextPress(pictures, draftKey ? pendingTasksForDraft(runner.pending, draftKey) : []);

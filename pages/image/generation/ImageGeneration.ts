@@ -1,3 +1,4 @@
+import { createStore } from 'zustand/vanilla';
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
@@ -39,7 +40,7 @@ interface ImageGenerationState {
  * card can. Everything about the requests themselves stands in the task store.
  */
 export class ImageGeneration {
-  private state: ImageGenerationState = {
+  private readonly store = createStore<ImageGenerationState>(() => ({
     capability: noCapability('正在获取可用选项'),
     pending: [],
     selected: undefined,
@@ -47,8 +48,7 @@ export class ImageGeneration {
     isSaving: false,
     ordered: '',
     message: noAnswer,
-  };
-  private readonly listeners = new Set<() => void>();
+  }));
   private readonly api: ApiClient;
   private readonly businessMode: BusinessMode;
   private readonly vessa35: Vessa35Requests;
@@ -64,12 +64,8 @@ export class ImageGeneration {
     });
   }
 
-  subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
-
-  getState = (): ImageGenerationState => this.state;
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
 
   start(): void {
     this.isOpen = true;
@@ -124,9 +120,12 @@ export class ImageGeneration {
     await orvanta.openPath(folder).catch((error) => this.tell(customerMessage(error), 'error'));
   };
 
+  private get state(): ImageGenerationState {
+    return this.store.getState();
+  }
+
   private change(changes: Partial<ImageGenerationState>): void {
-    this.state = { ...this.state, ...changes };
-    for (const listener of this.listeners) listener();
+    this.store.setState(changes);
   }
 
   private tell(text: string, tone?: Tone): void {
@@ -156,7 +155,8 @@ export class ImageGeneration {
     const { selected } = this.state;
     const isSelected = ({ id }: GenerationTask) => id === selected?.id;
     const isFirstPart = ({ id }: GenerationTask) => id === `${selected?.id}-1`;
-    this.change({ selected: tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? tasks.sort(byAge)[0] });
+    const current = tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? tasks.sort(byAge)[0];
+    if (current !== selected) this.change({ selected: current });
     // Not while somebody writes: whoever has finished a request lets go of it in the same moment.
     surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
   };

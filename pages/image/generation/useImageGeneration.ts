@@ -1,9 +1,10 @@
-import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { useSelector } from '../../base/useSelector';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -28,7 +29,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     generation.start();
     return () => generation.stop();
   }, [generation]);
-  const state = useSyncExternalStore(generation.subscribe, generation.getState);
+  const state = useSelector(generation);
 
   const [form, setForm] = useState(firstForm);
   const [folder, setFolder] = useToolOutputDir('multi_image', businessMode);

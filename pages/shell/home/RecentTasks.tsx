@@ -1,6 +1,9 @@
 import { Image } from 'lucide-react';
-import { useMemo, useSyncExternalStore } from 'react';
+import type { PlainRecord } from '../../../contracts/values/records';
 import { scopedStorageKey } from '../../base/accountScope';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { GENERATION_TASK_STORAGE_KEY } from '../../tasks/records/generationTaskStore';
+import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { Picture } from '../../ui/Picture';
@@ -11,18 +14,13 @@ import { recentTask, storedTasks, taskCounts } from './recentTaskSummary';
 
 const SHOWN_TASKS = 6;
 
-/** Every change of the task store says so with this event. */
-const watchTasks = (changed: () => void) => {
-  addEventListener('orvx-task-store-change', changed);
-  return () => removeEventListener('orvx-task-store-change', changed);
-};
-
-const readTasks = () => localStorage.getItem(scopedStorageKey('orvx.generation.tasks.v2'));
+/** The task store can't read the `{ tasks }` and `{ items }` forms of earlier versions; home still lists them. */
+const tasksOrLegacyList = (tasks: readonly GenerationTask[]) =>
+  tasks.length > 0 ? tasks : storedTasks(localStorage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY)));
 
 /** The newest tasks of this computer. */
 export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void }) {
-  const stored = useSyncExternalStore(watchTasks, readTasks);
-  const tasks = useMemo(() => storedTasks(stored), [stored]);
+  const tasks = useTasks(tasksOrLegacyList) as readonly PlainRecord[];
   const { running, failed } = taskCounts(tasks);
   const openHistory = () => onNavigate('history');
   return (

@@ -1,6 +1,7 @@
 import { MessageSquareText } from 'lucide-react';
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { rememberedDefaultOutputRoot } from '../../api/outputFolders';
+import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { FeatureOverview } from '../features/FeatureOverview';
 import { breadcrumbOf, sideNavGroups } from '../navGroups';
@@ -30,8 +31,8 @@ function tabOnFrom(page: HTMLElement) {
 
 /** The signed-in window: its frame, and the kept pages of which one is shown. */
 export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedIn }) {
-  const { navigation } = useSyncExternalStore(shell.subscribe, shell.getState);
-  const account = useSyncExternalStore(signedIn.account.subscribe, signedIn.account.getState);
+  const navigation = useSelector(shell, (state) => state.navigation);
+  const account = useSelector(signedIn.account);
   const [askForFolder, setAskForFolder] = useState(() => !rememberedDefaultOutputRoot());
   const { businessMode, page, overviewOpen, kept } = navigation;
   const groups = useMemo(() => sideNavGroups(businessMode), [businessMode]);

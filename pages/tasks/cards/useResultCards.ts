@@ -1,11 +1,11 @@
-import { useMemo, useState } from 'react';
+import { useMemo, useReducer, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { type AccountScope, currentAccountScope, taskAccountScope } from '../../base/accountScope';
 import { byAge } from '../records/byAge';
 import type { GenerationTask } from '../records/GenerationTask';
-import { pageTasks } from '../records/generationTaskStore';
-import { useTaskStoreChanges } from '../records/useTaskStoreChanges';
+import { isOfPage } from '../records/generationTaskStore';
+import { useTasks } from '../records/useTasks';
 import { dismissedTaskIds, dismissTaskCard } from './dismissedTaskCards';
 
 export type CardFilter = '全部' | '已完成' | '失败';
@@ -26,17 +26,15 @@ const isRequest = ({ details }: GenerationTask): boolean => details?.taskRole !=
 
 /** The tasks of one page that have a card now, the newest first; the user closes cards and brings them back. */
 export function useResultCards({ page, businessMode, limit, filter }: CardChoice) {
-  const [changes, changed] = useTaskStoreChanges();
+  const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)).filter(isRequest));
+  const [closings, countClosing] = useReducer((count: number) => count + 1, 0);
   const scope = currentAccountScope();
   // Only for the account that asked for them.
   const [closedShownFor, showClosedFor] = useState<AccountScope | null>(null);
   const isClosedShown = closedShownFor === scope;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store is read anew for another account and after a change
-  const [tasks, closedIds] = useMemo(
-    () => [pageTasks(page, businessMode).filter(isRequest), dismissedTaskIds(scope)] as const,
-    [page, businessMode, scope, changes],
-  );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: closing a card changes the stored list
+  const closedIds = useMemo(() => dismissedTaskIds(scope), [scope, tasks, closings]);
   const open = tasks.filter((task) => (isClosedShown || !closedIds.has(task.id)) && passes(task, filter));
   return {
     /** All of the page, whatever is shown. */
@@ -48,7 +46,7 @@ export function useResultCards({ page, businessMode, limit, filter }: CardChoice
     close(task: GenerationTask) {
       if (taskAccountScope(task) !== scope.accountScope || !dismissTaskCard(task.id, scope)) return;
       showClosedFor(null);
-      changed();
+      countClosing();
     },
   };
 }

@@ -1,3 +1,4 @@
+import { createStore } from 'zustand/vanilla';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
@@ -46,8 +47,7 @@ const asWaiting = (entry: PendingImageRequest): PendingImageRequest =>
  * what the last one left. One instance serves one page and one sign-in.
  */
 export class GenerationV2Workflow {
-  private state = emptyState;
-  private readonly listeners = new Set<() => void>();
+  private readonly store = createStore<WorkflowState>(() => emptyState);
   private readonly page: () => WorkflowPage;
   private readonly list: ImageRequestList;
   private readonly desk: ImageRequestContext;
@@ -87,12 +87,8 @@ export class GenerationV2Workflow {
     this.follower = new ImageRequestFollower((id) => this.takeStep(id));
   }
 
-  subscribe = (listener: () => void) => {
-    this.listeners.add(listener);
-    return () => void this.listeners.delete(listener);
-  };
-
-  getState = (): WorkflowState => this.state;
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
 
   start(): void {
     this.isStarted = true;
@@ -202,10 +198,13 @@ export class GenerationV2Workflow {
     });
   };
 
+  private get state(): WorkflowState {
+    return this.store.getState();
+  }
+
   private change(changes: Partial<WorkflowState>): void {
     if (!this.list.isCurrent) return;
-    this.state = { ...this.state, ...changes };
-    for (const listener of this.listeners) listener();
+    this.store.setState(changes);
   }
 
   /** Runs a step whose failure becomes the page's message. */

@@ -1,8 +1,10 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useMemo, useRef } from 'react';
+import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { accountScopeOf, currentAccountScope } from '../../base/accountScope';
+import { useSelector } from '../../base/useSelector';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 import type { ImageWorkflow } from './imageWorkflows';
 import { noCapability } from './RunnerCapability';
@@ -37,8 +39,7 @@ const notRunning = (message: string): GenerationRunner => ({
 const switchedOff = notRunning('当前工作流未启用新模型');
 const signedOut = notRunning('请先登录');
 
-const noSubscription = () => () => {};
-const noState = () => emptyState;
+const idleStore = createStore(() => emptyState);
 
 /** Runs a `GenerationV2Workflow` for as long as the page is there, anew for another account or kind of pictures. */
 export function useGenerationV2Workflow(
@@ -70,7 +71,7 @@ export function useGenerationV2Workflow(
     return () => workflow?.stop();
   }, [workflow]);
 
-  const state = useSyncExternalStore(workflow?.subscribe ?? noSubscription, workflow?.getState ?? noState);
+  const state = useSelector(workflow ?? idleStore);
   return useMemo(() => {
     if (!workflow) return enabled ? signedOut : switchedOff;
     const { beginQuote, confirmQuote, recoverPending, cancelPending, invalidateQuote } = workflow;

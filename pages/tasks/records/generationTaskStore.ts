@@ -199,8 +199,11 @@ export function patchGenerationTaskAfterSave(
   return true;
 }
 
+export const isOfPage = (page: PageKey, businessMode: BusinessMode) => (task: GenerationTask) =>
+  task.page === page && task.businessMode === businessMode;
+
 export const pageTasks = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
-  loadGenerationTasks().filter((task) => task.page === page && task.businessMode === businessMode);
+  loadGenerationTasks().filter(isOfPage(page, businessMode));
 
 const isUnfinished = ({ status }: GenerationTask): boolean => !isTaskDone(status) && !isTaskFailed(status);
 
