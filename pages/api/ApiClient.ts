@@ -3,6 +3,7 @@ import { canvasCalls } from './calls/canvasCalls';
 import { generationV2Calls } from './calls/generationV2Calls';
 import { legacyCalls } from './calls/legacyCalls';
 import { supportCalls } from './calls/supportCalls';
+import { templateCalls } from './calls/templateCalls';
 import { uploadCalls } from './calls/uploadCalls';
 import { type ConnectionOptions, connectService } from './transport/ServiceConnection';
 
@@ -15,6 +16,7 @@ export function createApiClient(options?: ConnectionOptions) {
     ...supportCalls(service),
     ...generationV2Calls(service),
     ...legacyCalls(service),
+    ...templateCalls(service),
     ...uploadCalls(service),
   };
 }

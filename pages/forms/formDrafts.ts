@@ -3,6 +3,7 @@ import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { PageKey } from '../../contracts/values/pages';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
 import { scopedStorageKey } from '../base/accountScope';
+import { readStoredJson } from '../base/readStoredJson';
 import { surroundings } from '../base/surroundings';
 import { writeIfRoom } from '../base/writeIfRoom';
 
@@ -29,13 +30,8 @@ const BATCH_DRAFTS = 'orvx.batch.drafts.v1';
 /** Tells fields that are on screen already of a new value. */
 export const FORM_DRAFT_FIELD_UPDATE_EVENT = 'orvx.form.draft.field.update';
 
-function readAll(key: string): PlainRecord {
-  try {
-    return asPlainObject(JSON.parse(surroundings.windowStorage.getItem(scopedStorageKey(key)) ?? ''));
-  } catch {
-    return {};
-  }
-}
+const readAll = (key: string): PlainRecord =>
+  asPlainObject(readStoredJson(scopedStorageKey(key), surroundings.windowStorage));
 
 function writeEntry(key: string, name: string, entry: object): void {
   const all = { ...readAll(key), [name]: entry };

@@ -1,4 +1,4 @@
-import { compactText, promptTextFromPromptParams } from '../../contracts/legacy/formFields';
+import { compactText, isPromptField, promptTextFromPromptParams } from '../../contracts/legacy/formFields';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { PageKey } from '../../contracts/values/pages';
 import {
@@ -21,8 +21,6 @@ export function clearTemplateLocksForCurrentForm(page?: PageKey, businessMode?: 
   }
   if (page && businessMode) dropDraftLocks(page, businessMode);
 }
-
-const isPromptField = (name: string): boolean => /^prompt_|提示词|补充要求/.test(name);
 
 /**
  * What a form sends while a template is applied: its prompts are the template's, everything else is the template's

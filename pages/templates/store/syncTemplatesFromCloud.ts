@@ -1,0 +1,50 @@
+import { recordText } from '../../../contracts/values/fieldText';
+import { objectRecordsFromPayload } from '../../api/taskReply';
+import { scopedStorageKey } from '../../base/accountScope';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { writeIfRoom } from '../../base/writeIfRoom';
+import { mergeTemplateCaches, normalizeTemplateRecords, type SavedTemplate } from './SavedTemplate';
+import { createTemplateInCloud, type TemplateClient } from './templateChanges';
+import { loadSavedTemplates, refreshTemplateCacheFromDisk, writeSavedTemplates } from './templateStore';
+import {
+  clearPendingTemplateDelete,
+  readPendingTemplateDeletes,
+  writePendingTemplateDeletes,
+} from './templateTombstones';
+
+const templateSyncAtStorageKey = 'orvx.saved.templates.last_sync_at.v1';
+
+/**
+ * Replays deletions, creates what the service lacks, then merges the service's list. Each write starts from the list
+ * as it is stored at that moment, since the user works on. Stops with an empty list when the account changes.
+ */
+export async function syncTemplatesFromCloud(client: TemplateClient): Promise<SavedTemplate[]> {
+  const isCurrent = makeScopeGuard();
+  await refreshTemplateCacheFromDisk();
+  if (!isCurrent()) return [];
+
+  for (const tombstone of readPendingTemplateDeletes()) {
+    if (!tombstone.id || tombstone.id === tombstone.clientTemplateId) continue;
+    const deleted = await client.deleteTemplate(tombstone.id).then(
+      () => true,
+      () => false,
+    );
+    if (!isCurrent()) return [];
+    if (deleted) clearPendingTemplateDelete(tombstone);
+  }
+  // Drops the expired tombstones.
+  writePendingTemplateDeletes(readPendingTemplateDeletes());
+
+  for (const template of loadSavedTemplates().filter(({ revision }) => !revision)) {
+    await createTemplateInCloud(client, template, { notify: false });
+    if (!isCurrent()) return [];
+  }
+
+  const reply = await client.listTemplates().catch(() => undefined);
+  if (!isCurrent()) return [];
+  const listed = objectRecordsFromPayload(reply, ['templates', 'items', 'records', 'list']);
+  writeSavedTemplates(mergeTemplateCaches(loadSavedTemplates(), normalizeTemplateRecords(listed)));
+  const serverTime = recordText(reply, ['server_time']);
+  if (serverTime) writeIfRoom(scopedStorageKey(templateSyncAtStorageKey), serverTime);
+  return loadSavedTemplates();
+}

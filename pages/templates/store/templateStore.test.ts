@@ -1,0 +1,156 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { mergeTemplateCaches, normalizeTemplateRecord, type SavedTemplate } from './SavedTemplate';
+import { syncTemplatesFromCloud } from './syncTemplatesFromCloud';
+import { createTemplateInCloud, deleteSavedTemplate, updateSavedTemplate } from './templateChanges';
+import {
+  loadSavedTemplates,
+  refreshTemplateCacheFromDisk,
+  TEMPLATE_STORE_CHANGE_EVENT,
+  templatesForPage,
+  writeSavedTemplates,
+} from './templateStore';
+import { readPendingTemplateDeletes } from './templateTombstones';
+
+const day = (number: number) => `2025-01-0${number}T00:00:00.000Z`;
+const template = (fields: object) =>
+  normalizeTemplateRecord({
+    id: 'c1',
+    name: '晨光',
+    updatedAt: day(1),
+    payload: { prompt_a: 'x' },
+    ...fields,
+  }) as SavedTemplate;
+const local = template({});
+const known = template({ id: 's1', clientTemplateId: 'c1', revision: 1 });
+const offline = () => Promise.reject(new Error('offline'));
+const names = () => loadSavedTemplates().map(({ name }) => name);
+
+const serviceWith = (templates: unknown[] = []) => ({
+  listTemplates: vi.fn(async (): Promise<unknown> => ({ templates })),
+  createTemplate: vi.fn(
+    async (body: object): Promise<unknown> => ({ template: { ...body, id: 's1', revision: 1 } }),
+  ),
+  updateTemplate: vi.fn(async (_id: string, _body: object): Promise<unknown> => ({})),
+  deleteTemplate: vi.fn(async (_id: string): Promise<unknown> => ({})),
+});
+
+let files: Record<string, unknown>;
+beforeEach(() => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  files = {};
+  // Like the host: one operation at a time, in order of arrival.
+  let queue = Promise.resolve<unknown>(undefined);
+  const inOrder = (step: () => unknown) => (queue = queue.then(step));
+  vi.stubGlobal('orvanta', {
+    listTemplates: (scope: string) => inOrder(() => files[scope] ?? []),
+    replaceTemplates: (list: unknown, scope: string) =>
+      inOrder(() => Object.assign(files, { [scope]: list })),
+  });
+});
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
+
+test('a read drops unnamed, deleted and outdated records, and stores the cleaned list', () => {
+  const key = scopedStorageKey('orvx.saved.templates.v2');
+  const stored = [
+    { id: 'a', name: '旧', updated_at: day(1) },
+    { client_template_id: 'b', name: '跨境', workspace: '跨境视频', group: 'video', updated_at: day(2) },
+    { id: 'a', name: '新', workspace: '图片生成', updated_at: day(3) },
+    { id: 'c', name: '已删', deleted_at: day(1) },
+    { id: 'd', name: ' ' },
+  ];
+  surroundings.storage.setItem(key, JSON.stringify(stored));
+  expect(names()).toEqual(['新', '跨境']);
+  expect(JSON.parse(surroundings.storage.getItem(key) ?? '')).toHaveLength(2);
+  expect(templatesForPage('product', 'domestic')).toMatchObject([{ id: 'a' }]);
+  expect(templatesForPage('videoBatch', 'crossBorder')).toMatchObject([{ id: 'b' }]);
+});
+
+test.each([
+  ['the newer copy wins', { name: '云端', updatedAt: day(2) }, { name: '云端', id: 's1' }],
+  ['the local copy wins a tie', { name: '云端' }, { name: '晨光', id: 'c1' }],
+  ['an empty payload is filled', { updatedAt: day(2), payload: {} }, { revision: 1, payload: local.payload }],
+])('merge: %s', (_, changes, expected) => {
+  expect(mergeTemplateCaches([local], [{ ...known, ...changes }])).toMatchObject([expected]);
+});
+
+test('a deleted local template does not return from the mirror, and leaves no tombstone', async () => {
+  await writeSavedTemplates([local]).mirrored;
+  const refreshes: Promise<unknown>[] = [];
+  surroundings.events.addEventListener(TEMPLATE_STORE_CHANGE_EVENT, () =>
+    refreshes.push(refreshTemplateCacheFromDisk()),
+  );
+  refreshes.push(refreshTemplateCacheFromDisk());
+  await deleteSavedTemplate(serviceWith(), local);
+  await Promise.all(refreshes);
+  expect([names(), files['actor-1'], readPendingTemplateDeletes()]).toEqual([[], [], []]);
+});
+
+test('the tombstone stays when the mirror could not be written', async () => {
+  await writeSavedTemplates([local]).mirrored;
+  orvanta.replaceTemplates = offline;
+  await deleteSavedTemplate(serviceWith(), local);
+  expect(await refreshTemplateCacheFromDisk()).toEqual([]);
+});
+
+test('a deletion that the service missed is replayed, and hides the template for 30 days', async () => {
+  vi.useFakeTimers();
+  const service = serviceWith([known]);
+  service.deleteTemplate.mockImplementation(offline);
+  writeSavedTemplates([known]);
+  await deleteSavedTemplate(service, known);
+  expect(await syncTemplatesFromCloud(service)).toEqual([]);
+  expect(service.deleteTemplate.mock.calls).toEqual([['s1'], ['s1']]);
+  vi.advanceTimersByTime(31 * 24 * 3600_000);
+  expect(await syncTemplatesFromCloud(service)).toHaveLength(1);
+});
+
+test('synchronisation restores the mirror, creates what the service lacks and adds its list', async () => {
+  files['actor-1'] = [{ ...local, businessMode: 'crossBorder' }];
+  const service = serviceWith([template({ id: 's2', name: '云端', revision: 3 })]);
+  expect(await syncTemplatesFromCloud(service)).toMatchObject([
+    { id: 's1', clientTemplateId: 'c1', revision: 1, businessMode: 'crossBorder' },
+    { id: 's2' },
+  ]);
+  expect(service.createTemplate.mock.calls).toMatchObject([
+    [{ client_template_id: 'c1', business_mode: 'cross' }],
+  ]);
+});
+
+test('a list that arrives after an account switch is stored for neither account', async () => {
+  const service = serviceWith();
+  service.listTemplates.mockImplementation(async () => {
+    beginAccountScope({ actor_user_id: 2 });
+    return { templates: [known] };
+  });
+  expect(await syncTemplatesFromCloud(service)).toEqual([]);
+  expect([names(), files['actor-2']]).toEqual([[], undefined]);
+});
+
+test('an edit or a deletion during the create call is not undone by its reply', async () => {
+  const service = serviceWith();
+  writeSavedTemplates([local]);
+  await Promise.all([createTemplateInCloud(service, local), updateSavedTemplate(service, local, '改名', [])]);
+  expect(loadSavedTemplates()).toMatchObject([{ id: 's1', revision: 1, name: '改名' }]);
+
+  writeSavedTemplates([local]);
+  await Promise.all([createTemplateInCloud(service, local), deleteSavedTemplate(service, local)]);
+  expect(service.deleteTemplate).toHaveBeenCalledWith('s1');
+  expect(await syncTemplatesFromCloud(serviceWith([known]))).toEqual([]);
+});
+
+test('an edit that the service refuses is kept and reported as not synchronised', async () => {
+  const service = serviceWith();
+  service.updateTemplate.mockImplementation(offline);
+  writeSavedTemplates([known]);
+  expect(await updateSavedTemplate(service, known, '改名', ['近景'])).toMatchObject({ synced: false });
+  expect(loadSavedTemplates()).toMatchObject([
+    { name: '改名', revision: 1, payload: { '方案 1 补充要求': '近景', prompt_主图方案1提示词: '近景' } },
+  ]);
+});
