@@ -22,10 +22,10 @@ const parts = {
 };
 
 /**
- * Floors of the host and of the pages, the lowest first. Subjects on one floor don't import each other.
+ * The layers inside a folder, the lowest first. Folders on one layer don't import each other.
  * @type {Record<string, string[][]>}
  */
-const floors = {
+const layers = {
   host: [
     ['files'],
     ['bridge', 'cloud'],
@@ -46,6 +46,15 @@ const floors = {
     ['canvas', 'agents', 'history'],
     ['shell'],
   ],
+  'pages/tasks': [
+    ['records'],
+    ['pose-receipts'],
+    ['saving'],
+    ['generation-v2', 'legacy'],
+    ['replay'],
+    ['recovery', 'cards'],
+    ['story', 'testing'],
+  ],
 };
 
 /** The context names what the cloud offers, and the cloud registers its channels at the context. */
@@ -64,17 +73,28 @@ export function refusalOf(from, to) {
   const { may, advice } = parts[/** @type {keyof typeof parts} */ (part)];
   if (part !== otherPart) return may.includes(/** @type {never} */ (otherPart)) ? null : advice;
 
-  const house = floors[part];
-  if (!house || subject === otherSubject || !from.includes('/', part.length + 1)) return null;
   if (acquainted.includes(`${part}/${subject}`) && acquainted.includes(`${part}/${otherSubject}`))
     return null;
-  const floorOf = (/** @type {string} */ name) => house.findIndex((floor) => floor.includes(name));
-  const [floor, otherFloor] = [floorOf(subject), floorOf(otherSubject)];
-  if (floor === -1) return `Give ${part}/${subject} its floor in scripts/checkImports.mjs.`;
-  if (otherFloor !== -1 && otherFloor < floor) return null;
-  const below = house.slice(0, Math.min(floor, otherFloor === -1 ? floor : otherFloor)).flat();
-  const rooms = below.map((name) => `${part}/${name}`).reverse();
-  return `What both need moves down: into ${[...rooms, 'contracts'].join(', ')}; or the caller passes it in.`;
+  return layerRefusal(subject === otherSubject ? `${part}/${subject}` : part, from, to);
+}
+
+/**
+ * @param {string} root the folder that contains both files
+ * @param {string} from
+ * @param {string} to
+ */
+function layerRefusal(root, from, to) {
+  const order = layers[root];
+  const folderOf = (/** @type {string} */ path) => path.slice(root.length + 1).split('/')[0] ?? '';
+  const [folder, otherFolder] = [folderOf(from), folderOf(to)];
+  if (!order || folder === otherFolder || !from.includes('/', root.length + 1)) return null;
+  const layerOf = (/** @type {string} */ name) => order.findIndex((layer) => layer.includes(name));
+  const [layer, otherLayer] = [layerOf(folder), layerOf(otherFolder)];
+  if (layer === -1) return `Give ${root}/${folder} its layer in scripts/checkImports.mjs.`;
+  if (otherLayer !== -1 && otherLayer < layer) return null;
+  const below = order.slice(0, Math.min(layer, otherLayer === -1 ? layer : otherLayer)).flat();
+  const homes = below.map((name) => `${root}/${name}`).reverse();
+  return `What both need moves down: into ${[...homes, 'contracts'].join(', ')}; or the caller passes it in.`;
 }
 
 /** @returns {Map<string, { to: string, line: number, typeOnly: boolean }[]>} the project's files and what they import */

@@ -4,24 +4,24 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { LocalAssetRecord } from '../../contracts/bridge/assetChannels';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn } from './signIn';
 
 const photo = join(projectRoot, 'pages/public/showcase/v6/mug.jpg');
 
 let client: TestClient;
+const { button, openPage } = drive(() => client);
 let library: string;
 beforeAll(async () => {
   client = await launchClient();
   client.page.setDefaultTimeout(20_000);
   library = join(client.userData, 'orvanta/assets');
   await signIn(client);
-  await client.page.locator('summary', { hasText: '素材管理' }).click();
-  await button('资产库').click();
+  await openPage('资产库');
 });
 afterAll(() => client?.close());
 
-const button = (name: string) => client.page.getByRole('button', { name, exact: true });
 const text = (words: string) => client.page.getByText(words, { exact: true });
 const card = (name: string) => client.page.getByRole('listitem').filter({ has: text(name) });
 /** Every copy in the library, without its index. */

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { drive, requestLog } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 import { loadPageCode } from './loadPageCode';
 
@@ -9,6 +10,7 @@ declare const pageApi: typeof import('./pageApi');
 declare let api: ReturnType<typeof pageApi.createApiClient>;
 
 let client: TestClient;
+const { order } = drive(() => client);
 let token: string;
 
 beforeAll(async () => {
@@ -26,23 +28,10 @@ beforeEach(async () => {
   }, client.service.login);
 });
 
-interface Request {
-  method: string;
-  path: string;
-  kind: string | null;
-  outcome: string;
-  upload?: { type: string; size: number; sha256: string };
-}
-
 /** What has reached the service since the sign-in. */
-async function requests(): Promise<Request[]> {
-  const { entries } = (await client.control('GET', '/log')) as { entries: Request[] };
-  return entries.filter(({ path }) => path !== '/account/login');
-}
+const requests = async () => (await requestLog(client)).filter(({ path }) => path !== '/account/login');
 const lines = async () =>
   (await requests()).map(({ method, path }) => `${method} ${path.replace(/\/uploads\/.*/, '')}`);
-
-const order = (name: string, more: object = {}) => client.control('POST', '/scenarios', { name, ...more });
 
 const aPoster = (client_request_id: string) => ({
   model: 'image_gpt_2_5',

@@ -1,8 +1,8 @@
 import './ownDisplay';
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
 import { PAID_ONCE, submissions } from './submissions';
@@ -13,6 +13,7 @@ const pictures = ['stack-tumbler', 'w-tumbler', 'stone-tumbler', 'beach-tumbler'
 );
 
 let client: TestClient;
+const { button, chooseFiles, inPage, order, savedFiles } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
   client.page.setDefaultTimeout(20_000);
@@ -22,12 +23,7 @@ beforeAll(async () => {
 });
 afterAll(() => client?.close());
 
-const button = (name: string) => client.page.getByRole('button', { name, exact: true });
-const inPage = (selector: string) => client.page.locator(`main > :not([hidden]) ${selector}`);
-const files = () =>
-  readdirSync(join(client.home, 'Pictures'), { recursive: true, encoding: 'utf8' }).filter((name) =>
-    /hot_clone.*\.jpg$/.test(name),
-  );
+const files = () => savedFiles(/hot_clone.*\.jpg$/);
 
 /** No menu leads to this page. */
 async function openByNotice(): Promise<void> {
@@ -36,20 +32,19 @@ async function openByNotice(): Promise<void> {
   await client.page.getByText('暂无爆款复刻任务').or(inPage('article').first()).waitFor();
 }
 
-const choose = (names: string[]) => inPage('input[type=file]').setInputFiles(names);
 const tiles = (...labels: string[]) =>
   expect
     .poll(() => client.page.getByText(/^@.+图\d$/).allInnerTexts())
     .toEqual(labels.map((label) => `@${label}`));
 
 test('the tiles say which picture is the own product, also after one has gone', async () => {
-  await choose(pictures);
+  await chooseFiles(pictures);
   await tiles('参考图1', '商品图1', '参考图2', '参考图3');
   await button('删除商品图1').click();
   await tiles('参考图1', '商品图1', '参考图2');
   await button('删除参考图1').click();
   await tiles('商品图1', '参考图1');
-  await choose(pictures.slice(1, 3));
+  await chooseFiles(pictures.slice(1, 3));
   await tiles('商品图1', '参考图1', '参考图2', '参考图3');
 });
 
@@ -60,7 +55,7 @@ test.each([
   const [before, sent] = [files().length, (await submissions(client)).length];
   await client.page.getByLabel('模型', { exact: true }).selectOption(model);
   await client.page.getByText(price, { exact: true }).waitFor();
-  await client.control('POST', '/scenarios', { name: 'replyLost' });
+  await order('replyLost');
   await button('开始生成').click();
   await expect.poll(async () => (await submissions(client)).length - sent).toBe(3);
   if (model === 'image_gpt') {

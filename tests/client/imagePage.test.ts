@@ -1,15 +1,16 @@
 import './ownDisplay';
-import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CDPSession, Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn } from './signIn';
 
 const pictures = join(projectRoot, 'pages/public/showcase/v6');
 
 let client: TestClient;
+const { button, chooseFiles, order, requests, savedFiles } = drive(() => client);
 let inputMethod: CDPSession;
 beforeAll(async () => {
   client = await launchClient();
@@ -21,7 +22,6 @@ beforeAll(async () => {
 });
 afterAll(() => client?.close());
 
-const button = (name: string) => client.page.getByRole('button', { name, exact: true });
 const prompt = () => client.page.getByRole('textbox', { name: '生成提示词' });
 const cards = () => client.page.getByRole('article', { name: '图片生成' });
 const press = async (...keys: string[]) => {
@@ -35,7 +35,7 @@ async function writeChinese(sounds: string, text: string): Promise<void> {
   await inputMethod.send('Input.insertText', { text });
 }
 
-const savedFiles = () => readdirSync(join(client.home, 'Pictures/domestic/multi_image'));
+const files = () => savedFiles(/^domestic\/multi_image\//);
 
 /** Goes on with the Tab key until it has come to a control. */
 async function tabTo(control: Locator): Promise<void> {
@@ -46,11 +46,7 @@ async function tabTo(control: Locator): Promise<void> {
   }
 }
 
-const addPictures = (...names: string[]) =>
-  client.page
-    .locator('main > :not([hidden]) input[type=file]')
-    .first()
-    .setInputFiles(names.map((name) => join(pictures, `${name}.jpg`)));
+const addPictures = (...names: string[]) => chooseFiles(names.map((name) => join(pictures, `${name}.jpg`)));
 
 test('two pictures from a Chinese sentence that names a picture, with the pointer', async () => {
   await addPictures('mug');
@@ -64,16 +60,14 @@ test('two pictures from a Chinese sentence that names a picture, with the pointe
   await button('立即生成图片').click();
 
   await expect.poll(() => cards().getByRole('img').count()).toBe(2);
-  expect(savedFiles()).toHaveLength(2);
+  expect(files()).toHaveLength(2);
   await button('图片 498.4 点').waitFor();
-  const { entries } = (await client.control('GET', '/log')) as { entries: Record<string, unknown>[] };
-  expect(entries.filter(({ kind }) => kind === 'submit')).toMatchObject([
+  expect((await requests()).filter(({ kind }) => kind === 'submit')).toMatchObject([
     { body: { prompt: '把 [参考图:商品图1]放在窗边', reference_image_urls: [expect.any(String)] } },
   ]);
 });
 
 test('two of the newest model with the keyboard, through a new price, a lost reply and a dead address', async () => {
-  const order = (name: string) => client.control('POST', '/scenarios', { name });
   await tabTo(client.page.getByLabel('模型', { exact: true }));
   await press('ArrowDown', 'End', 'Enter');
   await client.page.getByText('2 点', { exact: true }).waitFor();
@@ -81,7 +75,7 @@ test('two of the newest model with the keyboard, through a new price, a lost rep
   await tabTo(button('立即生成图片'));
   await press('Enter');
   await client.page.getByText('2.4 点', { exact: true }).waitFor();
-  expect(savedFiles()).toHaveLength(2);
+  expect(files()).toHaveLength(2);
 
   await order('replyLost');
   await order('deadResult');

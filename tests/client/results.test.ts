@@ -3,12 +3,14 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } f
 import { basename, join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
+import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 import { loadPageCode } from './loadPageCode';
 
 declare const pageApi: typeof import('./pageApi');
 
 let client: TestClient;
+const { order } = drive(() => client);
 /** Where the service keeps three pictures that were paid for. */
 let images: string[];
 let folder: string;
@@ -56,7 +58,6 @@ const save = (request: Partial<SaveGeneratedImagesRequest> = {}) =>
     imageNumbers: [1, 2, 3],
     ...request,
   });
-const order = (name: string, more: object = {}) => client.control('POST', '/scenarios', { name, ...more });
 
 /** The widths of the pictures that a page shows under these addresses. */
 const widths = (addresses: string[]) =>

@@ -7,6 +7,7 @@ import { packageClient } from '../../scripts/package.mjs';
 import { dist, launchClient, type TestClient } from './launchClient';
 
 let client: TestClient;
+const { button } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient({ commandLine: ['orvx://account/register-success?phone=13800138000'] });
 });
@@ -86,7 +87,6 @@ test('a frame inside the page is never trusted; the page itself may end the clie
 
 test('the page’s own buttons size the window, and closing it ends every process', async () => {
   await client.start();
-  const button = (name: string) => client.page.getByRole('button', { name, exact: true });
   client.user.willChoose(client.home);
   await button('登录').click();
   await button('选择保存路径').click();

@@ -1,21 +1,12 @@
+import { requestLog } from './drive';
 import type { TestClient } from './launchClient';
-
-interface LogEntry {
-  kind: string | null;
-  clientRequestId: string;
-  outcome: string;
-  body: unknown;
-}
-
-const log = async (client: TestClient) =>
-  ((await client.control('GET', '/log')) as { entries: LogEntry[] }).entries;
 
 /**
  * What became of every request for pictures: how often it came, was accepted and was paid for, with its refunds. Only
  * of those in which the given text stands, when there is one.
  */
 export async function submissions(client: TestClient, about = '') {
-  const ids = (await log(client))
+  const ids = (await requestLog(client))
     .filter(({ kind, body }) => kind === 'submit' && JSON.stringify(body).includes(about))
     .map((entry) => entry.clientRequestId);
   const records = [...new Set(ids)].map(async (id) => {
@@ -37,4 +28,4 @@ export const PAID_ONCE = { received: 1, accepted: 1, paid: 1, leaks: [] };
 
 /** How many requests for pictures the service is answering just now. */
 export const submissionsUnderWay = async (client: TestClient): Promise<number> =>
-  (await log(client)).filter(({ kind, outcome }) => kind === 'submit' && outcome === 'held').length;
+  (await requestLog(client)).filter(({ kind, outcome }) => kind === 'submit' && outcome === 'held').length;

@@ -1,8 +1,9 @@
 import './ownDisplay';
-import { readdirSync, writeFileSync } from 'node:fs';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
 import { PAID_ONCE, submissions, submissionsUnderWay } from './submissions';
@@ -12,11 +13,12 @@ const five = ['mug', 'lamp', 'leaf', 'hero', 'product-a'].map((name) =>
 );
 
 let client: TestClient;
+const { button, chooseFiles, openPage, order, savedFiles } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
   client.page.setDefaultTimeout(20_000);
   await signIn(client);
-  await openPage();
+  await openPage('白底图');
 });
 afterAll(() => client?.close());
 
@@ -26,25 +28,12 @@ beforeEach(() => {
   before = [];
   before = files();
 });
-function files(): string[] {
-  const folder = join(client.home, 'Pictures');
-  const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
-  return names.filter((name) => name.endsWith('.jpg') && !before.includes(name));
-}
-
-const button = (name: string) => client.page.getByRole('button', { name, exact: true });
-const order = (name: string, more: object = {}) => client.control('POST', '/scenarios', { name, ...more });
-async function openPage(): Promise<void> {
-  await client.page.locator('summary', { hasText: '图片创作' }).click();
-  await button('白底图').click();
-}
-const choose = (photos: string[]) =>
-  client.page.locator('main > :not([hidden]) input[type=file]').setInputFiles(photos);
+const files = () => savedFiles(/\.jpg$/).filter((name) => !before.includes(name));
 
 test('of five photos one is refused: four files, three requests at a time, and another press pays for one', async () => {
   await order('replyLate', { value: 2, times: 0 });
   await order('pointsRefused', { skip: 1 });
-  await choose(five);
+  await chooseFiles(five);
   await client.page.getByText('5 点', { exact: true }).waitFor();
   await button('开始生成').click();
   let most = 0;
@@ -66,12 +55,12 @@ test('Vessa 3.5 sends nothing when a photo can not be uploaded, and all five whe
   const wrong = join(client.root, '扫描.tif');
   writeFileSync(wrong, 'II*');
   await client.page.getByLabel('图片模型').selectOption('image_gpt_2_5');
-  await choose([...five.slice(0, 4), wrong]);
+  await chooseFiles([...five.slice(0, 4), wrong]);
   await button('开始生成').click();
   await client.page.getByText(/^第 5 张商品图上传失败，尚未提交生成：/).waitFor();
   expect(await submissions(client)).toHaveLength(sent);
 
-  await choose(five);
+  await chooseFiles(five);
   await client.page.getByText('7.5 点', { exact: true }).waitFor();
   await button('开始生成').click();
   await expect.poll(files).toHaveLength(5);
@@ -84,14 +73,14 @@ test.each(['image_nanoBanana2', 'image_gpt_2_5'])(
     const sent = (await submissions(client)).length;
     await order('replyLost');
     await client.page.getByLabel('图片模型').selectOption(model);
-    await choose(five);
+    await chooseFiles(five);
     await button('开始生成').click();
     await expect.poll(async () => (await submissions(client)).length - sent).toBeGreaterThan(2);
     await client.kill();
     expect(files()).toEqual([]);
     await client.start();
     await signInAgain(client);
-    await openPage();
+    await openPage('白底图');
 
     const ours = (await submissions(client)).slice(sent);
     await expect.poll(files, { timeout: 60_000 }).toHaveLength(ours.length);

@@ -1,18 +1,15 @@
-import { readFileSync } from 'node:fs';
-import { createRequire } from 'node:module';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 
-const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
-
 let client: TestClient;
+const { axeViolations, button, order, requests, unreachableControls } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
   client.page.setDefaultTimeout(10_000);
 });
 afterAll(() => client?.close());
 
-const button = (name: string | RegExp) => client.page.getByRole('button', { name, exact: true });
 const signInScreen = () => client.page.getByLabel('账号', { exact: true });
 
 async function signIn(username = client.service.login.username) {
@@ -20,35 +17,6 @@ async function signIn(username = client.service.login.username) {
   await client.page.getByLabel('密码', { exact: true }).fill(client.service.login.password);
   await button('登录').click();
   await signInScreen().waitFor({ state: 'detached' });
-}
-
-/** What a screen keeps from people who can't see it or use no mouse. */
-async function obstacles(): Promise<string[]> {
-  await client.page.evaluate(axe);
-  const { violations } = await client.page.evaluate(() =>
-    (globalThis as unknown as { axe: typeof import('axe-core') }).axe.run(),
-  );
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html}`));
-}
-
-/** Controls in sight that the Tab key never comes to. */
-async function outOfReach(): Promise<string[]> {
-  await client.page.evaluate(() => {
-    (document.activeElement as HTMLElement | null)?.blur();
-    const reached = new Set<EventTarget | null>();
-    document.addEventListener('focusin', ({ target }) => reached.add(target));
-    Object.assign(globalThis, { reached });
-  });
-  const controls = 'button, input, select, textarea, summary, a[href], [tabindex="0"]';
-  const count = await client.page.locator(controls).count();
-  for (let press = 0; press < count + 20; press += 1) await client.page.keyboard.press('Tab');
-  return client.page.evaluate((selector) => {
-    const { reached } = globalThis as unknown as { reached: Set<EventTarget> };
-    return [...document.querySelectorAll<HTMLElement>(selector)]
-      .filter((control) => control.checkVisibility() && !control.closest('[aria-hidden="true"]'))
-      .filter((control) => control.tabIndex >= 0 && !reached.has(control))
-      .map((control) => control.outerHTML.slice(0, 120));
-  }, controls);
 }
 
 test('what is missing is asked for before anything is sent', async () => {
@@ -65,8 +33,8 @@ test('a wrong password is said plainly, and the fields keep what was typed', asy
   await client.page.keyboard.press('Enter');
   await client.page.getByRole('alert').getByText('账号或密码错误').waitFor();
   expect(await signInScreen().inputValue()).toBe(client.service.login.username);
-  expect(await obstacles()).toEqual([]);
-  expect(await outOfReach()).toEqual([]);
+  expect(await axeViolations()).toEqual([]);
+  expect(await unreachableControls()).toEqual([]);
 });
 
 test('the first sign-in asks for the folder of the results', async () => {
@@ -74,7 +42,7 @@ test('the first sign-in asks for the folder of the results', async () => {
   const folder = `${client.home}/Pictures`;
   client.user.willChoose(folder);
   await client.page.getByRole('dialog', { name: '设置默认保存路径' }).waitFor();
-  expect(await obstacles()).toEqual([]);
+  expect(await axeViolations()).toEqual([]);
   await button('选择保存路径').click();
   await client.page.getByRole('heading', { name: '常用功能' }).waitFor();
   expect(await client.page.evaluate(() => localStorage.getItem('orvx.default.output.root.v1'))).toBe(folder);
@@ -82,18 +50,18 @@ test('the first sign-in asks for the folder of the results', async () => {
 });
 
 test('the workbench and its panels can be used without eyes and without a mouse', async () => {
-  expect(await outOfReach()).toEqual([]);
+  expect(await unreachableControls()).toEqual([]);
   for (const open of ['工作台工具', '通知', '播放参考：服饰商拍']) {
     await button(open).click();
     await client.page.getByRole('dialog').waitFor();
-    expect(await obstacles()).toEqual([]);
+    expect(await axeViolations()).toEqual([]);
     await client.page.keyboard.press('Escape');
     await client.page.getByRole('dialog').waitFor({ state: 'detached' });
     expect(await button(open).evaluate((element) => element === document.activeElement)).toBe(true);
   }
   await button('全部功能').first().click();
-  expect(await obstacles()).toEqual([]);
-  expect(await outOfReach()).toEqual([]);
+  expect(await axeViolations()).toEqual([]);
+  expect(await unreachableControls()).toEqual([]);
   await button('返回工作区').click();
 });
 
@@ -119,7 +87,7 @@ test('every page opens in both markets', async () => {
     content: 'main > [hidden] { display: block !important }',
   });
   // Only here do the copies of both markets, with the same names, stand on one page.
-  const found = await obstacles();
+  const found = await axeViolations();
   expect(found.filter((obstacle) => !obstacle.startsWith('landmark-unique'))).toEqual([]);
   await unveiled.evaluate((style) => (style as HTMLStyleElement).remove());
 });
@@ -147,17 +115,6 @@ test('a page keeps its input while another is shown', async () => {
   await client.page.keyboard.press('Escape');
 });
 
-interface Entry {
-  n: number;
-  path: string;
-  time: string;
-}
-
-async function requests(path: string): Promise<Entry[]> {
-  const { entries } = (await client.control('GET', '/log')) as { entries: Entry[] };
-  return entries.filter((entry) => entry.path.startsWith(path));
-}
-
 test('a hundred changes of the balance at once are read with two requests', async () => {
   const before = (await requests('/account/quota')).length;
   await client.control('PATCH', '/accounts/main', { image: 12.5 });
@@ -170,8 +127,7 @@ test('a hundred changes of the balance at once are read with two requests', asyn
 });
 
 test('a login that ended leads back to the sign-in screen, which says why', async () => {
-  await client.control('POST', '/scenarios', {
-    name: 'deviceReplaced',
+  await order('deviceReplaced', {
     match: { path: '/account/quota' },
   });
   await button('刷新').click();
