@@ -4,6 +4,7 @@ import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { packageClient } from '../../scripts/package.mjs';
+import { drive } from './drive';
 import { dist, launchClient, type TestClient } from './launchClient';
 
 let client: TestClient;
