@@ -9,6 +9,8 @@ export type MenuEntry =
   | {
       label: string;
       icon?: LucideIcon;
+      /** Muted text at the end of the row. */
+      hint?: string;
       danger?: boolean;
       disabled?: boolean;
       onSelect: () => void;
@@ -19,21 +21,28 @@ interface MenuProps {
   /** The button that opens it. */
   trigger: ReactElement;
   entries: readonly MenuEntry[];
+  /** A heading above the entries. */
+  title?: string;
+  side?: 'bottom' | 'right';
   align?: 'start' | 'center' | 'end';
+  /** Only for a menu that something other than its button opens too. */
+  open?: boolean;
+  onOpenChange?: (open: boolean) => void;
 }
 
 /** A list of actions under a button. */
-export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
+export function Menu({ trigger, entries, title, side, align = 'start', open, onOpenChange }: MenuProps) {
   const theme = useTheme();
   // Runs once the focus is back on the button, so that a dialog it opens returns there too.
   const chosen = useRef<(() => void) | null>(null);
   return (
-    <DropdownMenu.Root modal={false}>
+    <DropdownMenu.Root modal={false} open={open} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
         <DropdownMenu.Content
           className={styles.menu}
           data-theme={theme}
+          side={side}
           align={align}
           sideOffset={4}
           collisionPadding={8}
@@ -44,6 +53,7 @@ export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
             if (run) queueMicrotask(run);
           }}
         >
+          {title && <DropdownMenu.Label className={styles.title}>{title}</DropdownMenu.Label>}
           {entries.map((entry, index) =>
             entry === 'separator' ? (
               // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart
@@ -59,6 +69,7 @@ export function Menu({ trigger, entries, align = 'start' }: MenuProps) {
               >
                 {entry.icon && <entry.icon aria-hidden />}
                 {entry.label}
+                {entry.hint && <span className={styles.hint}>{entry.hint}</span>}
               </DropdownMenu.Item>
             ),
           )}
