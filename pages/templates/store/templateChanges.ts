@@ -89,5 +89,6 @@ export async function deleteSavedTemplate(client: TemplateClient, template: Save
   const { mirrored } = writeSavedTemplates(othersThan(deleted));
   if (deleted.id !== deleted.clientTemplateId || deleted.revision !== undefined)
     await client.deleteTemplate(deleted.id).catch(() => {});
-  else if ((await mirrored) && isCurrent()) clearPendingTemplateDelete(deleted);
+  // By id alone: a late create reply may have replaced the tombstone with one that carries the service's id.
+  else if ((await mirrored) && isCurrent()) clearPendingTemplateDelete({ id: deleted.id });
 }

@@ -142,7 +142,7 @@ test('an edit or a deletion during the create call is not undone by its reply', 
   writeSavedTemplates([local]);
   await Promise.all([createTemplateInCloud(service, local), deleteSavedTemplate(service, local)]);
   expect(service.deleteTemplate).toHaveBeenCalledWith('s1');
-  expect(await syncTemplatesFromCloud(serviceWith([known]))).toEqual([]);
+  expect([names(), readPendingTemplateDeletes()]).toMatchObject([[], [{ id: 's1' }]]);
 });
 
 test('an edit that the service refuses is kept and reported as not synchronised', async () => {
