@@ -4,24 +4,15 @@ import { recordText } from '../../contracts/values/fieldText';
 import type { AccountSession } from '../../pages/api/AccountSession';
 import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
 import { memoryStorage } from '../../pages/api/testing/openTestPage';
-import { beginAccountScope } from '../../pages/base/accountScope';
+import { beginAccountScope, isCurrentAccountScope } from '../../pages/base/accountScope';
 import { enterSurroundings } from '../../pages/base/surroundings';
 import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
-import { forms } from './forms/forms';
-import type { SimulatedForm } from './forms/SimulatedForm';
-import type { SimulatedHost } from './SimulatedHost';
-import type { World } from './World';
+import type { Account, FlowHistory, FlowSession } from './Flow';
+import type { SimulatedHost } from './world/SimulatedHost';
+import type { World } from './world/World';
 
 const PHOTOS = 'https://photos.test/';
-
-/** One sign-in: its pages are all open, as in the real client, and the recovery runs beside them. */
-interface SignIn {
-  session: AccountSession;
-  api: ApiClient;
-  forms: SimulatedForm[];
-  recovery: LegacyImageRecovery;
-}
 
 const capabilities = assertGenerationV2Capabilities(readCapabilities());
 
@@ -41,7 +32,7 @@ function connect({ service, network }: World, { access_token: accessToken }: Acc
   };
 }
 
-/** The page's own road to the service, on which it asks once more where the host got no answer. */
+/** The page's own `fetch`, with which it repeats a read that got no answer through the host. */
 const openFetch =
   ({ apiRequest }: ReturnType<SimulatedHost['openBridge']>) =>
   async (url: string, request: Omit<ApiRequestPayload, 'url'>) => {
@@ -50,22 +41,52 @@ const openFetch =
     return { status, text: async () => body };
   };
 
-/** The client's page, from its start until it ends without a word. */
+/** The client on the simulated computer: one page at a time, signed in, with the flow's pages open. */
 export class SimulatedClient {
-  account = '';
-  signedIn: SignIn | undefined;
+  account: Account = 'main';
+  pages: FlowSession;
   private readonly world: World;
+  private readonly history: FlowHistory;
+  /** Counts the starts of the page. Timers and calls of an earlier one never finish. */
+  private starts = 0;
   private signedInAt = 0;
-  private isThere = true;
+  private recovery: LegacyImageRecovery | undefined;
 
-  constructor(world: World) {
+  constructor(world: World, history: FlowHistory) {
     this.world = world;
-    const { time, chance, storage, host } = world;
-    const orvanta = host.openBridge(() => this.isThere);
+    this.history = history;
+    this.startPage();
+    this.pages = this.openPages();
+  }
+
+  signIn(account: Account): void {
+    this.pages.close();
+    this.recovery?.stop();
+    beginAccountScope();
+    this.account = account;
+    this.pages = this.openPages();
+  }
+
+  /** Ends the page, the whole client or the computer without warning, and starts it again. */
+  restart(what: 'page' | 'client' | 'computer'): void {
+    const { storage, host } = this.world;
+    if (what === 'client') storage.loseMemory();
+    if (what === 'computer') storage.losePower();
+    if (what !== 'page') host.ended();
+    host.pageEnded(this.signedInAt);
+    this.startPage();
+    this.pages = this.openPages();
+  }
+
+  private startPage(): void {
+    const { time, chance, storage, host } = this.world;
+    const start = ++this.starts;
+    const isRunning = () => start === this.starts;
+    const orvanta = host.openBridge(isRunning, this.history.bridge?.());
     Object.assign(globalThis, { orvanta, fetch: openFetch(orvanta) });
     enterSurroundings({
       now: time.now,
-      after: (milliseconds, step) => time.after(milliseconds, () => this.isThere && step()),
+      after: (milliseconds, step) => time.after(milliseconds, () => isRunning() && step()),
       randomUuid: () => chance.between(2 ** 28, 2 ** 32 - 1).toString(16),
       storage,
       windowStorage: memoryStorage(),
@@ -73,34 +94,15 @@ export class SimulatedClient {
     });
   }
 
-  signIn(account: string): void {
-    this.signOut();
-    const { service, time } = this.world;
-    const session = service.signIn(account);
-    const api = connect(this.world, session);
-    beginAccountScope(session);
-    const recovery = new LegacyImageRecovery(api, session);
-    const pages = forms.map(({ make }) => make(api));
-    this.account = account;
-    this.signedInAt = time.now();
-    this.signedIn = { session, api, forms: pages, recovery };
-    recovery.start();
-    for (const page of pages) page.open();
-  }
-
-  private signOut(): void {
-    for (const page of this.signedIn?.forms ?? []) page.close();
-    this.signedIn?.recovery.stop();
-    beginAccountScope();
-  }
-
-  /** Alone, or with all of the client, or with the whole computer. Whatever it waits for, it hears no more. */
-  end(what: 'page' | 'client' | 'computer'): void {
-    const { storage, host } = this.world;
-    this.isThere = false;
-    if (what === 'client') storage.loseMemory();
-    if (what === 'computer') storage.losePower();
-    if (what !== 'page') host.ended();
-    host.pageEnded(this.signedInAt);
+  /** The legacy recovery runs beside every flow, as in the real client. */
+  private openPages(): FlowSession {
+    const { account, world } = this;
+    const session = world.service.signIn(account);
+    const api = connect(world, session);
+    const scope = beginAccountScope(session);
+    this.signedInAt = world.time.now();
+    this.recovery = new LegacyImageRecovery(api, session);
+    this.recovery.start();
+    return this.history.open({ account, session, api, isCurrent: () => isCurrentAccountScope(scope) });
   }
 }

@@ -1,13 +1,22 @@
 import { parentPort, workerData } from 'node:worker_threads';
-import type { BrokenHistory, HistoryOrder } from './playHistories';
+import { flows } from './flows/flows';
+import type { FlowReport, WorkerOrder } from './playHistories';
 import { playHistory } from './playHistory';
 
-const { first, last, step, isTold }: HistoryOrder = workerData;
+const { flowNames, histories, seed: onlySeed, place, workers }: WorkerOrder = workerData;
 
-for (let seed = first; seed <= last; seed += step) {
-  const broken = await playHistory(seed).catch((error: Error) => [String(error.stack)]);
-  if (broken.length === 0 && !isTold) continue;
-  const story: string[] = [];
-  await playHistory(seed, (line) => story.push(line)).catch(() => {});
-  parentPort?.postMessage({ seed, broken, story } satisfies BrokenHistory);
+for (const flow of flows.filter(({ name }) => flowNames?.includes(name) ?? true)) {
+  const report: FlowReport = { flow: flow.name, played: 0, milliseconds: 0, failures: [] };
+  const start = performance.now();
+  const last = onlySeed ?? histories ?? flow.histories;
+  for (let seed = (onlySeed ?? 1) + place; seed <= last; seed += workers) {
+    const violations = await playHistory(flow, seed).catch((error: Error) => [String(error.stack)]);
+    report.played += 1;
+    if (violations.length === 0 && !onlySeed) continue;
+    // Only the first failure is printed, so only it is played again for its log.
+    const log: string[] = [];
+    if (report.failures.length === 0) await playHistory(flow, seed, (line) => log.push(line)).catch(() => {});
+    report.failures.push({ seed, violations, log });
+  }
+  parentPort?.postMessage({ ...report, milliseconds: performance.now() - start } satisfies FlowReport);
 }

@@ -6,46 +6,59 @@ import { Worker } from 'node:worker_threads';
 import { build } from 'vite';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 
-/** Which seeds a worker plays. */
-export interface HistoryOrder {
-  first: number;
-  last: number;
-  step: number;
-  /** Tells of every history, also when no promise was broken. */
-  isTold: boolean;
+interface Selection {
+  /** All flows when absent. */
+  flowNames?: string[];
+  /** Replaces each flow's own number. */
+  histories?: number;
+  /** Plays only this history, and reports its log even if it passes. */
+  seed?: number;
+  cores?: number;
 }
 
-export interface BrokenHistory {
-  seed: number;
-  broken: string[];
-  /** What happened, line by line. */
-  story: string[];
+/** A worker plays every `workers`th seed of each flow, starting at its `place`. */
+export interface WorkerOrder extends Selection {
+  place: number;
+  workers: number;
 }
 
-/** Plays a history for each seed, on all cores, and gives those in which a promise to the user was broken. */
-export async function playHistories(order: Pick<HistoryOrder, 'first' | 'last' | 'isTold'>) {
-  const { first, last } = order;
-  const cores = Number(process.env.ORVX_CORES) || availableParallelism();
-  const step = Math.min(cores, last - first + 1);
+export interface FlowReport {
+  flow: string;
+  played: number;
+  milliseconds: number;
+  failures: { seed: number; violations: string[]; log: string[] }[];
+}
+
+/** Plays the selected histories in worker threads, and returns one report for each flow. */
+export async function playHistories(selection: Selection): Promise<FlowReport[]> {
+  const workers = selection.seed ? 1 : (selection.cores ?? availableParallelism());
   const program = await buildWorker();
-  const found: BrokenHistory[] = [];
+  const reports = new Map<string, FlowReport>();
+  const add = (part: FlowReport) => {
+    const { played = 0, milliseconds = 0, failures = [] } = reports.get(part.flow) ?? {};
+    reports.set(part.flow, {
+      flow: part.flow,
+      played: played + part.played,
+      milliseconds: milliseconds + part.milliseconds,
+      failures: [...failures, ...part.failures].sort((a, b) => a.seed - b.seed),
+    });
+  };
   try {
     await Promise.all(
-      Array.from({ length: step }, async (_, place) => {
-        const worker = new Worker(join(program, 'historyWorker.js'), {
-          workerData: { ...order, first: first + place, step } satisfies HistoryOrder,
-        });
-        worker.on('message', (history: BrokenHistory) => found.push(history));
+      Array.from({ length: workers }, async (_, place) => {
+        const workerData: WorkerOrder = { ...selection, place, workers };
+        const worker = new Worker(join(program, 'historyWorker.js'), { workerData });
+        worker.on('message', add);
         await once(worker, 'exit');
       }),
     );
   } finally {
     rmSync(program, { recursive: true });
   }
-  return found.sort((a, b) => a.seed - b.seed);
+  return [...reports.values()];
 }
 
-/** Threads of Node.js read no TypeScript. The program lies in the project's folder, where its packages are found. */
+/** Worker threads can't load TypeScript. The bundle is written inside the project so that it finds its packages. */
 async function buildWorker(): Promise<string> {
   const outDir = join(projectRoot, `.cache/simulation-${process.pid}`);
   await build({

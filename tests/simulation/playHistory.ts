@@ -1,59 +1,51 @@
-import { brokenPromises } from './brokenPromises';
-import { haveMisfortune, type Reach } from './misfortunes';
+import { ACCOUNTS, type Flow } from './Flow';
+import { injectFault } from './faults';
+import { findViolations } from './findViolations';
 import { SimulatedClient } from './SimulatedClient';
-import { SimulatedUser } from './SimulatedUser';
-import { makeWorld } from './World';
+import { makeWorld } from './world/World';
 
 /** Long enough for a request that never arrived to be given up, and for its picture to be made after all. */
-const QUIET_MS = 2 * 3_600_000;
+const SETTLING_MS = 2 * 3_600_000;
 
-/**
- * Some minutes in the life of a client, its user and the service, in which anything can go wrong, and then as much
- * quiet time as they need. Answers which promises to the user were broken.
- */
-export async function playHistory(seed: number, print: (line: string) => void = () => {}): Promise<string[]> {
-  const world = makeWorld(seed, print);
+/** Plays some minutes of a flow with faults, then lets it settle without any. Returns the violations. */
+export async function playHistory(
+  flow: Flow,
+  seed: number,
+  print: (line: string) => void = () => {},
+): Promise<string[]> {
+  const world = makeWorld(flow, seed, print);
   const { chance, time } = world;
-  const user = new SimulatedUser(world);
-  let client = new SimulatedClient(world);
-  client.signIn('main');
-  let isQuiet = false;
-  let complaints: string[] = [];
+  const history = flow.start(world);
+  const client = new SimulatedClient(world, history);
+  let isSettling = false;
+  let unfinished: string[] = [];
 
-  const restart: Reach['restart'] = (what) => {
-    const { account } = client;
-    client.end(what);
-    client = new SimulatedClient(world);
-    client.signIn(account);
-  };
   const act = () => {
-    user.act(client);
-    if (isQuiet) complaints = user.complaints(client);
+    client.pages.act();
+    if (isSettling) unfinished = client.pages.unfinished();
     time.after(chance.between(500, 20_000), act);
   };
-  const suffer = () => {
-    if (isQuiet) return;
-    // Until the last moment people see what is on screen.
-    user.look(client);
-    haveMisfortune({ ...world, client, restart });
-    time.after(chance.between(100, 60_000), suffer);
+  const nextFault = () => {
+    if (isSettling) return;
+    client.pages.look?.();
+    injectFault(world, client);
+    time.after(chance.between(100, 60_000), nextFault);
   };
   time.after(0, act);
-  time.after(chance.between(0, 30_000), suffer);
-  const calmDown = () => {
-    world.tell('— from now on all goes well');
-    isQuiet = true;
-    world.calmDown();
-  };
-  time.after(chance.between(30_000, 400_000), calmDown);
-  await time.pass(Infinity, () => isQuiet);
+  time.after(chance.between(0, 30_000), nextFault);
+  time.after(chance.between(30_000, 400_000), () => {
+    world.log('— no more faults');
+    isSettling = true;
+    world.stopFaults();
+  });
+  await time.pass(Infinity, () => isSettling);
 
   const unsettled: string[] = [];
-  for (const account of ['main', 'other']) {
+  for (const account of ACCOUNTS) {
     if (account !== client.account) client.signIn(account);
-    complaints = user.complaints(client);
-    await time.pass(QUIET_MS, () => complaints.length === 0);
-    unsettled.push(...complaints);
+    unfinished = client.pages.unfinished();
+    await time.pass(SETTLING_MS, () => unfinished.length === 0);
+    unsettled.push(...unfinished);
   }
-  return [...unsettled, ...brokenPromises(world, user.wishes)];
+  return [...unsettled, ...findViolations(world, history)];
 }

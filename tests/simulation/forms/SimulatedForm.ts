@@ -1,6 +1,7 @@
 import type { ApiClient } from '../../../pages/api/ApiClient';
+import type { ImageForm } from '../../../pages/image/generation/imageForm';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
-import type { Wish } from '../Wish';
+import type { Wish } from './Wish';
 
 /** A page of the client as far as the user's money is concerned. */
 export interface SimulatedForm {
@@ -18,3 +19,17 @@ export interface SimulatedForm {
 }
 
 export type MakeForm = (api: ApiClient) => SimulatedForm;
+
+type Model = ImageForm['model'];
+
+/** A form, and what users may wish of it. */
+export interface FormKind {
+  make: MakeForm;
+  models: readonly [Model, ...Model[]];
+  /** How many pictures can be asked for at once. */
+  most: number;
+  /** They come in one picture, which is cut; or each is made of a photo, by a request of its own. */
+  kind?: 'collage' | 'batch';
+}
+
+export type FormKinds = readonly [FormKind, ...FormKind[]];

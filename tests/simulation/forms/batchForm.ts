@@ -9,17 +9,17 @@ import type { PendingImageRequest } from '../../../pages/tasks/generation-v2/Pen
 import { followLegacyPageTask } from '../../../pages/tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../../pages/tasks/legacy/needsLegacyRecovery';
 import { pageTasks } from '../../../pages/tasks/records/generationTaskStore';
-import { promptOf, type Wish } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
+import { promptOf, type Wish } from './Wish';
 
 /** What a page for many pictures makes of a wish. */
 export interface FilledBatch {
   photos: readonly File[];
   keyOf(photo: File): string;
-  /** Names the form, when it asks for the newer model. */
+  /** Names the form, when it asks for Vessa 3.5. */
   draftKey: string | undefined;
-  older(api: ApiClient, photos: File[]): Promise<unknown>;
-  newest(api: ApiClient, photos: File[]): Promise<PendingImageRequest[]>;
+  legacy(api: ApiClient, photos: File[]): Promise<unknown>;
+  v2(api: ApiClient, photos: File[]): Promise<PendingImageRequest[]>;
 }
 
 /** A page that makes many pictures with one press: each press asks for those that are missing. */
@@ -53,7 +53,7 @@ export const batchForm =
           chosenAt = new Date(surroundings.now()).toISOString();
         }
         shown = text;
-        const { photos, keyOf, draftKey, older, newest } = fill(wish);
+        const { photos, keyOf, draftKey, legacy, v2 } = fill(wish);
         const tasks = pageTasks(pendingWorkflow.page, 'domestic');
         const { pending, busy } = workflow.getState();
         const pictures = askedPictures(photos, keyOf, chosenAt, tasks, pending);
@@ -61,8 +61,8 @@ export const batchForm =
         if (isSending || busy || next.isUnderWay) return;
         isSending = true;
         const sent = draftKey
-          ? workflow.beginQuote(() => newest(apiClient, next.sources), { draftKey })
-          : older(apiClient, next.sources);
+          ? workflow.beginQuote(() => v2(apiClient, next.sources), { draftKey })
+          : legacy(apiClient, next.sources);
         void withMinimumDuration<unknown>(sent).finally(() => {
           isSending = false;
         });

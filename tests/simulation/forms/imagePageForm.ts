@@ -1,7 +1,7 @@
 import { ImageGeneration } from '../../../pages/image/generation/ImageGeneration';
 import { firstForm } from '../../../pages/image/generation/imageForm';
-import { promptOf } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
+import { promptOf } from './Wish';
 
 /** The image page itself, without what is drawn of it. */
 export const imagePageForm: MakeForm = (api) => {

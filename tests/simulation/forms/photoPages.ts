@@ -7,8 +7,8 @@ import {
   type WhiteForm,
   whiteDraftKey,
 } from '../../../pages/image/white-background/whiteBackgroundOrder';
-import { promptOf, type Wish } from '../Wish';
 import type { FilledBatch } from './batchForm';
+import { promptOf, type Wish } from './Wish';
 
 const aPhoto = (name: string): File =>
   Object.assign(new File([], name, { type: 'image/png', lastModified: 0 }), {
@@ -24,11 +24,11 @@ const press = (outputDir: string) => ({
 
 export function fillWhitePage(wish: Wish): FilledBatch {
   const { model } = wish;
-  const isNewest = model === 'image_gpt_2_5';
+  const isV2 = model === 'image_gpt_2_5';
   const form: WhiteForm = {
     businessMode: 'domestic',
     model,
-    resolution: isNewest ? '1K' : '2K',
+    resolution: isV2 ? '1K' : '2K',
     wish: promptOf(wish),
   };
   const photos = wish.photos.map(aPhoto);
@@ -37,17 +37,17 @@ export function fillWhitePage(wish: Wish): FilledBatch {
   return {
     photos,
     keyOf: (photo) => photoKey(form, photo),
-    draftKey: isNewest ? draftKey : undefined,
-    older: (api, chosen) => sendWhitePhotos(api, order(chosen)),
-    newest: (api, chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
+    draftKey: isV2 ? draftKey : undefined,
+    legacy: (api, chosen) => sendWhitePhotos(api, order(chosen)),
+    v2: (api, chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
   };
 }
 
 export function fillClonePage(wish: Wish): FilledBatch {
-  const isNewest = wish.model === 'image_gpt_2_5';
+  const isV2 = wish.model === 'image_gpt_2_5';
   const form: CloneForm = {
     businessMode: 'domestic',
-    model: isNewest ? 'image_gpt_2_5' : 'image_gpt',
+    model: isV2 ? 'image_gpt_2_5' : 'image_gpt',
     mode: 'multi',
     ratio: '1:1',
     resolution: '1K',
@@ -68,8 +68,8 @@ export function fillClonePage(wish: Wish): FilledBatch {
   return {
     photos,
     keyOf: (photo) => cloneKey(form, product, photo),
-    draftKey: isNewest ? draftKey : undefined,
-    older: (api, chosen) => sendClones(api, order(chosen)),
-    newest: (api, chosen) => prepareClones(api, order(chosen), { draftKey, isWanted: () => true }),
+    draftKey: isV2 ? draftKey : undefined,
+    legacy: (api, chosen) => sendClones(api, order(chosen)),
+    v2: (api, chosen) => prepareClones(api, order(chosen), { draftKey, isWanted: () => true }),
   };
 }

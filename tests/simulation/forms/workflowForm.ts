@@ -4,8 +4,8 @@ import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/Generat
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
 import { sliceMotherImage } from '../../../pages/tasks/saving/sliceResults';
 import { aPendingRequest } from '../../../pages/tasks/testing/aPendingRequest';
-import { promptOf } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
+import { promptOf } from './Wish';
 
 const collage = {
   slice_rows: 2,
@@ -15,7 +15,7 @@ const collage = {
 };
 const cutting = { grids: [{ rows: 2, cols: 2 }], otherGrid: '裁切方式不符', missingTiles: '裁切结果不完整' };
 
-/** A page of the newer image model, as most of them are built. Product pictures come as a collage of four. */
+/** A page of Vessa 3.5, as most of them are built. Product pictures come as a collage of four. */
 export const workflowForm =
   (pendingWorkflow: ImageWorkflow): MakeForm =>
   (apiClient) => {

@@ -1,18 +1,19 @@
-import type { AccountSession } from '../../pages/api/AccountSession';
-import { generationRoutes } from '../../service/routes/generation';
-import { generationV2Routes } from '../../service/routes/generationV2';
-import { uploadRoutes } from '../../service/routes/uploads';
-import { createState, type ServiceState } from '../../service/state/ServiceState';
-import type { Task, TaskStatus } from '../../service/state/Task';
+import type { AccountSession } from '../../../pages/api/AccountSession';
+import { generationRoutes } from '../../../service/routes/generation';
+import { generationV2Routes } from '../../../service/routes/generationV2';
+import { uploadRoutes } from '../../../service/routes/uploads';
+import { createState, type ServiceState } from '../../../service/state/ServiceState';
+import type { Task, TaskStatus } from '../../../service/state/Task';
+import type { Flow } from '../Flow';
 import type { Chance } from './Chance';
 import { openRoutes, type ServiceReply, type ServiceRequest } from './openRoutes';
-import { ServiceMoods } from './ServiceMoods';
+import { RandomScenarios } from './RandomScenarios';
 import type { SimulatedTime } from './SimulatedTime';
 
 const PASSWORD = 'simulated';
 
 /** What people at the service decide in the end about tasks that it lost sight of. */
-const VERDICTS: { readonly [status in TaskStatus]?: TaskStatus } = {
+const REVIEW_OUTCOMES: { readonly [status in TaskStatus]?: TaskStatus } = {
   needs_review: 'completed',
   submission_unknown: 'timeout_refunded',
 };
@@ -20,31 +21,35 @@ const VERDICTS: { readonly [status in TaskStatus]?: TaskStatus } = {
 /** The practice service in the same process: its contract, its accounts and their points. */
 export class SimulatedService {
   readonly origin = 'https://service.orvanta.test';
-  /** All that was ever accepted, and so charged. */
-  readonly tasks: Task[] = [];
+  private readonly tasks: Task[] = [];
   private readonly time: SimulatedTime;
   private readonly chance: Chance;
-  private readonly tell: (text: string) => void;
-  private readonly state: ServiceState;
-  private readonly moods: ServiceMoods;
+  private readonly log: (text: string) => void;
+  readonly state: ServiceState;
+  private readonly scenarios: RandomScenarios;
   private readonly call: ReturnType<typeof openRoutes>;
   /** How long the address of a result can be used; after that the service gives a new one. */
   private readonly addressLifeMs: number;
 
-  constructor(time: SimulatedTime, chance: Chance, tell: (text: string) => void) {
+  constructor(flow: Flow, time: SimulatedTime, chance: Chance, log: (text: string) => void) {
     this.time = time;
     this.chance = chance;
-    this.tell = tell;
+    this.log = log;
     this.addressLifeMs = chance.pick([20_000, 300_000, Infinity, Infinity]);
-    this.moods = new ServiceMoods(chance, (task) => this.accept(task));
+    this.scenarios = new RandomScenarios(chance, flow.scenarios ?? {}, (task) => this.accept(task));
     const options = { password: PASSWORD, folder: '', origin: this.origin, slow: false, plain: true };
-    this.state = Object.assign(createState(options), { scenarios: this.moods });
+    this.state = Object.assign(createState(options), { scenarios: this.scenarios });
     this.state.clock.now = time.now;
-    this.call = openRoutes(this.state, [...generationRoutes, ...generationV2Routes, ...uploadRoutes]);
+    this.call = openRoutes(this.state, [
+      ...(flow.routes ?? []),
+      ...generationRoutes,
+      ...generationV2Routes,
+      ...uploadRoutes,
+    ]);
   }
 
-  set isCalm(isCalm: boolean) {
-    this.moods.isCalm = isCalm;
+  set isReliable(isReliable: boolean) {
+    this.scenarios.isReliable = isReliable;
   }
 
   signIn(username: string): AccountSession {
@@ -58,7 +63,7 @@ export class SimulatedService {
     const { kind, clientRequestId, refusal } = this.state.log.entries.at(-1) ?? {};
     const [found] = /"recovery_state":"\w+"/.exec(answer?.text ?? '') ?? [];
     if (kind === 'submit' || kind === 'lookup') {
-      this.tell(`  the service gets a ${kind} of ${clientRequestId}: ${refusal ?? found ?? 'accepted'}`);
+      this.log(`  the service gets a ${kind} of ${clientRequestId}: ${refusal ?? found ?? 'accepted'}`);
     }
     return answer;
   }
@@ -67,26 +72,28 @@ export class SimulatedService {
     for (const model of ['image_gpt_2_5', 'image_nanoBanana2', 'image_gpt']) this.state.prices.raise(model);
   }
 
-  /** How often each request was received; one that was refused at its old price is sent again, and counts once. */
-  received(): Map<string, number> {
-    const counts = new Map<string, number>();
-    for (const { kind, clientRequestId, refusal } of this.state.log.entries) {
-      if (kind !== 'submit' || !clientRequestId || refusal === 'quoteChanged') continue;
-      counts.set(clientRequestId, (counts.get(clientRequestId) ?? 0) + 1);
-    }
-    return counts;
+  /** The request id of every submission. One that was refused at its old price may be sent again, and is left out. */
+  received(): string[] {
+    return this.state.log.entries.flatMap(({ kind, clientRequestId, refusal }) =>
+      kind === 'submit' && clientRequestId && refusal !== 'quoteChanged' ? [clientRequestId] : [],
+    );
+  }
+
+  /** The generation tasks that were accepted and not fully refunded. */
+  paidTasks(): Task[] {
+    return this.tasks.filter(({ charged }) => charged > 0);
   }
 
   /** Whether an address that was given for a result still leads to it. */
   isResultAt(address: string): boolean {
-    const given = Number(new URL(address).searchParams.get('given'));
-    return this.time.now() - given <= this.addressLifeMs;
+    const given = new URL(address).searchParams.get('given');
+    return !given || this.time.now() - Number(given) <= this.addressLifeMs;
   }
 
   private accept(task: Task): void {
     this.tasks.push(task);
     task.end.afterQueries = this.chance.between(1, 6);
-    // Older models can answer with the picture itself, and then name no task.
+    // Legacy models can answer with the picture itself, and then name no task.
     let isAnswer = task.route === 'legacy' && this.chance.happens(0.1);
     task.distort = (reply) => {
       const signed = this.withNewAddresses(task, reply);
@@ -99,12 +106,12 @@ export class SimulatedService {
   }
 
   private decideLater(task: Task): void {
-    const verdict = VERDICTS[task.end.status];
-    if (!verdict) return;
+    const outcome = REVIEW_OUTCOMES[task.end.status];
+    if (!outcome) return;
     const decide = () => {
       const isWaiting = task.status === task.end.status;
-      task.end.status = verdict;
-      if (isWaiting) this.state.tasks.finish(task, verdict);
+      task.end.status = outcome;
+      if (isWaiting) this.state.tasks.finish(task, outcome);
     };
     this.time.after(this.chance.between(60_000, 1_800_000), decide, true);
   }

@@ -1,7 +1,7 @@
 import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
-import type { Route } from '../../service/http/Call';
-import { serveRoutes } from '../../service/http/serveRoutes';
-import type { ServiceState } from '../../service/state/ServiceState';
+import type { Route } from '../../../service/http/Call';
+import { serveRoutes } from '../../../service/http/serveRoutes';
+import type { ServiceState } from '../../../service/state/ServiceState';
 
 export interface ServiceRequest {
   method: string;
@@ -15,7 +15,7 @@ export interface ServiceReply {
   text: string;
 }
 
-interface Door {
+interface Endpoint {
   method: string;
   path: RegExp;
   handler(request: FastifyRequest, reply: FastifyReply): Promise<unknown>;
@@ -26,19 +26,19 @@ interface Door {
  * the service drops the connection. Nothing in it waits for real time.
  */
 export function openRoutes(state: ServiceState, routes: Route[]) {
-  const doors: Door[] = [];
+  const endpoints: Endpoint[] = [];
   const app = {
-    route({ method, url, handler }: { method: string; url: string; handler: Door['handler'] }) {
-      doors.push({ method, path: new RegExp(`^${url.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handler });
+    route({ method, url, handler }: { method: string; url: string; handler: Endpoint['handler'] }) {
+      endpoints.push({ method, path: new RegExp(`^${url.replace(/:(\w+)/g, '(?<$1>[^/]+)')}$`), handler });
     },
   };
   serveRoutes(app as unknown as FastifyInstance, () => state, routes);
 
   return async ({ method, url, headers, body }: ServiceRequest): Promise<ServiceReply | null> => {
     const { pathname, searchParams } = new URL(url);
-    const door = doors.find((each) => each.method === method && each.path.test(pathname));
-    if (!door) throw new Error(`The simulated service has no ${method} ${pathname}`);
-    const params = Object.entries(door.path.exec(pathname)?.groups ?? {});
+    const endpoint = endpoints.find((each) => each.method === method && each.path.test(pathname));
+    if (!endpoint) throw new Error(`The simulated service has no ${method} ${pathname}`);
+    const params = Object.entries(endpoint.path.exec(pathname)?.groups ?? {});
     const request = {
       method,
       url: pathname,
@@ -62,7 +62,7 @@ export function openRoutes(state: ServiceState, routes: Route[]) {
         answer = { status, text };
       },
     };
-    await door.handler(request as unknown as FastifyRequest, reply as unknown as FastifyReply);
+    await endpoint.handler(request as unknown as FastifyRequest, reply as unknown as FastifyReply);
     return answer;
   };
 }

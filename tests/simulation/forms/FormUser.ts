@@ -1,23 +1,23 @@
-import { type CardStep, cardState } from '../../pages/tasks/cards/cardState';
-import { saveCardResults } from '../../pages/tasks/cards/saveCardResults';
-import type { GenerationTask } from '../../pages/tasks/records/GenerationTask';
-import { loadGenerationTasks } from '../../pages/tasks/records/generationTaskStore';
-import { canReplayTask } from '../../pages/tasks/replay/canReplayTask';
-import { replayTask } from '../../pages/tasks/replay/replayTask';
-import type { SimulatedForm } from './forms/SimulatedForm';
-import type { SimulatedClient } from './SimulatedClient';
-import { chooseWishes, promptOf, type Wish } from './Wish';
-import type { World } from './World';
+import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
+import { saveCardResults } from '../../../pages/tasks/cards/saveCardResults';
+import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
+import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
+import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
+import { replayTask } from '../../../pages/tasks/replay/replayTask';
+import type { Fault, FlowSession, SignIn } from '../Flow';
+import type { World } from '../world/World';
+import type { SimulatedForm } from './SimulatedForm';
+import { promptOf, type Wish } from './Wish';
 
 /** On such cards the client is at work, or finding out. */
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
 /** A request of Vessa 3.5 can say this for ever. Another value in the form gets the user on. */
-const isNowhere = (task: GenerationTask): boolean => cardState(task).message.startsWith('暂未查到原请求');
+const isNotFound = (task: GenerationTask): boolean => cardState(task).message.startsWith('暂未查到原请求');
 
 const stepOf = (task: GenerationTask): CardStep => cardState(task).step;
 const isDone = (task: GenerationTask): boolean => stepOf(task) === 'done';
-const isUnderWay = (task: GenerationTask): boolean => !isNowhere(task) && UNDER_WAY.includes(stepOf(task));
+const isUnderWay = (task: GenerationTask): boolean => !isNotFound(task) && UNDER_WAY.includes(stepOf(task));
 const isReplay = ({ details }: GenerationTask): boolean => Boolean(details?.replaySourceTaskId);
 
 /** By what a card's request was made of. */
@@ -25,66 +25,87 @@ const textOf = ({ details, regenerateRequest }: GenerationTask): string =>
   [details?.generationDraftKey, details?.pictureKey, regenerateRequest?.payload.prompt].join();
 
 /** Reads the cards as people do, and presses again after every failure that the client reports. */
-export class SimulatedUser {
-  readonly wishes: readonly Wish[];
+export class FormUser implements FlowSession {
+  readonly faults: readonly Fault[] = [
+    [8, 'the user changes a form', () => this.someForm()?.edit()],
+    [6, 'the user cancels', () => this.someForm()?.cancel()],
+    [4, 'the user leaves a page', () => this.leavePage()],
+  ];
   private readonly world: World;
-  /** The wish that each form was last filled in with, for as long as the form is there. */
-  private readonly filledIn = new WeakMap<SimulatedForm, Wish>();
+  private readonly signIn: SignIn;
+  private readonly forms: readonly SimulatedForm[];
+  /** Those of the signed-in account. */
+  private readonly wishes: readonly Wish[];
+  /** The wish that each form was last filled in with. */
+  private readonly filledIn = new Map<SimulatedForm, Wish>();
 
-  constructor(world: World) {
+  constructor(world: World, signIn: SignIn, forms: readonly SimulatedForm[], wishes: readonly Wish[]) {
     this.world = world;
-    this.wishes = chooseWishes(world.chance);
+    this.signIn = signIn;
+    this.forms = forms;
+    this.wishes = wishes;
+  }
+
+  close(): void {
+    for (const form of this.forms) form.close();
   }
 
   /** Sees what is on screen. Cards of finished pictures go after two days, and their buttons with them. */
-  look(client: SimulatedClient, tasks = loadGenerationTasks()): void {
-    for (const wish of this.wishesOf(client)) {
+  look(tasks = loadGenerationTasks()): void {
+    for (const wish of this.wishes) {
       const done = cardsFor(wish, tasks).filter(isDone);
       const isMade = (photo: string) => done.some((task) => !isReplay(task) && isOf(photo, task));
       for (const photo of wish.allPhotos) if (isMade(photo)) wish.made.add(photo);
       const hasAnother = done.some(isReplay);
-      if (isThere(wish) && (hasAnother || done.length === 0)) wish.wantsAnother = false;
+      if (isFulfilled(wish) && (hasAnother || done.length === 0)) wish.wantsAnother = false;
     }
   }
 
   /** Does what helps with all that this account has wished for. */
-  act(client: SimulatedClient): void {
+  act(): void {
     const tasks = loadGenerationTasks();
-    this.look(client, tasks);
+    this.look(tasks);
     const pressed = new Set<number>();
-    for (const wish of this.wishesOf(client)) {
+    for (const wish of this.wishes) {
       const cards = cardsFor(wish, tasks);
-      const isCared = (photo: string) => cards.some((task) => isOf(photo, task) && isUnderWay(task));
-      if (isThere(wish)) this.getAnother(client, wish, cards);
-      else if (missing(wish).every(isCared)) {
+      const isCovered = (photo: string) => cards.some((task) => isOf(photo, task) && isUnderWay(task));
+      if (isFulfilled(wish)) this.getAnother(wish, cards);
+      else if (missing(wish).every(isCovered)) {
         this.saveSometimes(cards);
-        this.pressInVain(client, wish, cards);
+        this.pressImpatiently(wish, cards);
       } else if (!pressed.has(wish.form)) {
         pressed.add(wish.form);
-        this.press(client, wish, cards);
+        this.press(wish, cards);
       }
     }
   }
 
   /** What this account still waits for: cards without an end, and wishes that have not come true. */
-  complaints(client: SimulatedClient): string[] {
+  unfinished(): string[] {
     const open = loadGenerationTasks().filter(isUnderWay);
-    const wishes = this.wishesOf(client).filter((wish) => !isThere(wish) || wish.wantsAnother);
+    const wishes = this.wishes.filter((wish) => !isFulfilled(wish) || wish.wantsAnother);
     return [
       ...open.map(({ id, status, message }) => `${id} has no end: ${status} ${message}`),
       ...wishes.map((wish) => `${promptOf(wish)} has not come true`),
     ];
   }
 
-  private wishesOf({ account }: SimulatedClient): Wish[] {
-    return this.wishes.filter((wish) => wish.account === account);
+  private someForm(): SimulatedForm | undefined {
+    return this.forms[this.world.chance.between(0, this.forms.length - 1)];
   }
 
-  private press(client: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
-    const { chance, time, tell } = this.world;
-    const form = client.signedIn?.forms[wish.form];
+  private leavePage(): void {
+    const { time, chance } = this.world;
+    const page = this.someForm();
+    page?.close();
+    time.after(chance.between(0, 5_000), () => this.signIn.isCurrent() && page?.open());
+  }
+
+  private press(wish: Wish, cards: readonly GenerationTask[]): void {
+    const { chance, time, log } = this.world;
+    const form = this.forms[wish.form];
     if (!form) return;
-    const isLost = cards.some((task) => isNowhere(task) && textOf(task).includes(promptOf(wish)));
+    const isLost = cards.some((task) => isNotFound(task) && textOf(task).includes(promptOf(wish)));
     const isStuck = isLost && !cards.some(isUnderWay);
     if (isStuck) wish.version += 1;
     // Who fills in a form chooses what is still missing; also when it was open for days, and its cards have gone.
@@ -94,46 +115,44 @@ export class SimulatedUser {
     if (isStuck || isOld || this.filledIn.get(form) !== wish) wish.photos = missing(wish);
     this.filledIn.set(form, wish);
     const [last] = cards;
-    tell(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}"` : ''}`);
+    log(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}"` : ''}`);
     form.press(wish);
-    const pressAgain = () => client.signedIn?.forms.includes(form) && form.press(wish);
+    const pressAgain = () => this.signIn.isCurrent() && form.press(wish);
     if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
   }
 
   /** Some can't wait, and press again. */
-  private pressInVain({ signedIn }: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
-    const { chance, tell } = this.world;
-    const form = signedIn?.forms[wish.form];
+  private pressImpatiently(wish: Wish, cards: readonly GenerationTask[]): void {
+    const { chance, log } = this.world;
+    const form = this.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
     // Where pictures only wait to be saved, the form takes it for a wish for others.
     const open = cards.filter((task) => isSame(task) && isUnderWay(task) && stepOf(task) !== 'unsaved');
     if (!form?.waitsFor || !isAsked || this.filledIn.get(form) !== wish) return;
     if (!open.some(form.waitsFor) || !chance.happens(0.1)) return;
-    tell(`the user can't wait for ${wish.name}`);
+    log(`the user can't wait for ${wish.name}`);
     form.press(wish);
   }
 
   private saveSometimes(cards: readonly GenerationTask[]): void {
-    const { chance, tell } = this.world;
+    const { chance, log } = this.world;
     const task = cards.find((card) => stepOf(card) === 'unsaved');
     if (!task || !chance.happens(0.1)) return;
-    tell(`the user saves ${task.id}`);
+    log(`the user saves ${task.id}`);
     const { resultImages: images = [] } = task;
     saveCardResults({ task, images, target: 'any folder', isPartial: false }).catch(() => {});
   }
 
-  private getAnother(client: SimulatedClient, wish: Wish, cards: readonly GenerationTask[]): void {
-    const { signedIn } = client;
+  private getAnother(wish: Wish, cards: readonly GenerationTask[]): void {
     const done = cards.find((task) => !isReplay(task) && isDone(task));
     const isOpen = cards.some((task) => isReplay(task) && isUnderWay(task));
-    if (!signedIn || !done || !wish.wantsAnother || isOpen || !canReplayTask(done)) return;
-    const { chance, time, tell } = this.world;
-    tell(`the user wants another of ${wish.name}`);
-    const press = () => void replayTask(done, signedIn.api, signedIn.session).catch(() => {});
+    if (!done || !wish.wantsAnother || isOpen || !canReplayTask(done)) return;
+    const { chance, time, log } = this.world;
+    log(`the user wants another of ${wish.name}`);
+    const press = () => void replayTask(done, this.signIn.api, this.signIn.session).catch(() => {});
     press();
-    if (chance.happens(0.2))
-      time.after(chance.between(50, 900), () => client.signedIn === signedIn && press());
+    if (chance.happens(0.2)) time.after(chance.between(50, 900), () => this.signIn.isCurrent() && press());
   }
 }
 
@@ -144,4 +163,4 @@ const isOf = (photo: string, { details }: GenerationTask): boolean =>
   (details?.pictureKey ?? '').includes(photo);
 
 const missing = ({ allPhotos, made }: Wish): string[] => allPhotos.filter((photo) => !made.has(photo));
-const isThere = (wish: Wish): boolean => missing(wish).length === 0;
+const isFulfilled = (wish: Wish): boolean => missing(wish).length === 0;

@@ -1,4 +1,4 @@
-import type { BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
+import type { BridgeHttpResult } from '../../../contracts/bridge/cloudChannels';
 import type { Chance } from './Chance';
 import type { ServiceReply, ServiceRequest } from './openRoutes';
 import type { SimulatedService } from './SimulatedService';
@@ -8,7 +8,7 @@ import type { SimulatedTime } from './SimulatedTime';
 const never = () => new Promise<never>(() => {});
 
 /** A request that was handed over travels on its own: it arrives also when the client has ended meanwhile. */
-const LONGEST_JOURNEY_MS = 150_000;
+const LONGEST_REQUEST_MS = 150_000;
 const LONGEST_REPLY_MS = 1_800_000;
 
 export const noAnswer: BridgeHttpResult = { ok: false, status: 0, statusText: 'network-error', body: '{}' };
@@ -23,7 +23,7 @@ const LONGEST_UPLOAD_MS = 240_000;
 
 /** The way between the client and the service, which can lose a call or its reply, or take its time. */
 export class SimulatedNetwork {
-  isCalm = false;
+  isReliable = false;
   isDown = false;
   private readonly time: SimulatedTime;
   private readonly chance: Chance;
@@ -37,12 +37,12 @@ export class SimulatedNetwork {
 
   async carry(request: ServiceRequest): Promise<BridgeHttpResult> {
     if (this.isDown) return this.fail();
-    await this.travel(LONGEST_JOURNEY_MS);
-    if (this.goesWrong(0.08)) return this.fail();
-    if (this.goesWrong(0.04)) return { ...noAnswer, status: this.chance.pick([502, 503, 504]) };
+    await this.travel(LONGEST_REQUEST_MS);
+    if (this.fails(0.08)) return this.fail();
+    if (this.fails(0.04)) return { ...noAnswer, status: this.chance.pick([502, 503, 504]) };
     const answer = await this.service.answer(request);
-    if (!answer || this.isDown || this.goesWrong(0.08)) return this.fail();
-    if (this.goesWrong(0.02)) return { ...noAnswer, status: 504 };
+    if (!answer || this.isDown || this.fails(0.08)) return this.fail();
+    if (this.fails(0.02)) return { ...noAnswer, status: 504 };
     await this.travel(LONGEST_REPLY_MS);
     // A computer that sleeps hears it later.
     await this.time.wait(0);
@@ -50,24 +50,24 @@ export class SimulatedNetwork {
   }
 
   upload(): Promise<void> {
-    const isLarge = this.goesWrong(0.1);
+    const isLarge = this.fails(0.1);
     return this.time.wait(this.chance.between(100, isLarge ? LONGEST_UPLOAD_MS : 3_000));
   }
 
   /** Sooner or later the client hears that there is no connection; or it never does. */
   private async fail(): Promise<BridgeHttpResult> {
-    if (this.goesWrong(0.2)) await never();
+    if (this.fails(0.2)) await never();
     await this.time.wait(this.chance.between(1, 30_000));
     return noAnswer;
   }
 
   private travel(longestMs: number): Promise<void> {
-    const isLate = this.goesWrong(0.03);
+    const isLate = this.fails(0.03);
     const duration = isLate ? this.chance.between(1_000, longestMs) : this.chance.between(1, 400);
     return this.time.wait(duration, true);
   }
 
-  private goesWrong(share: number): boolean {
-    return !this.isCalm && this.chance.happens(share);
+  private fails(share: number): boolean {
+    return !this.isReliable && this.chance.happens(share);
   }
 }

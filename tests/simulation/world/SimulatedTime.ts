@@ -2,12 +2,12 @@ interface Step {
   at: number;
   run: () => void;
   /** On the way to the service, or there: it goes on while the computer sleeps. */
-  isElsewhere: boolean;
-  isCalledOff: boolean;
+  isRemote: boolean;
+  isCancelled: boolean;
 }
 
 /** Everything that has been running since the last step has come as far as it can without time passing. */
-const allWait = () => new Promise<void>((resolve) => void setImmediate(resolve));
+const drainMicrotasks = () => new Promise<void>((resolve) => void setImmediate(resolve));
 
 /** The time of a simulated world. It passes only from one step to the next, so that hours take milliseconds. */
 export class SimulatedTime {
@@ -21,38 +21,38 @@ export class SimulatedTime {
   now = (): number => this.current;
 
   /** Runs the step once, after the time; the answer calls it off. */
-  after = (milliseconds: number, run: () => void, isElsewhere = false): (() => void) => {
-    const start = isElsewhere ? this.current : Math.max(this.current, this.awakeAt);
+  after = (milliseconds: number, run: () => void, isRemote = false): (() => void) => {
+    const start = isRemote ? this.current : Math.max(this.current, this.awakeAt);
     const at = start + Math.max(0, milliseconds);
-    const step = { at, run, isElsewhere, isCalledOff: false };
+    const step = { at, run, isRemote, isCancelled: false };
     this.steps.splice(this.placeOf(at), 0, step);
     return () => {
-      step.isCalledOff = true;
+      step.isCancelled = true;
     };
   };
 
-  wait = (milliseconds: number, isElsewhere = false): Promise<void> =>
-    new Promise((resolve) => void this.after(milliseconds, resolve, isElsewhere));
+  wait = (milliseconds: number, isRemote = false): Promise<void> =>
+    new Promise((resolve) => void this.after(milliseconds, resolve, isRemote));
 
   /** The computer sleeps, and with it its timers. */
   sleep(milliseconds: number): void {
     this.awakeAt = this.current + milliseconds;
-    for (const step of this.steps) if (!step.isElsewhere) step.at += milliseconds;
+    for (const step of this.steps) if (!step.isRemote) step.at += milliseconds;
     this.steps.sort((a, b) => b.at - a.at);
   }
 
   /** Lets time pass until the world is as asked for. False when the time is over before that. */
   async pass(milliseconds: number, isEnough: () => boolean): Promise<boolean> {
     const end = this.current + milliseconds;
-    await allWait();
+    await drainMicrotasks();
     while (!isEnough()) {
       const step = this.steps.at(-1);
       if (!step || step.at > end) return false;
       this.steps.pop();
-      if (step.isCalledOff) continue;
+      if (step.isCancelled) continue;
       this.current = Math.max(this.current, step.at);
       step.run();
-      await allWait();
+      await drainMicrotasks();
     }
     return true;
   }

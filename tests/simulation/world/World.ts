@@ -1,3 +1,4 @@
+import type { Flow } from '../Flow';
 import { Chance } from './Chance';
 import { SimulatedHost } from './SimulatedHost';
 import { SimulatedNetwork } from './SimulatedNetwork';
@@ -6,21 +7,21 @@ import { SimulatedStorage } from './SimulatedStorage';
 import { SimulatedTime } from './SimulatedTime';
 
 /** Everything around the client that outlives it. */
-export function makeWorld(seed: number, print: (line: string) => void) {
+export function makeWorld(flow: Flow, seed: number, print: (line: string) => void) {
   const chance = new Chance(seed);
   const time = new SimulatedTime();
-  const tell = (text: string) =>
+  const log = (text: string) =>
     print(`${((time.now() - time.start) / 1_000).toFixed(3).padStart(10)} s  ${text}`);
   const storage = new SimulatedStorage(time, chance);
-  const service = new SimulatedService(time, chance, tell);
+  const service = new SimulatedService(flow, time, chance, log);
   const network = new SimulatedNetwork(time, chance, service);
-  const around = { chance, time, tell, storage, service, network };
+  const around = { chance, time, log, storage, service, network };
   const host = new SimulatedHost(around);
   return {
     ...around,
     host,
-    calmDown(): void {
-      for (const part of [service, network, host]) part.isCalm = true;
+    stopFaults(): void {
+      for (const part of [service, network, host]) part.isReliable = true;
       network.isDown = false;
       storage.empty();
     },

@@ -1,12 +1,13 @@
-import type { ImageForm } from '../../pages/image/generation/imageForm';
-import type { Chance } from './Chance';
-import { forms } from './forms/forms';
+import type { ImageForm } from '../../../pages/image/generation/imageForm';
+import type { Account } from '../Flow';
+import type { Chance } from '../world/Chance';
+import type { FormKinds } from './SimulatedForm';
 
 /** What the user wants: to have some pictures, and to pay for them once. */
 export interface Wish {
   /** Stands in every prompt that is sent for it. */
   readonly name: string;
-  readonly account: string;
+  readonly account: Account;
   /** Which of the client's forms it is for. */
   readonly form: number;
   readonly model: ImageForm['model'];
@@ -25,7 +26,7 @@ export interface Wish {
 
 export const promptOf = ({ name, version }: Wish): string => `${name}，第 ${version} 版`;
 
-export function chooseWishes(chance: Chance): Wish[] {
+export function chooseWishes(chance: Chance, forms: FormKinds): Wish[] {
   return Array.from({ length: chance.between(1, 4) }, (_, place) => {
     const form = chance.between(0, forms.length - 1);
     const { models, most, kind } = forms[form] ?? forms[0];
@@ -37,7 +38,7 @@ export function chooseWishes(chance: Chance): Wish[] {
     const canHaveAnother = !kind && (model !== 'image_gpt_2_5' || count === 1);
     return {
       name: `愿望${place + 1}`,
-      account: chance.pick(['main', 'main', 'other']),
+      account: chance.pick<Account>(['main', 'main', 'other']),
       form,
       model,
       count,

@@ -1,12 +1,14 @@
-import type { RequestKind } from '../../service/scenarios/Scenario';
-import { type AppliedScenario, ScenarioBook } from '../../service/scenarios/ScenarioBook';
-import type { Task } from '../../service/state/Task';
+import type { RequestKind } from '../../../service/scenarios/Scenario';
+import { type AppliedScenario, ScenarioBook } from '../../../service/scenarios/ScenarioBook';
+import type { Task } from '../../../service/state/Task';
 import type { Chance } from './Chance';
 
-/** How often a request meets a situation, and the value that goes with it. */
-const SITUATIONS: {
-  readonly [kind in RequestKind]?: readonly [name: string, share: number, value?: unknown][];
-} = {
+/** For each kind of request: a scenario's name, its probability, and its value. */
+export type ScenarioRates = {
+  readonly [kind in RequestKind]?: readonly (readonly [name: string, share: number, value?: unknown])[];
+};
+
+const SHARED_RATES: ScenarioRates = {
   capabilities: [['httpStatus', 0.03, 503]],
   quote: [['httpStatus', 0.05, 503]],
   submit: [
@@ -27,22 +29,25 @@ const SITUATIONS: {
   ],
 };
 
-/** Lets chance bring about the practice service's own situations, where other tests order them. */
-export class ServiceMoods extends ScenarioBook {
+/** Applies the practice service's scenarios at random, where other tests order them. */
+export class RandomScenarios extends ScenarioBook {
   /** Then every request is carried out and brings its pictures. */
-  isCalm = false;
+  isReliable = false;
   private readonly chance: Chance;
+  private readonly ownRates: ScenarioRates;
   private readonly accepted: (task: Task) => void;
 
-  constructor(chance: Chance, accepted: (task: Task) => void) {
+  constructor(chance: Chance, ownRates: ScenarioRates, accepted: (task: Task) => void) {
     super();
     this.chance = chance;
+    this.ownRates = ownRates;
     this.accepted = accepted;
   }
 
   override take(facts: Parameters<ScenarioBook['take']>[0]): AppliedScenario[] {
-    const situations = (!this.isCalm && facts.kind && SITUATIONS[facts.kind]) || [];
-    for (const [name, share, value] of situations) {
+    const kind = this.isReliable ? undefined : facts.kind;
+    const rates = kind ? [...(SHARED_RATES[kind] ?? []), ...(this.ownRates[kind] ?? [])] : [];
+    for (const [name, share, value] of rates) {
       if (this.chance.happens(share)) this.add({ name, value });
     }
     const taken = super.take(facts);

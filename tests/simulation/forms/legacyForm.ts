@@ -2,11 +2,11 @@ import { makeClientRequestId } from '../../../pages/base/requestIds';
 import { wait } from '../../../pages/base/wait';
 import { submitLegacyPageRequest } from '../../../pages/tasks/legacy/legacyPageRequest';
 import { aTask } from '../../../pages/tasks/testing/aTask';
-import { promptOf } from '../Wish';
 import type { MakeForm } from './SimulatedForm';
+import { promptOf } from './Wish';
 
-/** A page of the older models: its button rests until the service has answered. */
-export const olderForm: MakeForm = (api) => {
+/** A page of the legacy models: its button rests until the service has answered. */
+export const legacyForm: MakeForm = (api) => {
   let isBusy = false;
   return {
     open() {},

@@ -1,5 +1,5 @@
-import type { PageStorage as SafeStorage } from '../../desktop/Desktop';
-import type { PageStorage } from '../../pages/base/surroundings';
+import type { PageStorage as SafeStorage } from '../../../desktop/Desktop';
+import type { PageStorage } from '../../../pages/base/surroundings';
 import type { Chance } from './Chance';
 import type { SimulatedTime } from './SimulatedTime';
 
@@ -88,13 +88,13 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
   /** The client has ended without a word. */
   loseMemory(): void {
     keep(this.safe, this.written);
-    this.startAnew();
+    this.restart();
   }
 
   /** The disk has what was synced, and any beginning of what came after. */
   losePower(): void {
     keep(this.safe, this.written.slice(0, this.chance.between(0, this.written.length)));
-    this.startAnew();
+    this.restart();
   }
 
   private record(write: Write): void {
@@ -115,7 +115,7 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
     });
   }
 
-  private startAnew(): void {
+  private restart(): void {
     this.written = [];
     this.refused = [];
     this.kill = undefined;

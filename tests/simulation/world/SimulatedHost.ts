@@ -1,11 +1,11 @@
-import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
+import type { ApiRequestPayload, BridgeHttpResult } from '../../../contracts/bridge/cloudChannels';
 import type {
   SavedImageResult,
   SaveGeneratedImagesRequest,
   SaveGeneratedImagesResult,
   SliceGeneratedImageRequest,
-} from '../../contracts/bridge/resultChannels';
-import { recordsSaved } from '../../host/cloud/recordsSaved';
+} from '../../../contracts/bridge/resultChannels';
+import { recordsSaved } from '../../../host/cloud/recordsSaved';
 import type { Chance } from './Chance';
 import { noAnswer, type SimulatedNetwork } from './SimulatedNetwork';
 import type { SimulatedService } from './SimulatedService';
@@ -29,7 +29,7 @@ interface World {
   service: SimulatedService;
   network: SimulatedNetwork;
   storage: SimulatedStorage;
-  tell(text: string): void;
+  log(text: string): void;
 }
 
 /** Passes a result on, unless whoever waits for it has ended. */
@@ -42,6 +42,19 @@ const whileTrue =
     return isThere() ? result : new Promise(() => {});
   };
 
+/** Wraps the methods of a bridge object, at any depth, so that an ended page hears no answer. */
+function guardCalls(calls: object, answer: Passing): object {
+  const guard = (value: unknown): unknown => {
+    if (typeof value !== 'function')
+      return value && typeof value === 'object' ? guardCalls(value, answer) : value;
+    return (...args: unknown[]) => {
+      const result = value(...args);
+      return result instanceof Promise ? answer(result) : result;
+    };
+  };
+  return Object.fromEntries(Object.entries(calls).map(([name, value]) => [name, guard(value)]));
+}
+
 const SLOW_CALL_MS = 1_200_000;
 /** By this time after a page has asked for it, pictures are saved, and the note of where they are is on the disk. */
 const NOTED_MS = 30_000;
@@ -50,10 +63,10 @@ const KEPT_MS = 48 * 3_600_000;
 
 /** The host as pages know it, with the user's disk. */
 export class SimulatedHost {
-  isCalm = false;
+  isReliable = false;
   readonly saved: SavedPicture[] = [];
   /** Pictures whose place the client knew, had time and room to note, and lost. */
-  readonly neglected: string[] = [];
+  readonly forgotten: string[] = [];
   private readonly world: World;
   /** Counts the host's processes: the work of one that has ended goes no further. */
   private run = 0;
@@ -70,7 +83,7 @@ export class SimulatedHost {
   }
 
   /** For one page. When it has gone, the host still does what it was asked for. */
-  openBridge(isPageThere: () => boolean) {
+  openBridge(isPageThere: () => boolean, ownCalls: Record<string, unknown> = {}) {
     const { run } = this;
     const step = whileTrue(() => run === this.run);
     const answer = whileTrue(isPageThere);
@@ -91,6 +104,7 @@ export class SimulatedHost {
       downloadBinary: async () => ({ ok: false, status: 0 }),
       fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local:/${path}`),
       selectDirectory: async () => '/elsewhere',
+      ...guardCalls(ownCalls, answer),
     };
   }
 
@@ -103,7 +117,7 @@ export class SimulatedHost {
       file.isKnown = text.includes(file.path);
       const hadTime = time.now() - at > NOTED_MS;
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.askedAt) < at;
-      if (!file.isKnown && areCardsKept && hadTime && couldNote) this.neglected.push(file.path);
+      if (!file.isKnown && areCardsKept && hadTime && couldNote) this.forgotten.push(file.path);
     }
     // What only the storage of a crashed page holds can still be lost.
     this.told = this.told.filter(({ file }) => file.isKnown);
@@ -112,7 +126,7 @@ export class SimulatedHost {
   /** So has the host, in the middle of whatever it did. */
   ended(): void {
     this.run += 1;
-    if (this.goesWrong(0.1)) this.tiles.clear();
+    if (this.fails(0.1)) this.tiles.clear();
   }
 
   private async call(request: ApiRequestPayload, step: Passing): Promise<BridgeHttpResult> {
@@ -134,7 +148,7 @@ export class SimulatedHost {
     { images, outputDir = '', baseName = '' }: SaveGeneratedImagesRequest,
     step: Passing,
   ): Promise<SaveGeneratedImagesResult> {
-    const { time, chance, tell } = this.world;
+    const { time, chance, log } = this.world;
     const isWanted = baseName.startsWith('resave_');
     if (isWanted) this.askedAt = time.now();
     const results: SavedImageResult[] = [];
@@ -144,7 +158,7 @@ export class SimulatedHost {
       const path = picture ? `${outputDir}/${this.saved.length + 1}.png` : '';
       if (picture) {
         this.saved.push({ path, picture, isWanted, isKnown: false });
-        tell(`saved ${path}`);
+        log(`saved ${path}`);
       }
       const error = picture ? '' : `第 ${index + 1} 个结果：保存失败`;
       results.push({ index, ok: Boolean(picture), path, error, stage });
@@ -182,12 +196,12 @@ export class SimulatedHost {
     const picture = this.pictureOf(image);
     const isHere = image.startsWith('orvx-local:');
     if (!picture) return { stage: 'read' };
-    const isReachable = isHere || (service.isResultAt(image) && !network.isDown && !this.goesWrong(0.1));
+    const isReachable = isHere || (service.isResultAt(image) && !network.isDown && !this.fails(0.1));
     if (!isReachable) return { stage: 'download' };
-    return storage.isDiskFull || this.goesWrong(0.1) ? { stage: 'write' } : { picture };
+    return storage.isDiskFull || this.fails(0.1) ? { stage: 'write' } : { picture };
   }
 
-  private goesWrong(share: number): boolean {
-    return !this.isCalm && this.world.chance.happens(share);
+  private fails(share: number): boolean {
+    return !this.isReliable && this.world.chance.happens(share);
   }
 }

@@ -1,0 +1,48 @@
+import type { Fault } from './Flow';
+import type { SimulatedClient } from './SimulatedClient';
+import type { World } from './world/World';
+
+/** What can happen at any moment, in every flow. */
+function sharedFaults(world: World, client: SimulatedClient): Fault[] {
+  const { time, chance, storage, network, service } = world;
+  const fill = (what: 'storage' | 'disk') => {
+    storage.fill(what);
+    time.after(chance.between(1_000, 60_000), () => storage.empty());
+  };
+  const loseNetwork = () => {
+    network.isDown = true;
+    time.after(chance.between(1_000, 120_000), () => {
+      network.isDown = false;
+    });
+  };
+  return [
+    [6, 'the page crashes', () => client.restart('page')],
+    [12, 'the client is killed', () => client.restart('client')],
+    [
+      8,
+      'the client is killed at its next write',
+      () => storage.killDuringWrite(() => client.restart('client')),
+    ],
+    [10, 'the power fails', () => client.restart('computer')],
+    [10, 'page storage is full', () => fill('storage')],
+    [4, 'the disk is full', () => fill('disk')],
+    [8, 'the network is down', loseNetwork],
+    [8, 'prices rise', () => service.raisePrices()],
+    [8, 'another account signs in', () => client.signIn(client.account === 'main' ? 'other' : 'main')],
+    [4, 'the same account signs in again', () => client.signIn(client.account)],
+    [4, 'the computer sleeps', () => time.sleep(chance.between(60_000, 60 * 3_600_000))],
+  ];
+}
+
+/** Draws one of the shared faults or of the flow's own, by weight. */
+export function injectFault(world: World, client: SimulatedClient): void {
+  const faults = [...sharedFaults(world, client), ...(client.pages.faults ?? [])];
+  let left = world.chance.next() * faults.reduce((total, [weight]) => total + weight, 0);
+  for (const [weight, name, inject] of faults) {
+    left -= weight;
+    if (left >= 0) continue;
+    world.log(`— ${name}`);
+    inject();
+    return;
+  }
+}

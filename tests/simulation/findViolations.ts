@@ -1,0 +1,29 @@
+import { dirname } from 'node:path';
+import type { FlowHistory } from './Flow';
+import type { SavedPicture } from './world/SimulatedHost';
+import type { World } from './world/World';
+
+/** The checks that all flows share, once a history has settled: sent once, paid once, saved once. */
+export function findViolations({ service, host }: World, history: FlowHistory): string[] {
+  return [
+    ...repeated(service.received()).map(([id, times]) => `the service received ${id} ${times} times`),
+    ...repeated(history.charged()).map(([item, times]) => `the user paid ${times} times for ${item}`),
+    ...history.due().flatMap((result) => savingViolations(result, host.saved)),
+    ...host.forgotten.map((path) => `the client has forgotten where ${path} is`),
+  ];
+}
+
+function repeated(items: readonly string[]): [item: string, times: number][] {
+  const counts = new Map<string, number>();
+  for (const item of items) counts.set(item, (counts.get(item) ?? 0) + 1);
+  return [...counts].filter(([, times]) => times > 1);
+}
+
+function savingViolations(result: string, saved: readonly SavedPicture[]): string[] {
+  const copies = saved.filter((file) => file.picture === result);
+  if (copies.length === 0) return [`${result} was paid and never saved`];
+  const paths = copies.filter(({ isWanted, isKnown }) => !isWanted && isKnown).map(({ path }) => path);
+  // Once the user has chosen another folder, all of them belong there.
+  const folders = new Set(paths.map((path) => dirname(path)));
+  return folders.size < paths.length ? [`${result} was saved as ${paths.join(' and ')}`] : [];
+}

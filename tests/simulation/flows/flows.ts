@@ -1,0 +1,8 @@
+import type { Flow } from '../Flow';
+import { pictureForms } from './pictureForms';
+
+/** Every paid flow, one a line, sorted. */
+// biome-ignore format: one a line, so that additions merge
+export const flows: readonly Flow[] = [
+  pictureForms,
+];

@@ -1,0 +1,42 @@
+import type { Task } from '../../../service/state/Task';
+import type { Flow } from '../Flow';
+import { FormUser } from './FormUser';
+import type { FormKinds } from './SimulatedForm';
+import { chooseWishes, type Wish } from './Wish';
+
+/** A flow of pages that are a form with task cards: the user presses, reads the cards and presses again. */
+export const formFlow = (flow: Omit<Flow, 'start'>, kinds: FormKinds): Flow => ({
+  ...flow,
+  start(world) {
+    const wishes = chooseWishes(world.chance, kinds);
+    return {
+      open(signIn) {
+        const forms = kinds.map(({ make }) => make(signIn.api));
+        for (const form of forms) form.open();
+        const own = wishes.filter(({ account }) => account === signIn.account);
+        return new FormUser(world, signIn, forms, own);
+      },
+      charged: () => world.service.paidTasks().flatMap((task) => purchasesOf(task, wishes)),
+      due: () => world.service.paidTasks().flatMap(picturesOf),
+    };
+  },
+});
+
+/** Each photo of a wish may be paid once, and once more by a replay. */
+function purchasesOf({ request, clientRequestId }: Task, wishes: readonly Wish[]): string[] {
+  const text = JSON.stringify(request);
+  const replay = clientRequestId.includes('-replay-') ? ' (replay)' : '';
+  return wishes
+    .filter(({ name }) => text.includes(`${name}，`))
+    .flatMap(({ name, allPhotos }) =>
+      allPhotos.filter((photo) => text.includes(photo)).map((photo) => `${name} ${photo}${replay}`),
+    );
+}
+
+/** The four tiles of a collage are pictures of their own. */
+function picturesOf({ outputs, request }: Task): string[] {
+  const isCollage = request.workspace === 'product_main';
+  return outputs
+    .filter(({ failed }) => !failed)
+    .flatMap(({ url }) => (isCollage ? [1, 2, 3, 4].map((tile) => `${url}#${tile}`) : [url]));
+}
