@@ -1,10 +1,12 @@
 import { coreSubject } from './routes/coreSubject';
 import type { Subject } from './Subject';
 import type { Scenario } from './scenarios/Scenario';
+import { videoSubject } from './video/videoSubject';
 
 /** Keep sorted. Two subjects with the same route, control or scenario name fail the start. */
 export const subjects: Subject[] = Object.values({
   core: coreSubject,
+  video: videoSubject,
 });
 
 export function scenariosOf(all: Subject[]): Record<string, Scenario> {

@@ -5,6 +5,7 @@ import { legacyCalls } from './calls/legacyCalls';
 import { supportCalls } from './calls/supportCalls';
 import { templateCalls } from './calls/templateCalls';
 import { uploadCalls } from './calls/uploadCalls';
+import { videoCalls } from './calls/videoCalls';
 import { type ConnectionOptions, connectService } from './transport/ServiceConnection';
 
 /** The pages' only gateway to the service: one method an endpoint, made for one login. */
@@ -18,6 +19,7 @@ export function createApiClient(options?: ConnectionOptions) {
     ...legacyCalls(service),
     ...templateCalls(service),
     ...uploadCalls(service),
+    ...videoCalls(service),
   };
 }
 

@@ -6,7 +6,8 @@ import { Refusal, refusals } from '../http/refusals';
 import { orderedValue } from '../scenarios/ScenarioBook';
 import { checkReferences } from '../state/checkReferences';
 import { toPoints } from '../state/points';
-import { queryPath, resultUrls, type Task } from '../state/Task';
+import { queryPath, resultUrls, type Task, type TaskOrder } from '../state/Task';
+import { assessOmni, isOmni } from '../video/omni';
 import { acceptTask } from './acceptTask';
 import { queryTask } from './queryTask';
 import { rememberRefusal } from './rememberRefusal';
@@ -44,13 +45,13 @@ export const generationRoutes: Route[] = [
 
 function quote(call: SignedInCall) {
   const { state, account, body } = call;
-  const price =
-    body.task_type === 'digital_human_tts' ? speechPrice(text(body.script_text)) : assess(call).price;
-  const obstacle = state.accounts.obstacle(account, 'image', price);
+  const { price, wallet = 'image' }: Pick<TaskOrder, 'price' | 'wallet'> =
+    body.task_type === 'digital_human_tts' ? { price: speechPrice(text(body.script_text)) } : assess(call);
+  const obstacle = state.accounts.obstacle(account, wallet, price);
   return {
     allowed: obstacle === null,
     estimated_points: toPoints(price),
-    billing_account_balance: toPoints(state.accounts.payer(account).wallets.image),
+    billing_account_balance: toPoints(state.accounts.payer(account).wallets[wallet]),
     ...(obstacle ? { reason: refusals[obstacle].detail } : {}),
   };
 }
@@ -75,8 +76,13 @@ function submit(call: SignedInCall) {
   return { success: true, allowed: true, ...taskReply(task) };
 }
 
-function assess({ state, account, body }: SignedInCall) {
+function assess(call: SignedInCall) {
+  const { state, account, body } = call;
   const modelId = text(body.model, body.model_id);
+  if (isOmni(modelId)) {
+    checkReferences(state, account, body);
+    return assessOmni(call, modelId);
+  }
   if (!state.prices.knows(modelId) || modelId === 'image_gpt_2_5') {
     throw new Refusal('badRequest', `no model ${modelId} on this route`);
   }
@@ -88,7 +94,16 @@ function assess({ state, account, body }: SignedInCall) {
 function refusedSubmit(call: SignedInCall, refusal: Refusal): Record<string, unknown> {
   if (refusal.status === 502) return { error_code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false };
   if (!rememberRefusal(call, refusal)) return {};
-  return { allowed: false, charged: false, charged_points: 0, task_id: null, reason: refusal.body.detail };
+  const refused = {
+    allowed: false,
+    charged: false,
+    charged_points: 0,
+    task_id: null,
+    reason: refusal.body.detail,
+  };
+  // This refusal has an exact set of keys, without `detail`.
+  const isOmniRefusal = refusal.body.error_code === 'OMNI_INVALID_PARAMETERS';
+  return isOmniRefusal ? { ...refused, detail: undefined, terminal: true, retryable: false } : refused;
 }
 
 const words: Record<Task['status'], { status: string; progress: number; message: string }> = {

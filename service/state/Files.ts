@@ -14,9 +14,15 @@ export interface SavedFile {
   sha256: string;
 }
 
+/** A result that is made when it is first downloaded. */
+export interface OwedFile {
+  name: string;
+  write(path: string): Promise<void>;
+}
+
 interface Owed {
-  plan: PicturePlan;
-  drawn: Promise<void> | null;
+  file: OwedFile;
+  written: Promise<void> | null;
 }
 
 /** Stored files lie in a folder of their own each, so any name can come back as it was given. */
@@ -52,12 +58,28 @@ export class Files {
 
   /** The address of a picture that will be drawn when it is first asked for. */
   promise(owner: Account, plan: PicturePlan): string {
-    const id = randomUUID();
-    this.owners.set(id, owner);
     // Only PNG keeps a flat colour to the last digit.
     if (this.plain) plan.format = 'png';
-    this.owed.set(id, { plan, drawn: null });
-    return this.url(id, `${plan.number}.${plan.format === 'png' ? 'png' : 'jpg'}`);
+    return this.promiseFile(owner, {
+      name: `${plan.number}.${plan.format === 'png' ? 'png' : 'jpg'}`,
+      write: (path) => drawPicture(plan, path, this.plain),
+    });
+  }
+
+  /** The same for any other file, such as a video. */
+  promiseFile(owner: Account, file: OwedFile): string {
+    const id = randomUUID();
+    this.owners.set(id, owner);
+    this.owed.set(id, { file, written: null });
+    return this.url(id, file.name);
+  }
+
+  /** The path behind an address of this service, for routes that process the file; null for any other address. */
+  async pathOf(address: string): Promise<string | null> {
+    const prefix = `${this.origin}/files/`;
+    if (!address.startsWith(prefix)) return null;
+    const [id = '', name = ''] = address.slice(prefix.length).split(/[/?]/);
+    return this.read(id, decodeURIComponent(name));
   }
 
   isResult(id: string): boolean {
@@ -69,8 +91,8 @@ export class Files {
     const path = this.path(id, name);
     const owed = this.owed.get(id);
     if (owed) {
-      owed.drawn ??= this.draw(path, owed.plan);
-      await owed.drawn;
+      owed.written ??= this.write(id, owed.file);
+      await owed.written;
     }
     return existsSync(path) ? path : null;
   }
@@ -80,9 +102,9 @@ export class Files {
     return this.owners.get(id) === owner;
   }
 
-  private async draw(path: string, plan: PicturePlan): Promise<void> {
-    await mkdir(join(path, '..'), { recursive: true });
-    await drawPicture(plan, path, this.plain);
+  private async write(id: string, file: OwedFile): Promise<void> {
+    await mkdir(join(this.folder, id), { recursive: true });
+    await file.write(this.path(id, file.name));
   }
 
   private url(id: string, name: string): string {

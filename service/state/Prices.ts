@@ -22,6 +22,11 @@ export class Prices {
     return toHundredths(this.table[model]?.[tier] ?? 1) * pictures;
   }
 
+  /** A second of video costs one point, until the model's 1K price is changed. */
+  perSecond(model: string): Hundredths {
+    return this.of(model, '1K', 1);
+  }
+
   /** New points for one picture; tiers that are not named keep theirs. */
   change(model: string, tiers: Partial<Record<Tier, number>>): void {
     this.table[model] = { ...(this.table[model] ?? { '1K': 1, '2K': 1, '4K': 1 }), ...tiers };

@@ -1,5 +1,6 @@
 import type { PicturePlan } from '../drawing/PicturePlan';
-import type { Account } from './Accounts';
+import type { Account, WalletKind } from './Accounts';
+import type { OwedFile } from './Files';
 import type { Hundredths } from './points';
 
 export const taskStatuses = [
@@ -22,6 +23,9 @@ export interface Task {
   id: string;
   route: 'v2' | 'legacy';
   owner: Account;
+  wallet: WalletKind;
+  /** Where it is queried, when that is not its route's `tasks`. */
+  queryPrefix?: string;
   clientRequestId: string;
   modelId: string;
   /** The body it was submitted with. */
@@ -48,6 +52,11 @@ export interface TaskOrder {
   modelId: string;
   request: Record<string, unknown>;
   pictures: PicturePlan[];
+  /** Outputs other than pictures. */
+  files?: OwedFile[];
+  /** The image wallet when absent. */
+  wallet?: WalletKind;
+  queryPrefix?: string;
   price: Hundredths;
 }
 
@@ -58,5 +67,5 @@ export const isOpen = ({ status }: Task): boolean =>
 export const resultUrls = ({ status, outputs }: Task): string[] =>
   status === 'completed' ? outputs.filter(({ failed }) => !failed).map(({ url }) => url) : [];
 
-export const queryPath = ({ route, id }: Task): string =>
-  `/client/generation${route === 'v2' ? '-v2' : ''}/tasks/${encodeURIComponent(id)}`;
+export const queryPath = ({ route, id, queryPrefix }: Task): string =>
+  `${queryPrefix ?? `/client/generation${route === 'v2' ? '-v2' : ''}/tasks`}/${encodeURIComponent(id)}`;

@@ -27,13 +27,18 @@ export class Tasks {
   /** Charges and stores a new task in one step: nothing waits in here, so no other request comes between. */
   accept(owner: Account, order: TaskOrder): Task {
     const { accounts, clock, files, submissions } = this.parts;
-    accounts.spend(owner, 'image', order.price);
+    const { pictures, files: others = [], price, wallet = 'image', ...identity } = order;
+    accounts.spend(owner, wallet, price);
     const now = clock.now();
-    const { pictures, price, ...identity } = order;
+    const urls = [
+      ...pictures.map((plan) => files.promise(owner, plan)),
+      ...others.map((file) => files.promiseFile(owner, file)),
+    ];
     const task: Task = {
       ...identity,
       owner,
-      outputs: pictures.map((plan) => ({ failed: false, url: files.promise(owner, plan) })),
+      wallet,
+      outputs: urls.map((url) => ({ failed: false, url })),
       estimated: price,
       charged: price,
       refunded: 0,
@@ -101,7 +106,7 @@ export class Tasks {
     if (refund <= 0) return;
     task.charged -= refund;
     task.refunded += refund;
-    accounts.refund(task.owner, 'image', refund);
+    accounts.refund(task.owner, task.wallet, refund);
     submissions.find(task.owner, task.clientRequestId)?.refunds.push(refund);
   }
 }
