@@ -7,22 +7,9 @@ import tones from './tones.module.css';
 
 const signs = { neutral: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
 
-/** Tried in this order, for "已下线" is no success. */
-const words = {
-  error:
-    /失败|无法|失效|过期|错误|异常|超时|下线|停用|禁用|暂停|未成功|未能|未返回|未取得|不支持|不存在|不足|不能|不可|请先|请重新/,
-  working: /处理中|生成中|上传中|提交中|保存中|排队中|等待|自动刷新|继续查询|稍后查看状态|正在/,
-  success: /成功|已/,
-};
-
-/**
- * Guesses the tone from the words, for texts that come without one. Whoever writes a message knows its tone
- * and should hand it over instead.
- */
-export function messageTextClass(message: string): 'success' | 'working' | 'error' {
-  const tones = ['error', 'working', 'success'] as const;
-  return tones.find((tone) => words[tone].test(message)) ?? 'error';
-}
+/** The tone of a text that comes without one. Writers know their tone and should pass it instead. */
+export const messageTextClass = (message: string): 'success' | 'error' =>
+  /成功|已请求|已发送/.test(message) ? 'success' : 'error';
 
 interface StatusLineProps {
   /** Nothing is drawn while it is empty. */

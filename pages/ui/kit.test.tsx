@@ -75,12 +75,9 @@ it('a feedback button shows each outcome for its full time', async () => {
 
 it.each([
   ['登录成功', 'success'],
-  ['已打开账号网页，请在网页完成修改密码。', 'success'],
-  ['登录状态已失效，请重新登录后重试', 'error'],
+  ['验证码已发送', 'success'],
+  ['服务端价格已更新，本次已停止', 'error'],
   ['账号已在其他设备登录，本设备已下线', 'error'],
-  ['保存未成功', 'error'],
-  ['生成中，请稍后查看状态', 'working'],
-  ['账号或密码不对', 'error'],
 ])('takes "%s" for %s', (message, tone) => {
   expect(messageTextClass(message)).toBe(tone);
 });

@@ -26,7 +26,7 @@ export function BatchStatus({ batch, resaveLabel, newestNote }: BatchNewsProps) 
         </Button>
       )}
       {isV2 && capability.available && <p className={styles.note}>{newestNote}</p>}
-      <StatusLine message={message.text ?? ''} tone={message.tone} />
+      <StatusLine message={message.text} tone={message.tone} />
     </>
   );
 }

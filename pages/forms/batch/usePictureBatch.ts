@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -13,9 +14,9 @@ import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageTasks } from '../../tasks/records/generationTaskStore';
+import { runtimeStatusLabel } from '../../tasks/records/TaskRuntime';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
-import { messageTextClass } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { askedPictures, type NextPress, nextPress } from './nextPress';
@@ -42,6 +43,10 @@ interface BatchRoutes<Source> {
   /** Uploads what the requests need, and makes them; they are priced and sent together. */
   newest(sources: Source[]): Promise<PendingImageRequest[]>;
 }
+
+/** A request gets its body once its files are uploaded. */
+const isUploading = ({ generationSubmissionState, regenerateRequest, status }: GenerationTask): boolean =>
+  generationSubmissionState === 'unconfirmed' && !regenerateRequest && !isTaskFailed(status);
 
 export type PictureBatch = ReturnType<typeof usePictureBatch>;
 
@@ -100,10 +105,13 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   };
 
   const told = runner.message === outdated ? '' : sanitizeTaskMessage(runner.message);
-  const isNews = told !== '' && (isAnswer || messageTextClass(told) !== 'success');
-  const note: Partial<Message> = isNews
-    ? { text: told }
+  const isNews = told !== '' && (isAnswer || runner.tone !== 'success');
+  const note: Message = isNews
+    ? { text: told, tone: runner.tone }
     : { text: pressed ? '' : next.note, tone: 'neutral' };
+  const legacyStep =
+    pressed && !draftKey && runtimeStatusLabel(tasks.some(isUploading) ? 'uploading' : 'submitting');
+  const busyLabel = runner.busy ? '正在处理原任务' : legacyStep;
   /** For a press whose outcome no card tells. */
   const answered = (press: () => Promise<void>) => () => {
     setIsAnswer(true);
@@ -117,7 +125,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     capability: runner.capability,
     pending: runner.pending,
     isBusy: pressed !== null || runner.busy,
-    submitLabel: runner.busy ? '正在处理原任务' : next.isContinued ? '继续生成' : '开始生成',
+    submitLabel: busyLabel || (next.isContinued ? '继续生成' : '开始生成'),
     obstacle: next.isUnderWay ? underWay : '',
     /** The page's own word, the latest news of the newer model, or what the next press leaves out. */
     message: message.text ? message : note,

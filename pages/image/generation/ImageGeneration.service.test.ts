@@ -95,6 +95,22 @@ test('a double click orders once, and a form that changes before its request has
   page.close();
 });
 
+test('a request that a restart kept from leaving waits, and the same form continues it', async () => {
+  await practice.order('priceChanged');
+  const storage = memoryStorage();
+  const first = openPage(storage, NEWEST);
+  await first.press();
+  first.close();
+
+  const page = openPage(storage, NEWEST);
+  const [waiting] = cards();
+  expect(cards().map((task) => cardState(task).step)).toEqual(['waiting']);
+  await page.press();
+  await vi.waitFor(() => expect(cards()).toMatchObject([{ id: waiting?.id, status: '已完成' }]));
+  expect(await practice.submissions()).toMatchObject({ cost: 2.4 });
+  page.close();
+});
+
 test('killed at any moment, the newest model is not paid twice, and nothing paid is lost', async () => {
   for (let moment = 1; ; moment += 1) {
     await practice.reset();

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
@@ -13,10 +14,10 @@ import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
-import type { Tone } from '../../ui/Tone';
+import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask, orderKey } from './imageOrder';
 import { legacyImageRequest } from './legacyImageRequest';
-import { type Answer, noAnswer } from './pressAnswer';
+import { SAVED_MESSAGE } from './pressAnswer';
 import { splitFinishedTasks } from './splitImageTask';
 import { Vessa35Requests } from './Vessa35Requests';
 
@@ -32,7 +33,7 @@ interface ImageGenerationState {
   /** The task of the last press. */
   readonly ordered: string;
   /** What no card says. */
-  readonly message: Answer;
+  readonly message: Message;
 }
 
 /**
@@ -47,7 +48,7 @@ export class ImageGeneration {
     isSending: false,
     isSaving: false,
     ordered: '',
-    message: noAnswer,
+    message: noMessage,
   }));
   private readonly api: ApiClient;
   private readonly businessMode: BusinessMode;
@@ -83,35 +84,46 @@ export class ImageGeneration {
   /** What was said about the last press is over, and what is still being prepared for Vessa 3.5 is not sent. */
   formChanged = (): void => {
     this.vessa35.formChanged();
-    if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noAnswer });
+    if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noMessage });
   };
 
-  select = (selected: GenerationTask): void => this.change({ selected });
+  /** Selects a task whose card was opened. */
+  restore = (selected: GenerationTask, images: readonly string[]): void => {
+    const restored: Message = { text: `已恢复 ${images.length} 张图片`, tone: 'success' };
+    // Without pictures the line follows the task, as after a press.
+    this.change({ selected, ordered: selected.id, message: images.length > 0 ? restored : noMessage });
+  };
 
   generate = async (order: ImageOrder): Promise<void> => {
     if (this.state.isSending) return;
-    if (!order.form.prompt.trim() && order.images.length === 0) {
-      return this.tell('请先输入提示词或上传参考图', 'error');
-    }
-    this.change({ isSending: true, message: noAnswer });
+    const refusal = missingInput(order);
+    if (refusal) return this.tell(refusal, 'error');
+    this.change({ isSending: true, message: noMessage });
     const sent = this.send(order).catch((error) => this.tell(customerMessage(error), 'error'));
     await withMinimumDuration(sent);
     this.change({ isSending: false });
   };
 
-  cancelUnsent = (): void => this.vessa35.cancelUnsent();
+  cancelUnsent = (): void => {
+    this.tell('已取消尚未提交的请求', 'neutral');
+    this.vessa35.cancelUnsent();
+  };
 
-  /** Saves the selected pictures once more, into the folder that the page shows. */
+  /** Saves the selected pictures once more, into their task's folder; `folder` stands in when it has none. */
   saveSelected = async (folder: string): Promise<void> => {
     const { selected, isSaving } = this.state;
     if (!selected || isSaving) return;
-    this.change({ isSaving: true, message: noAnswer });
+    this.change({ isSaving: true, message: noMessage });
     const { resultImages: images = [], status } = selected;
-    const task = { ...selected, outputDir: folder || selected.outputDir };
-    const save = saveCardResults({ task, images, target: 'own folder', isPartial: status === '部分完成' });
-    const message = await save.catch(customerMessage);
+    const { text, tone } = await saveCardResults({
+      task: { ...selected, outputDir: selected.outputDir || folder },
+      images,
+      target: 'own folder',
+      isPartial: status === '部分完成',
+      baseName: `${this.businessMode}_multi_image`,
+    }).catch((error): Message => ({ text: customerMessage(error), tone: 'error' }));
     this.change({ isSaving: false });
-    this.tell(message);
+    this.tell(tone === 'success' ? SAVED_MESSAGE : text, tone);
   };
 
   /** Shows the files of the selected pictures in the system's own window. */
@@ -128,7 +140,7 @@ export class ImageGeneration {
     this.store.setState(changes);
   }
 
-  private tell(text: string, tone?: Tone): void {
+  private tell(text: string, tone: Tone): void {
     this.change({ message: { text, tone } });
   }
 
@@ -142,8 +154,8 @@ export class ImageGeneration {
     const isVessa35 = order.form.model === 'image_gpt_2_5';
     if (isVessa35 && !order.outputDir) throw new UserRefusal('请先选择保存目录，再生成图片');
     const id = makeClientRequestId(`${this.businessMode}-multi-image${isVessa35 ? '-gpt25' : ''}`);
-    const [refused] = isSame(this.state.pending.filter(isUnsent));
-    const task = refused ?? orderedTask(order, id, this.businessMode);
+    const [unsent] = isSame(this.state.pending.filter(isUnsent));
+    const task = unsent ?? orderedTask(order, id, this.businessMode);
     this.change({ selected: task, ordered: task.id });
     if (isVessa35) await this.vessa35.send(order, task);
     else await submitLegacyPageRequest(legacyImageRequest(this.api, order, task)).answered;
@@ -160,6 +172,13 @@ export class ImageGeneration {
     // Not while somebody writes: whoever has finished a request lets go of it in the same moment.
     surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
   };
+}
+
+function missingInput({ form: { prompt, model }, images }: ImageOrder): string {
+  if (prompt.trim()) return '';
+  if (images.length === 0) return '请先输入提示词或上传参考图';
+  const needsPrompt = model === 'image_nanoBanana2_1' || model === 'image_vessa2_5';
+  return needsPrompt ? `${imageModelDisplayName(model)} 需要填写提示词` : '';
 }
 
 /** A second request for the same pictures would be paid too. */

@@ -2,7 +2,7 @@ import { isOrdinaryImageModel } from '../../../contracts/values/imageModels';
 import { PromptComposer } from '../../forms/PromptComposer';
 import { cardState } from '../../tasks/cards/cardState';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { StatusLine } from '../../ui/StatusLine';
 import styles from './ImageGenerationPage.module.css';
@@ -12,12 +12,20 @@ import { withModel } from './imageForm';
 import { SaveLocation } from './SaveLocation';
 import { type ImageGenerationOptions, useImageGeneration } from './useImageGeneration';
 
+function sizesOf(requests: readonly PendingImageRequest[]): string {
+  const sizes = requests.map(({ regenerateRequest: { payload } }) =>
+    [payload.resolution, payload.aspect_ratio, payload.aspectRatio].join(' · '),
+  );
+  return [...new Set(sizes)].join('；');
+}
+
 /** Pictures from a description, with reference pictures in it. */
 export function ImageGenerationPage({ title, ...options }: ImageGenerationOptions & { title: string }) {
   const page = useImageGeneration(options);
   const { form, changeForm, choices, price, selected, isSending, answer } = page;
   const pending = isSending ? page.pending.filter((request) => !isUnsent(request)) : page.pending;
   const isContinued = form.model === 'image_gpt_2_5' && pending.some(isUnsent);
+  const note = choices.obstacle || (isContinued && `生成档位：${sizesOf(pending.filter(isUnsent))}`);
   return (
     <ComposerPage
       label="图片生成设置"
@@ -45,7 +53,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           loading={isSending}
           submitDisabled={Boolean(choices.error || choices.obstacle)}
           onSubmit={({ prompt }, images) => page.generate(prompt, images)}
-          extraParameterSlot={choices.obstacle && <StatusLine message={choices.obstacle} tone="neutral" />}
+          extraParameterSlot={note && <StatusLine message={note} tone="neutral" />}
           toolbarActionSlot={
             <SaveLocation
               folder={page.folder}

@@ -1,4 +1,4 @@
-import { customerMessage, errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
@@ -11,11 +11,12 @@ import {
   createImageRequestCoordinator,
   type ImageRequestCoordinator,
 } from '../../tasks/generation-v2/createImageRequestCoordinator';
-import type { ImageRequestContext } from '../../tasks/generation-v2/ImageRequestContext';
+import type { ImageRequestContext, ImageRequestTexts } from '../../tasks/generation-v2/ImageRequestContext';
 import { ImageRequestFollower, type StepOutcome } from '../../tasks/generation-v2/ImageRequestFollower';
 import { ImageRequestList } from '../../tasks/generation-v2/ImageRequestList';
 import { DEFAULT_IMAGE_WORKFLOW } from '../../tasks/generation-v2/imageWorkflows';
 import {
+  asWaiting,
   isUnsent,
   type PendingImageRequest,
   SAVE_FAILED,
@@ -29,8 +30,9 @@ import {
   patchGenerationTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
-import { progressSince } from '../../tasks/records/simulatedProgress';
+import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import type { ImageOrder } from './imageOrder';
+import { pollProgress } from './pollProgress';
 import { vessa35Marks, vessa35Request } from './vessa35Request';
 
 interface Listener {
@@ -43,10 +45,21 @@ interface Listener {
 
 const TRY_AGAIN_MS = 5_000;
 
+const texts: ImageRequestTexts = {
+  quoted: '已收到服务端报价，正在提交生成',
+  totalInvalid: '生成金额不完整，无法确认总价，本次未提交',
+  alreadyAccepted: '请求已经受理或记录缺失，结果会自动更新',
+  sending: '提交中，正在确认任务状态',
+  quoteChanged: '服务端价格已更新，本项未提交',
+  unverified: '任务状态异常，请联系支持',
+  rejected: '生成请求未受理',
+  failed: publicTaskFailureMessage,
+};
+
 /**
  * The image page's requests to Vessa 3.5. One press is one request for all its pictures, priced and sent at once.
  * From the moment in which it may have left it is only followed, also after a restart, until its pictures are files.
- * What never left is given up: nothing was charged, and the form can simply be sent again.
+ * A stored request that a restart kept from leaving waits to be continued or cancelled.
  */
 export class Vessa35Requests {
   private readonly api: ApiClient;
@@ -56,6 +69,8 @@ export class Vessa35Requests {
   private readonly capabilities: CapabilityWatch;
   private readonly coordinator: ImageRequestCoordinator;
   private readonly follower = new ImageRequestFollower((id) => this.takeStep(id));
+  /** How often each running request has been polled. */
+  private readonly polls = new Map<string, number>();
   private isOpen = false;
   private formRevision = 0;
 
@@ -64,7 +79,7 @@ export class Vessa35Requests {
     this.api = api;
     this.listener = listener;
     this.list = new ImageRequestList({ ...place, isOpen: () => this.isOpen });
-    this.desk = { api, list: this.list, report: this.report };
+    this.desk = { api, list: this.list, report: this.report, texts };
     this.capabilities = new CapabilityWatch(api, 'multi_image', listener.onCapability);
     this.coordinator = createImageRequestCoordinator({
       ...this.desk,
@@ -76,7 +91,7 @@ export class Vessa35Requests {
   start(): void {
     this.isOpen = true;
     this.follower.resume();
-    this.attempt(() => this.endLeftBehind());
+    this.attempt(() => this.resumeLeftBehind());
     this.takeUp();
     this.capabilities.start();
   }
@@ -92,21 +107,23 @@ export class Vessa35Requests {
     this.formRevision += 1;
   }
 
-  /** Prices and sends an order. Its record is new, or that of a request which the service refused at its old price. */
+  /** Prices and sends an order. Its record is new, or that of a stored request which was never accepted. */
   async send(order: ImageOrder, task: GenerationTask): Promise<void> {
     const { formRevision: revision } = this;
-    const refused = this.list.find(task.id);
-    if (!refused) upsertGenerationTask({ ...task, ...vessa35Marks(task) });
+    const stored = this.list.find(task.id);
+    if (!stored) upsertGenerationTask({ ...task, ...vessa35Marks(task) });
     try {
       if (!(await this.capabilities.check())) throw new UserRefusal('服务端能力暂不可用，本次未提交');
-      const request = refused ?? (await vessa35Request(this.api, order, task));
+      const request = stored ?? (await vessa35Request(this.api, order, task));
       const { reviewKey } = await this.coordinator.quote([request], revision);
       const confirm = () => this.coordinator.confirm(reviewKey);
       const [event] = await this.follower.whileSending([task.id], confirm);
       if (event?.state === 'awaiting_confirmation') throw new UserRefusal(event.message);
     } catch (error) {
       const isWanted = revision === this.formRevision;
-      const reason = isWanted ? customerMessage(error) : '参数已变化，本次未提交生成，没有扣点';
+      const reason = isWanted
+        ? errorText(error) || '图片请求暂不可用，本次未提交'
+        : '参数已变化，本次未提交生成，没有扣点';
       this.giveUp(task, isWanted ? '生成准备失败' : '已取消生成', reason);
     }
     this.takeUp();
@@ -148,17 +165,29 @@ export class Vessa35Requests {
     if (!isDone) surroundings.after(TRY_AGAIN_MS, () => this.giveUp(task, status, message));
   }
 
-  /** An earlier run of the client ended before these were sent, and the form that they were made for has gone. */
-  private endLeftBehind(): void {
+  /** An earlier run ended before these were sent. Those in the journal can be continued; the others have no body. */
+  private resumeLeftBehind(): void {
     const wasPrepared = (task: GenerationTask) =>
       task.generationRoute === 'v2' &&
       isUnsent(task) &&
       !task.details?.replaySourceTaskId &&
       !isTaskDone(task.status) &&
-      !isTaskFailed(task.status);
-    const cards = pageTasks('multi_image', this.list.businessMode).filter(wasPrepared);
+      !isTaskFailed(task.status) &&
+      !this.list.find(task.id);
     const { status = '', message = '' } = neverSentTexts;
-    for (const task of [...this.list.read().filter(isUnsent), ...cards]) this.giveUp(task, status, message);
+    for (const task of pageTasks('multi_image', this.list.businessMode).filter(wasPrepared)) {
+      this.giveUp(task, status, message);
+    }
+    for (const { id } of this.list.read().filter(isUnsent)) this.showWaiting(id);
+  }
+
+  /** Retries while storage is full, unless the request has moved on. */
+  private showWaiting(id: string): void {
+    this.attempt(() => {
+      const entry = this.list.find(id);
+      if (!entry || !isUnsent(entry) || mirrorPendingRecord(asWaiting(entry))) return;
+      surroundings.after(TRY_AGAIN_MS, () => this.showWaiting(id));
+    });
   }
 
   /** Follows every request that has left. */
@@ -189,12 +218,17 @@ export class Vessa35Requests {
     // In the same moment in which the task's id is noted: from then on others could take it up.
     if (task.taskId) this.follower.claim(task.id, task.taskId);
     if (state === 'accepted') {
-      patchGenerationTask(task.id, { progress: progressSince(task.createdAt) });
+      const polls = this.polls.get(task.id) ?? 0;
+      this.polls.set(task.id, polls + 1);
+      patchGenerationTask(task.id, { progress: pollProgress(polls) });
+    } else if (state === 'awaiting_confirmation' && !message) {
+      patchGenerationTask(task.id, { progress: task.status === '准备提交' ? 40 : 30 });
     } else if (state === 'unknown') {
       // It may never have arrived: nobody should wait for it as for one that is being sent.
-      mirrorPendingRecord({ ...task, status: '等待恢复', message: message ?? task.message });
+      mirrorPendingRecord({ ...task, status: '等待恢复', progress: 40, message: message ?? task.message });
     } else if (message && message !== task.message) mirrorPendingRecord({ ...task, message });
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
+    if (hasEnded) this.polls.delete(task.id);
     if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
     this.listener.onPending(this.list.read());
     return { task, state, message };

@@ -1,4 +1,5 @@
 import { type ImageModelId, normalizeImageModelSelection } from '../../../contracts/values/imageModels';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 
 /** What the user chooses for the next pictures. The reference pictures stay with the composer. */
 export interface ImageForm {
@@ -33,3 +34,11 @@ export function withModel(form: ImageForm, model: ImageModelId): ImageForm {
   const wanted = { ratio, resolution: FIRST_RESOLUTIONS[model] ?? resolution };
   return { ...form, ...normalizeImageModelSelection(model, wanted) };
 }
+
+/** The choices that a request to Vessa 3.5 was made with. */
+export const vessa35Choices = ({ details, outputCount }: GenerationTask): Partial<ImageForm> => ({
+  model: 'image_gpt_2_5',
+  ratio: details?.比例 ?? firstForm.ratio,
+  resolution: details?.清晰度 ?? firstForm.resolution,
+  count: Number(outputCount) || 1,
+});

@@ -1,3 +1,4 @@
+import { errorText } from '../../../contracts/errors/customerMessage';
 import {
   buildMultiImageRequest,
   type MultiImageInput,
@@ -7,9 +8,12 @@ import {
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import type { LegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
+import { defaultTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { publicTaskCode, statusProgress } from '../../tasks/records/taskDisplay';
+import { partialResultText } from '../../tasks/saving/partialResultText';
 import { type ImageOrder, orderInput } from './imageOrder';
+import { pollProgress } from './pollProgress';
 
 function legacyBody(model: string, input: MultiImageInput): PlainRecord {
   if (model === 'image_nanoBanana2_1') return vessa21MultiImageRequest(input);
@@ -37,6 +41,21 @@ export function legacyImageRequest(
       return legacyBody(model, input);
     },
     words: {
+      refused: (_, error) => ({
+        status: '提交失败',
+        progress: 100,
+        message: errorText(error) || '图片生成任务提交失败，请稍后重试',
+      }),
+      polled(reply, polls, kind) {
+        const texts = defaultTexts.polled(reply, polls, kind);
+        return { ...texts, progress: statusProgress(texts.status ?? '', pollProgress(polls)) };
+      },
+      reconnecting: (failures, budget) => ({ ...defaultTexts.reconnecting(failures, budget), progress: 55 }),
+      interrupted: (message) => ({ status: '等待恢复', progress: 55, message }),
+      saved({ complete, savedCount }) {
+        const partial = complete && partialResultText(task, savedCount);
+        return partial ? { status: '部分完成', message: `${partial}，已自动保存` } : {};
+      },
       accepted: (taskId) => ({
         status: '生成中',
         progress: 55,

@@ -1,19 +1,23 @@
+import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { withPointsNote } from '../../tasks/cards/cardPoints';
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import type { Tone } from '../../ui/Tone';
+import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import type { Message } from '../../ui/Tone';
 
-/** A word to the user beside the button that he pressed. */
-export interface Answer {
-  readonly text: string;
-  /** Left out where the text comes without one. */
-  readonly tone?: Tone;
-}
+export const SAVED_MESSAGE = '本地处理完成，已自动保存到输出目录';
 
-export const noAnswer: Answer = { text: '' };
-
-/** What stands beside the button after a press: nothing, as long as all goes well. Its card may be out of sight. */
-export function pressAnswer(task: GenerationTask): Answer {
+/** The line beside the button for the task of the last press, whose card may be out of sight. */
+export function pressAnswer(task: GenerationTask): Message {
   const { step, word, message, tone } = cardState(task);
-  const goesWell = step === 'running' || step === 'saving' || step === 'done' || step === 'cancelled';
-  return goesWell ? noAnswer : { text: message || word, tone };
+  const say = (text: string): Message => ({ text: text || word, tone });
+  // The line is read aloud, so it doesn't follow every poll.
+  if (step === 'running' && task.taskId) return say(`已提交，${publicTaskCode(task.taskId)}，正在等待生成`);
+  if (step === 'running' && !task.generationRoute && task.regenerateRequest)
+    return say('正在提交图片生成任务');
+  if (tone === 'success')
+    return say(task.details?.结果序号 ? '本地处理完成，已拆分为独立图片任务' : SAVED_MESSAGE);
+  // A card rewords failures for its small space; here the reason stands as it was given.
+  const hasFailed = step === 'failed' || step === 'unsaved';
+  return say(hasFailed ? withPointsNote(sanitizeTaskMessage(task.message), task) : message);
 }

@@ -9,6 +9,7 @@ import {
   writeGenerationTasks,
 } from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
+import { partialResultText } from '../../tasks/saving/partialResultText';
 
 /** Each picture of these models gets a card of its own; those of the others stay together. */
 const SPLIT_MODELS: readonly (string | undefined)[] = ['image_nanoBanana2', 'image_nanoBanana2_1'];
@@ -31,6 +32,7 @@ export function splitImageTask(task: GenerationTask): GenerationTask[] {
   const count = resultImages.length;
   const points = Number(chargedPoints);
   const paths = details?.已保存路径?.split('\n') ?? [];
+  const partial = partialResultText(task, count);
   // The same for all, so that they keep their order.
   const updatedAt = new Date(surroundings.now()).toISOString();
   return resultImages.map((image, index) => ({
@@ -38,6 +40,8 @@ export function splitImageTask(task: GenerationTask): GenerationTask[] {
     id: `${id}-${index + 1}`,
     resultIndex: index,
     outputCount: '1',
+    status: partial ? '部分完成' : '已完成',
+    message: `${partial || '生成完成'}，已自动保存`,
     chargedPoints: points > 0 ? compactNumberText(points / count) : chargedPoints,
     resultImages: [image],
     generationOriginalResultImages: originals?.slice(index, index + 1),

@@ -7,12 +7,13 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { useHandler } from '../../ui/useHandler';
 import { ImageGeneration } from './ImageGeneration';
 import { imageChoices } from './imageChoices';
-import { firstForm, type ImageForm } from './imageForm';
+import { firstForm, type ImageForm, vessa35Choices } from './imageForm';
 import { pressAnswer } from './pressAnswer';
 import { useImagePrice } from './useImagePrice';
 
@@ -44,7 +45,9 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   const price = useImagePrice(apiClient, businessMode, form, newPrices.join());
 
   const { message, selected, ordered } = state;
-  const told = message.text || selected?.id !== ordered ? message : pressAnswer(selected);
+  // A task that was split lives on in its first part.
+  const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
+  const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;
 
   const changeForm = (next: ImageForm) => {
     if (next === form) return;
@@ -80,11 +83,16 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       const chosen = await orvanta.selectDirectory(folder).catch(() => '');
       if (chosen && isCurrent()) setFolder(chosen);
     },
-    /** New pictures go where those of the opened task are. Its description comes back where there is no other. */
-    restore: useHandler((task: GenerationTask) => {
+    /**
+     * New pictures go where those of the opened task are. Its description comes back where there is no other,
+     * with the choices that continue it if it was never sent.
+     */
+    restore: useHandler((task: GenerationTask, images: string[]) => {
       const prompt = recordText(task.regenerateRequest?.payload, ['prompt']);
-      if (prompt && !form.prompt.trim()) changeForm({ ...form, prompt });
-      generation.select(task);
+      const isWaiting = state.pending.some((request) => request.id === task.id && isUnsent(request));
+      if (prompt && !form.prompt.trim())
+        changeForm({ ...form, ...(isWaiting && vessa35Choices(task)), prompt });
+      generation.restore(task, images);
       if (task.outputDir) setFolder(task.outputDir);
     }),
     regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),

@@ -45,6 +45,7 @@ export const cloneDraftKey = (
     ...[mode, ratio, resolution, keepsPose, keepsMood, wish.trim()],
   ]);
 
+/** Only Vessa 3.5 is told about pose and mood. */
 const requirements = ({ wish, keepsPose, keepsMood }: CloneForm): string =>
   [
     wish.trim(),
@@ -66,13 +67,16 @@ export function legacyCloneRequest(
   const { businessMode, ratio } = form;
   const size = tierPixelSize(ratio, '1K');
   const [references, products] = urls ? [urls.slice(0, 1), urls.slice(1)] : [[], []];
+  const isChild = count > 1;
+  const wish = isChild ? form.wish.trim() : form.wish;
+  const requirement = wish ? { user_requirements: wish } : {};
   return {
     model: 'image_gpt',
     business_mode: businessMode,
     workspace: 'poster',
     output_count: 1,
     client_request_id: clientRequestId,
-    user_requirements: requirements(form),
+    ...requirement,
     urls: [...references, ...products],
     product_urls: products,
     reference_image_ids: references,
@@ -86,7 +90,7 @@ export function legacyCloneRequest(
       server_output_count: 1,
       display_output_count: 1,
       legacy_output_count: 1,
-      ...(count > 1 && { source_index: place, source_count: count }),
+      ...(isChild && { source_index: place, source_count: count }),
       slice_rows: 1,
       slice_cols: 1,
       tile_ratio: ratio,
@@ -101,6 +105,7 @@ export function legacyCloneRequest(
       prompt_output_mode: 'single_candidate',
       direct_output_count: 1,
       model_family: 'gpt',
+      ...(isChild && requirement),
     },
   };
 }
@@ -132,12 +137,13 @@ export function cloneTask(order: CloneOrder, id: string, place: number): Generat
   const { businessMode, model, title, ratio, resolution, outputDir, operator, orderedAt } = order;
   const isV2 = model === 'image_gpt_2_5';
   const size = isV2 ? imageModelAspectRatio(model, ratio, resolution) : tierPixelSize(ratio, '1K');
+  const legacyTitle = order.references.length > 1 ? `${title} · 图片 ${place}` : title;
   return {
     id,
     businessMode,
     page: 'hot_clone',
     workspace: isV2 ? '爆款复刻' : '一键复刻爆款',
-    title: `${title} · ${place}`,
+    title: isV2 ? `${title} · ${place}` : legacyTitle,
     outputCount: '1',
     status: '上传素材',
     progress: 20,

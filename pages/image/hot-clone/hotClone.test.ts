@@ -37,12 +37,12 @@ const form: CloneForm = {
 const urls = ['https://r.test/hot.png', 'https://r.test/own.png'] as const;
 const user_requirements = '杯身朝右\n优先保留参考图姿势。\n风格氛围不作强制保留。';
 
-test('both roads tell the pictures apart, and say what is to be kept', () => {
+test('both routes tell the pictures apart; only Vessa 3.5 is told what to keep', () => {
   const older = legacySubmission(legacyCloneRequest(form, 'clone-1', { urls, place: 2, count: 3 })).body;
   expect(older).toMatchObject({
     workspace: 'poster',
     urls: [...urls],
-    user_requirements,
+    user_requirements: '杯身朝右',
     params: {
       task_type: 'hot_clone_image',
       source_index: 2,

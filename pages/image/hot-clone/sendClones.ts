@@ -57,8 +57,12 @@ export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Pro
         say({ status: '提交中', progress: 30, message: '正在提交任务' });
         return legacyCloneRequest(order, id, { urls, place, count });
       },
+      words: {
+        notStored: '无法保存复刻任务恢复记录，本次未提交；请检查本地存储后重试',
+        noResultYet: '图片正在同步',
+      },
     });
-    void submission.ended.then(() => refreshSplitTasks());
+    for (const step of [submission.answered, submission.ended]) void step.then(() => refreshSplitTasks());
     return submission.answered;
   });
   return Promise.all(submissions);

@@ -55,7 +55,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     underWay: '这份复刻任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
-  const selection = validateImageModelSelection(form.model, form);
+  const selection = validateImageModelSelection(form.model, isV2 ? form : { ...form, resolution: '1K' });
   const price = useBatchPrice(
     apiClient,
     selection.ok ? clonePriceRequest(form) : {},

@@ -19,8 +19,6 @@ export const WhiteResults = memo(function WhiteResults(props: WhiteResultsProps)
       {...props}
       page="white"
       appearance="workspace"
-      // However many photos were dropped, each has its card.
-      limit={0}
       headingTitle="白底图任务"
       beforeHeading={
         <SegmentedControl label="任务筛选" options={filters} value={filter} onChange={setFilter} />

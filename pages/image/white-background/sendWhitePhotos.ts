@@ -50,6 +50,7 @@ export function sendWhitePhotos(
         polled: (reply, polls) => ({
           status: publicTaskStatus(taskStatusFromResponse(reply)),
           progress: displayTaskProgress(reply, polls),
+          message: '',
         }),
         saved: ({ complete, failureMessage }) => ({
           message: complete ? '已自动保存白底图' : failureMessage || '白底图本地保存失败',

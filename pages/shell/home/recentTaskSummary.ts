@@ -29,8 +29,9 @@ export function storedTasks(text: string | null): PlainRecord[] {
   }
 }
 
+const isStoppedStatusText = (status: string) => /已(?:停止|取消)等待/.test(status);
 const isRunningStatusText = (status: string) =>
-  /排队|上传|生成中|处理中|保存中|等待|running|pending/i.test(status);
+  /排队|上传|生成中|处理中|保存中|等待|running|pending/i.test(status) && !isStoppedStatusText(status);
 const isFailedStatusText = (status: string) => /失败|超时|异常|failed|error/i.test(status);
 
 export function taskCounts(tasks: readonly PlainRecord[]): { running: number; failed: number } {
@@ -66,7 +67,7 @@ function taskPointsText({ status, workspace, chargedPoints, estimatedPoints }: P
 function toneOf(status: string): Tone {
   if (isFailedStatusText(status)) return 'error';
   if (isRunningStatusText(status)) return 'working';
-  return status ? 'success' : 'neutral';
+  return status && !isStoppedStatusText(status) ? 'success' : 'neutral';
 }
 
 export function recentTask(task: PlainRecord, position: number): RecentTask {

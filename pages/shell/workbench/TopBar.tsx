@@ -29,6 +29,12 @@ interface TopBarProps extends Omit<NotificationCenterProps, 'account'> {
   onRefreshQuota: () => void;
 }
 
+/** React also bubbles events from panels that are rendered elsewhere in the document; those never reach the bar. */
+function isDragArea(bar: Element, element: Element | null): boolean {
+  if (!element || getComputedStyle(element).getPropertyValue('app-region') === 'no-drag') return false;
+  return element === bar || isDragArea(bar, element.parentElement);
+}
+
 /** The top of the window: where the user is, what is left to spend, and the window's own buttons. */
 export function TopBar({
   account,
@@ -45,8 +51,8 @@ export function TopBar({
   const edition = `${orvanta.clientEditionLabel || '正式版'} ${clientVersion}`;
   const name = session.actor_user_name || '当前账号';
   const refreshLabel = quotaRefreshing ? '刷新中' : quotaRefreshFailed ? '重试刷新' : '刷新';
-  const maximise = (event: MouseEvent) => {
-    if (!(event.target as Element).closest('button')) void orvanta.toggleMaximizeWindow();
+  const maximise = ({ currentTarget: bar, target }: MouseEvent) => {
+    if (isDragArea(bar, target as Element)) void orvanta.toggleMaximizeWindow();
   };
 
   return (

@@ -5,7 +5,8 @@ import type { PageKey } from '../../../contracts/values/pages';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { Waterfall } from '../../ui/Waterfall';
-import type { GenerationTask } from '../records/GenerationTask';
+import { byAge } from '../records/byAge';
+import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import { cachedResultImagesForTask } from '../records/resultImageCache';
 import { canReplayTask } from '../replay/canReplayTask';
 import styles from './GenerationResultsPanel.module.css';
@@ -35,6 +36,14 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
 function taskCardImages(task: GenerationTask): string[] {
   const cached = cachedResultImagesForTask(task);
   return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
+}
+
+/** An ended summary shows the pictures of its requests, in their order. */
+function summaryImages({ id, progress }: GenerationTask, tasks: readonly GenerationTask[]): string[] {
+  const children = tasks.filter(
+    ({ details }) => details?.parentRequestId === id && !details.replaySourceTaskId,
+  );
+  return progress === 100 ? children.sort(byAge).flatMap(taskCardImages) : [];
 }
 
 /**
@@ -118,7 +127,7 @@ export function GenerationResultsPanel({
               <TaskCard
                 key={task.id}
                 task={task}
-                images={taskCardImages(task)}
+                images={isSplitSummary(task) ? summaryImages(task, tasks) : taskCardImages(task)}
                 appearance={appearance}
                 selected={task.id === selectedTaskId}
                 canRestore={Boolean(onRestore)}

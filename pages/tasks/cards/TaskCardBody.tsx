@@ -15,7 +15,7 @@ interface TaskCardBodyProps {
 export function TaskCardBody({ view, card }: TaskCardBodyProps) {
   const { title, step, message, needsUser, isStateShown } = view;
   const refusal = view.actions.find((action) => action.refusal)?.refusal;
-  const isReasonShown = needsUser || step === 'checking' || step === 'cancelled';
+  const isReasonShown = needsUser || step === 'checking' || step === 'cancelled' || view.isPartial;
   const caption = view.lines.map((line) => (
     <p key={line} className={styles.line}>
       {line}
@@ -39,9 +39,9 @@ export function TaskCardBody({ view, card }: TaskCardBodyProps) {
         </div>
       )}
       {isReasonShown && message && <p className={styles.message}>{message}</p>}
-      {card.note && (
+      {card.note.text && (
         <p className={styles.message} role="status">
-          {sanitizeTaskMessage(card.note)}
+          {sanitizeTaskMessage(card.note.text)}
         </p>
       )}
       {needsUser && card.buttons.length > 0 && (

@@ -1,4 +1,5 @@
 import { Button } from '../../ui/Button';
+import { Collapsible } from '../../ui/Collapsible';
 import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
 import { StatusLine } from '../../ui/StatusLine';
 import type { CardView } from './cardView';
@@ -21,19 +22,42 @@ export function TaskCardPreview({ view, card, images, index, isTold }: TaskCardP
   const close = () => card.setPreviewed(null);
   const { title, step, message } = view;
   const isUnsaved = step === 'unsaved';
-  const facts: CardView['facts'] = isUnsaved
-    ? [['生成状态', '成功'], ['本地保存', '失败'], ...view.facts.filter(([label]) => label !== '状态')]
-    : view.facts;
-  const save = view.actions.find(({ kind }) => kind === 'save');
+  const canSave = view.actions.some(({ kind }) => kind === 'save');
+  const saveLabel = view.saveTarget === 'other folder' ? '另存为' : isUnsaved ? '重新保存' : '重新保存本任务';
+  const model = ['模型', view.model || '—'] as const;
+  const named = (...labels: string[]) => view.facts.filter(([label]) => labels.includes(label));
+  const messageLine = message && <StatusLine message={message} tone={view.tone} />;
+  const noteLine = <StatusLine message={note.text === message ? '' : note.text} tone={note.tone} />;
   const told = isTold && (
     <div className={styles.about}>
-      <h3>{isUnsaved ? '图片已生成，保存未完成' : '结果信息'}</h3>
-      {message && step !== 'done' && <StatusLine message={message} tone={view.tone} />}
-      <TaskFacts facts={[['模型', view.model || '—'], ...facts]} onOpenFolder={card.openFolder} />
-      {isUnsaved && <p>重试只保存已有结果，不重新生成。</p>}
-      {note !== message && <StatusLine message={note} />}
+      {isUnsaved ? (
+        <>
+          <h3>图片已生成，保存未完成</h3>
+          {messageLine}
+          <TaskFacts
+            facts={[
+              ...named('任务'),
+              ['生成状态', '成功'],
+              ['本地保存', '失败'],
+              ...named('保存位置').map(([, folder]) => ['保存目录', folder] as const),
+            ]}
+          />
+          <p>重试只保存已有结果，不重新生成。</p>
+          {noteLine}
+          <Collapsible title="更多任务信息">
+            <TaskFacts facts={[model, ...named('费用', '画面描述')]} onOpenFolder={card.openFolder} />
+          </Collapsible>
+        </>
+      ) : (
+        <>
+          <h3>结果信息</h3>
+          <TaskFacts facts={[model, ...view.facts]} onOpenFolder={card.openFolder} />
+          {messageLine}
+          {noteLine}
+        </>
+      )}
       <div className={styles.actions}>
-        {save && (
+        {canSave && (
           <Button
             wide
             look={isUnsaved ? 'strong' : 'plain'}
@@ -41,7 +65,7 @@ export function TaskCardPreview({ view, card, images, index, isTold }: TaskCardP
             busyText="保存中…"
             onClick={card.save}
           >
-            {save.label}
+            {saveLabel}
           </Button>
         )}
         <Button wide onClick={close}>

@@ -1,4 +1,4 @@
-import type { GenerationTask } from '../records/GenerationTask';
+import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import type { CardState } from './cardState';
 
 /** One thing to do with a task from its card. */
@@ -27,18 +27,18 @@ export interface CardPlace {
 const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support_required', 'quote_changed'];
 
 /**
- * Making a picture again costs points again. It is offered only when the first request has certainly ended and its
- * pictures are safe; a submission that was left open has ended, when its stored end makes it replayable.
+ * Making a picture again costs points again. It is offered only when the first request has certainly ended or has
+ * delivered its pictures; a submission that was left open has ended, when its stored end makes it replayable.
  */
 function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPlace): boolean {
-  const hasEnded = step === 'done' || step === 'failed';
+  const hasEnded = step === 'done' || step === 'failed' || step === 'unsaved';
   const isSettled = place.isReplayable || !OPEN_SUBMISSIONS.includes(task.generationSubmissionState);
-  return place.canRegenerate && hasEnded && isSettled;
+  return place.canRegenerate && hasEnded && isSettled && !isSplitSummary(task);
 }
 
 /** Pages that show many products at once: their cards lead with the product's name, and save room elsewhere. */
 export const isCompact = ({ page }: GenerationTask, { appearance }: CardPlace): boolean =>
-  appearance === 'workspace' && (page === 'white' || page === 'sku_image');
+  appearance === 'workspace' && (page === 'white' || page === 'sku_image' || page === 'pose_generation');
 
 export const isTerse = (task: GenerationTask, place: CardPlace): boolean =>
   isCompact(task, place) && place.images.length === 0;
@@ -73,10 +73,14 @@ const replayRefusal = ({ regenerateRequest }: GenerationTask): string =>
 /** How its pictures are saved when the user asks: into the task's folder, elsewhere, or wherever it works now. */
 export type SaveTarget = 'own folder' | 'other folder' | 'any folder';
 
-export function saveTarget({ details }: GenerationTask, { step }: CardState, place: CardPlace): SaveTarget {
+export function saveTarget(
+  { page, details }: GenerationTask,
+  { step }: CardState,
+  place: CardPlace,
+): SaveTarget {
   if (step === 'unsaved') return 'any folder';
-  // They are there already; saved once more, they would only be there twice.
-  const isSaved = step === 'done' && place.appearance && details?.已保存路径?.trim();
+  const isPoseCard = place.appearance && page === 'pose_generation';
+  const isSaved = isPoseCard && step === 'done' && details?.已保存路径?.trim();
   return isSaved ? 'other folder' : 'own folder';
 }
 

@@ -1,6 +1,6 @@
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
-import { type GenerationTask, isCancelledGenerationQuote } from '../records/GenerationTask';
+import { type GenerationTask, isCancelledGenerationQuote, isSplitSummary } from '../records/GenerationTask';
 import { taskPointDisplay } from '../records/taskDisplay';
 
 /** Accepted by the older route's queue, which may still hand it back. */
@@ -23,6 +23,7 @@ const hasFailedUnsent = ({ status, taskId, generationSubmissionState: state }: G
   isTaskFailed(status) && !taskId && state === 'unconfirmed';
 
 export function pointsText(task: GenerationTask): string {
+  if (task.details?.计费展示 && isSplitSummary(task)) return task.details.计费展示;
   if (awaitsSettlement(task)) return '正在核对实扣';
   if (isRefundedImage(task)) return '0 点';
   if (hasFailedUnsent(task)) return '未扣点';

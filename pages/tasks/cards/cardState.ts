@@ -2,6 +2,7 @@ import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { Tone } from '../../ui/Tone';
 import { REQUEST_NOT_FOUND } from '../generation-v2/PendingImageRequest';
+import { RECONNECTING } from '../legacy/legacyPageTexts';
 import type { GenerationTask } from '../records/GenerationTask';
 import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
 import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
@@ -76,10 +77,11 @@ export function cardState(task: GenerationTask): CardState {
   if (status === '待确认报价' || status === '报价变化') return state('waiting', word);
   if (status === '保存中') return state('saving', '保存中');
   if (/保存.*失败/.test(status)) return state('unsaved', word, failureMessage(task));
+  if (status === '部分完成') return { ...state('done', status), tone: 'warning' };
   if (isTaskDone(status)) return state('done', word);
   if (isRefundedImage(task)) return state('failed', '生成失败，已退款', '已退款，实扣 0 点。');
   if (isTaskFailed(status)) return state('failed', word, withPointsNote(failureMessage(task), task));
-  return state('running', word);
+  return state(task.message?.startsWith(RECONNECTING) ? 'checking' : 'running', word);
 }
 
 /** Its form waits for the request as long as nothing in it changes: who is told so can go on. */

@@ -57,7 +57,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
     lines: linesOf(task, place, count),
     isCompact: isCompact(task, place),
     isTerse: isTerse(task, place),
-    isPartial,
+    isPartial: isPartial || task.status === '部分完成',
     model: imageModelDisplayName(task.selectedClientModel),
     progress: shownProgress(task, state),
     actions: cardActions(task, state, place),

@@ -40,7 +40,9 @@ function stored(fields: Partial<GenerationTask>): GenerationTask {
 }
 
 const save = (fields: Partial<GenerationTask>, target: SaveTarget, more: Partial<CardSave> = {}) =>
-  saveCardResults({ task: stored(fields), images, target, isPartial: false, ...more });
+  saveCardResults({ task: stored(fields), images, target, isPartial: false, ...more }).then(
+    ({ text }) => text,
+  );
 
 const record = () => loadGenerationTasks()[0];
 

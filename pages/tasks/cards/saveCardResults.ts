@@ -1,5 +1,6 @@
 import { initialOutputDir } from '../../api/outputFolders';
 import { currentAccountScope, isCurrentAccountScope, taskAccountScope } from '../../base/accountScope';
+import { type Message, noMessage } from '../../ui/Tone';
 import { recordSaveInJournal } from '../generation-v2/recordSaveInJournal';
 import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -15,26 +16,28 @@ export interface CardSave {
   target: SaveTarget;
   /** Some of the pictures never came, and saving those that did doesn't change that. */
   isPartial: boolean;
+  /** Of the files; `resave_<id>` without one. */
+  baseName?: string;
   /** For pages that keep a record of their own of what is saved. */
   onResave?: (task: GenerationTask, folder: string) => unknown;
 }
 
 /** Saves all pictures of a task because its user asks for it. Gives what to tell him: nothing when he has stopped it. */
-export async function saveCardResults(save: CardSave): Promise<string> {
+export async function saveCardResults(save: CardSave): Promise<Message> {
   const { task, images, onResave } = save;
   const scope = currentAccountScope();
-  if (images.length === 0 || taskAccountScope(task) !== scope.accountScope) return '';
+  if (images.length === 0 || taskAccountScope(task) !== scope.accountScope) return noMessage;
   // Whoever is saving it already brings the card its news like any other change. Pages see to this themselves.
   const release = onResave ? () => {} : claimTaskSave(scope.accountScope, task);
-  if (!release) return '';
+  if (!release) return noMessage;
   try {
     const own = task.outputDir || initialOutputDir(task.page ?? '', task.businessMode);
     const folder = await chooseFolder(own, save.target);
-    if (!isCurrentAccountScope(scope)) return '';
-    if (typeof folder !== 'string') return folder.refusal;
+    if (!isCurrentAccountScope(scope)) return noMessage;
+    if (typeof folder !== 'string') return { text: folder.refusal, tone: 'warning' };
     if (!onResave) return await saveInto(folder, save);
     await onResave(task, folder);
-    return '';
+    return noMessage;
   } finally {
     release();
   }
@@ -60,7 +63,7 @@ function folderName(folder: string): string {
   return orvanta.platform === 'win32' ? name.toLowerCase() : name;
 }
 
-async function saveInto(folder: string, { task, images, isPartial }: CardSave): Promise<string> {
+async function saveInto(folder: string, { task, images, isPartial, baseName }: CardSave): Promise<Message> {
   // As it stands now: the service may have told more while the user chose a folder.
   const stored = storedTask(task.id) ?? task;
   const record = {
@@ -68,14 +71,14 @@ async function saveInto(folder: string, { task, images, isPartial }: CardSave): 
     outputDir: folder,
     // The recovery goes on asking for a charge that the service hasn't told yet.
     details: { ...stored.details, ...(awaitsSettlement(stored) && { legacyImageSettlement: 'pending' }) },
-    resultFiles: { baseName: `resave_${task.id.replace(/[^\w-]/g, '_')}` },
+    resultFiles: { baseName: baseName ?? `resave_${task.id.replace(/[^\w-]/g, '_')}` },
   };
   const outcome = await saveTaskResults(record, {}, [...images], {
     byUser: true,
     byPage: true,
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });
-  if (!outcome) return '';
+  if (!outcome) return noMessage;
   recordSaveInJournal(task.id, outcome);
-  return saveOutcomeMessage(outcome, '张图片');
+  return { text: saveOutcomeMessage(outcome, '张图片'), tone: outcome.complete ? 'success' : 'error' };
 }

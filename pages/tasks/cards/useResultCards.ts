@@ -21,12 +21,9 @@ interface CardChoice {
   filter: CardFilter;
 }
 
-/** The record of a whole press sends nothing itself; its requests have cards of their own. */
-const isRequest = ({ details }: GenerationTask): boolean => details?.taskRole !== 'split_summary';
-
 /** The tasks of one page that have a card now, the newest first; the user closes cards and brings them back. */
 export function useResultCards({ page, businessMode, limit, filter }: CardChoice) {
-  const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)).filter(isRequest));
+  const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
   const [closings, countClosing] = useReducer((count: number) => count + 1, 0);
   const scope = currentAccountScope();
   // Only for the account that asked for them.

@@ -1,5 +1,6 @@
 import { type RefObject, useRef, useState } from 'react';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
 import type { CardAction } from './cardActions';
 import type { CardView } from './cardView';
@@ -17,19 +18,18 @@ export interface CardCalls {
 }
 
 /** Runs once at a time, also when it is pressed again before the page has drawn that it runs. */
-function useSingleRun(work: () => Promise<unknown>, tell: (message: string) => void) {
+function useSingleRun(work: () => Promise<Message | undefined>, tell: (message: Message) => void) {
   const isRunning = useRef(false);
   const [shown, setShown] = useState(false);
   const run = async () => {
     if (isRunning.current) return;
     isRunning.current = true;
     setShown(true);
-    tell('');
+    tell(noMessage);
     try {
-      const message = await work();
-      if (typeof message === 'string') tell(message);
+      tell((await work()) ?? noMessage);
     } catch (error) {
-      tell(customerMessage(error));
+      tell({ text: customerMessage(error), tone: 'error' });
     } finally {
       isRunning.current = false;
       setShown(false);
@@ -45,7 +45,7 @@ export function useTaskCard(
   view: CardView,
   calls: RefObject<CardCalls>,
 ) {
-  const [note, setNote] = useState('');
+  const [note, setNote] = useState(noMessage);
   const [detailsOpen, setDetailsOpen] = useState(false);
   const [previewed, setPreviewed] = useState<number | null>(null);
   const [isSaving, save] = useSingleRun(() => {
@@ -56,7 +56,10 @@ export function useTaskCard(
     async () => void (await calls.current.onRegenerate?.(task)),
     setNote,
   );
-  const [, openFolder] = useSingleRun(() => orvanta.openPath(task.outputDir ?? ''), setNote);
+  const [, openFolder] = useSingleRun(
+    async () => void (await orvanta.openPath(task.outputDir ?? '')),
+    setNote,
+  );
 
   const open = (index = 0) => {
     calls.current.onRestore?.(task, images);
@@ -83,6 +86,7 @@ export function useTaskCard(
     save: isSaving && '保存中…',
     regenerate: isRegenerating && '提交中…',
   };
+  const detailsButton = view.isTerse ? 'open' : 'details';
   return {
     note,
     detailsOpen,
@@ -96,10 +100,10 @@ export function useTaskCard(
     /** As they are shown now. */
     buttons: view.actions.map(({ kind, label, isKey, tooltip, refusal }) => ({
       kind,
-      label: underWay[kind] || (kind === 'details' && detailsOpen ? '收起' : label),
+      label: underWay[kind] || (kind === detailsButton && detailsOpen ? '收起详情' : label),
       isKey,
       tooltip,
-      disabled: refusal ?? Boolean(underWay[kind]),
+      disabled: refusal ? '原任务缺少独立单张请求，或新任务仍在处理中' : Boolean(underWay[kind]),
       onClick: press[kind],
     })),
   };

@@ -25,7 +25,8 @@ import type { ImageCalls, ImageRequestContext } from './ImageRequestContext';
 import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
 import { ImageRequestList } from './ImageRequestList';
 import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
-import { isUnsent, type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
+import { EVENT_TONES, resultTone } from './messageTones';
+import { asWaiting, isUnsent, type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
 import { ResultPreview } from './ResultPreview';
 import { saveFinishedTask } from './saveFinishedTask';
 import { emptyState, type QuoteOptions, type WorkflowPage, type WorkflowState } from './WorkflowState';
@@ -34,12 +35,6 @@ import { emptyState, type QuoteOptions, type WorkflowPage, type WorkflowState } 
 const FAULTY_REQUEST = [400, 404, 410, 413, 415, 422];
 
 const TRY_AGAIN_MS = 5_000;
-
-/** Nobody goes on preparing it. */
-const asWaiting = (entry: PendingImageRequest): PendingImageRequest =>
-  entry.status === '准备生成' || entry.status === '准备提交'
-    ? { ...entry, status: '待确认报价', message: '尚未提交，没有扣点；可以继续生成或取消' }
-    : entry;
 
 /**
  * Everything a page does with requests to the newer image model: it prepares, prices and sends them, follows them to
@@ -141,7 +136,7 @@ export class GenerationV2Workflow {
     if (sent.length > 0) {
       void this.follower.followAnew(sent.map(({ id }) => id));
       if (quoteOnly && sent.length < requests.length) {
-        this.change({ message: '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成' });
+        this.change({ message: '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成', tone: 'working' });
       }
       return undefined;
     }
@@ -157,14 +152,14 @@ export class GenerationV2Workflow {
     this.attempt(async () => {
       if (!this.list.isCurrent) return;
       if (this.operation !== 'preparing' && !this.chosen(ids).some(isUnsent)) {
-        return this.change({ message: '已发出的任务不能放弃，系统会继续查询结果' });
+        return this.change({ message: '已发出的任务不能放弃，系统会继续查询结果', tone: 'warning' });
       }
       this.invalidateQuote();
       if (this.operation === 'none') {
         await this.operate('other', async () => this.dropUnsent(ids));
       } else {
         this.givenUp = { ids };
-        this.change({ message: '已停止后续提交，正在结束当前准备操作' });
+        this.change({ message: '已停止后续提交，正在结束当前准备操作', tone: 'working' });
       }
     });
 
@@ -185,7 +180,8 @@ export class GenerationV2Workflow {
     await this.operate('other', async () => {
       const task = this.preview.selected;
       if (!task) throw new UserRefusal('请先选择需要保存的任务');
-      if (this.follower.isAsking(task.id)) return this.change({ message: '正在查询和保存原任务结果' });
+      if (this.follower.isAsking(task.id))
+        return this.change({ message: '正在查询和保存原任务结果', tone: 'working' });
       const entry = this.list.find(task.id);
       if (!entry) {
         const saved = await saveFinishedTask(task);
@@ -212,7 +208,7 @@ export class GenerationV2Workflow {
     try {
       return await step();
     } catch (error) {
-      this.change({ message: errorText(error) || '原任务暂不能继续，系统会继续查询' });
+      this.change({ message: errorText(error) || '原任务暂不能继续，系统会继续查询', tone: 'error' });
       return undefined;
     }
   }
@@ -224,7 +220,7 @@ export class GenerationV2Workflow {
   ): Promise<Result | undefined> {
     if (!this.list.isCurrent) return undefined;
     if (this.operation !== 'none') {
-      this.change({ message: '原操作正在进行，请勿重复提交' });
+      this.change({ message: '原操作正在进行，请勿重复提交', tone: 'warning' });
       return undefined;
     }
     this.operation = operation;
@@ -286,7 +282,7 @@ export class GenerationV2Workflow {
   private dropUnsent(ids?: readonly string[]): void {
     const unsent = this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
     this.list.drop(unsent, '已取消生成', '未提交生成，已取消此请求');
-    this.change({ review: null, message: '已取消未提交的生成请求' });
+    this.change({ review: null, message: '已取消未提交的生成请求', tone: 'neutral' });
   }
 
   private async quoteAndSend(
@@ -312,7 +308,7 @@ export class GenerationV2Workflow {
   }
 
   private async send(coordinator: ImageRequestCoordinator, { reviewKey, tasks }: QuoteReview): Promise<void> {
-    this.change({ review: null, message: '正在提交生成，最终消耗以服务端回执为准' });
+    this.change({ review: null, message: '正在提交生成，最终消耗以服务端回执为准', tone: 'working' });
     const ids = tasks.map(({ id }) => id);
     await this.follower.whileSending(ids, () => coordinator.confirm(reviewKey));
   }
@@ -341,7 +337,7 @@ export class GenerationV2Workflow {
     if (task.taskId) this.follower.claim(task.id, task.taskId);
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
-    this.change({ pending: this.list.read(), ...(message && { message }) });
+    this.change({ pending: this.list.read(), ...(message && { message, tone: EVENT_TONES[state] }) });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
     return event;
@@ -350,6 +346,6 @@ export class GenerationV2Workflow {
   private showResult = (task: GenerationTask, images: string[] = []): void => {
     this.list.assertCurrent();
     this.preview.show(task, images);
-    if (task.status !== '待保存结果') this.change({ message: task.message });
+    if (task.status !== '待保存结果') this.change({ message: task.message, tone: resultTone(task) });
   };
 }

@@ -12,10 +12,23 @@ export type ImageCalls = Pick<
   | 'lookupGenerationV2Request'
 >;
 
+/** A page's own wording for some of the shared steps. */
+export interface ImageRequestTexts {
+  quoted: string;
+  totalInvalid: string;
+  alreadyAccepted: string;
+  sending: string;
+  quoteChanged: string;
+  unverified: string;
+  rejected: string;
+  failed(receipt: unknown): string;
+}
+
 /** Where requests are worked on: the service, the stored list, and whoever wants to hear of them. */
 export interface ImageRequestContext {
   api: ImageCalls;
   list: ImageRequestList;
+  texts?: ImageRequestTexts;
   /** Tells the page, and puts the message on the request's card. */
   report(state: TaskLifecycleEvent['state'], task: PendingImageRequest, message?: string): TaskLifecycleEvent;
 }

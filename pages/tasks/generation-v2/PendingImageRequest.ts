@@ -43,6 +43,12 @@ export const isSent = ({ taskId, generationSubmissionState: state }: GenerationT
 export const isUnsent = (entry: GenerationTask): boolean =>
   !isSent(entry) && entry.generationSubmissionState !== 'rejected';
 
+/** Marks an interrupted request as awaiting confirmation. */
+export const asWaiting = (entry: PendingImageRequest): PendingImageRequest =>
+  entry.status === '准备生成' || entry.status === '准备提交'
+    ? { ...entry, status: '待确认报价', message: '尚未提交，没有扣点；可以继续生成或取消' }
+    : entry;
+
 /** The one request that is stored, priced and sent. */
 export const requestBody = ({ regenerateRequest }: PendingImageRequest): GenerationV2Body =>
   buildGenerationV2Body(regenerateRequest.payload, 'submit');

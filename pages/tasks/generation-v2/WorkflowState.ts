@@ -1,3 +1,4 @@
+import type { Tone } from '../../ui/Tone';
 import type { QuoteReview } from './createImageRequestCoordinator';
 import type { PendingImageRequest } from './PendingImageRequest';
 import type { PreviewOptions } from './ResultPreview';
@@ -21,6 +22,8 @@ export interface WorkflowState {
   readonly review: QuoteReview | null;
   readonly busy: boolean;
   readonly message: string;
+  /** Of the message. */
+  readonly tone: Tone;
 }
 
 export interface QuoteOptions {
@@ -38,4 +41,5 @@ export const emptyState: WorkflowState = {
   review: null,
   busy: false,
   message: '',
+  tone: 'neutral',
 };

@@ -69,7 +69,8 @@ export function applyTaskReceipt(desk: ImageRequestContext, id: string, reply: u
   const { list, report } = desk;
   const entry = list.get(id);
   const receipt = assertGenerationV2Task(reply, entry.taskId, entry.selectedClientModel, id);
-  const { state, status, message, end } = progressOf(entry, receipt);
+  const { state, status, end, ...progress } = progressOf(entry, receipt);
+  const message = (state === 'terminal_failed' && desk.texts?.failed(reply)) || progress.message;
   const settled = settledEnd(entry);
   if (settled) {
     // An end is final, but the addresses of its results may have run out and been renewed.

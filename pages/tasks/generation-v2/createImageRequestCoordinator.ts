@@ -44,7 +44,7 @@ export function createImageRequestCoordinator(
     concerns?(entry: PendingImageRequest): boolean;
   },
 ) {
-  const { api, list, report, isDraftCurrent, readCapabilities, concerns = () => true } = desk;
+  const { api, list, report, texts, isDraftCurrent, readCapabilities, concerns = () => true } = desk;
   let held: (QuoteReview & { revision: number }) | null = null;
   let isBusy = false;
 
@@ -116,12 +116,12 @@ export function createImageRequestCoordinator(
         stored,
         async (entry): Promise<PendingImageRequest> => {
           const estimatedPoints = await requestQuote(api, requestBody(entry));
-          return { ...entry, estimatedPoints, status: '准备提交' };
+          return { ...entry, estimatedPoints, status: '准备提交', message: texts?.quoted ?? entry.message };
         },
         { assertCurrent: assertWanted },
       );
       const totalPoints = sumPointsExact(priced.map(({ estimatedPoints }) => estimatedPoints));
-      if (totalPoints === null) throw new UserRefusal('生成金额格式无效，本次未提交');
+      if (totalPoints === null) throw new UserRefusal(texts?.totalInvalid ?? '生成金额格式无效，本次未提交');
       const tasks = list.write(priced);
       reviewCounter().last += 1;
       const { accountScope, generation } = list.scope;
@@ -142,7 +142,9 @@ export function createImageRequestCoordinator(
       assertWanted();
       const stored = tasks.map(({ id }) => list.get(id));
       if (JSON.stringify(stored) !== JSON.stringify(tasks)) {
-        throw new UserRefusal('原请求记录已变化或已受理，不能重复提交；系统会继续查询');
+        throw new UserRefusal(
+          texts?.alreadyAccepted ?? '原请求记录已变化或已受理，不能重复提交；系统会继续查询',
+        );
       }
       await assertOffered(stored);
       assertWanted();
@@ -169,7 +171,7 @@ export function createImageRequestCoordinator(
       list.update(id, {
         generationSubmissionState: 'unknown',
         status: '提交中',
-        message: '正在提交原请求',
+        message: texts?.sending ?? '正在提交原请求',
       });
       mayHaveLeft = true;
     };
@@ -183,7 +185,7 @@ export function createImageRequestCoordinator(
 
   /** The outcome is open, or the service refused the price. */
   function recordSubmitFailure(id: string, error: unknown): TaskLifecycleEvent {
-    const message = submitFailureMessage(error);
+    const message = submitFailureMessage(error, texts);
     const errorCode = generationV2ErrorCode(error);
     if (errorCode === 'QUOTE_CHANGED') {
       const changes = { generationSubmissionState: 'quote_changed', status: '报价变化', message } as const;

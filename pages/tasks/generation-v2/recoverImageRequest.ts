@@ -34,7 +34,7 @@ async function queryTask(
     const stored = list.get(entry.id);
     if (end) return reportEnd(desk, stored, end);
     if (generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED') {
-      const message = '原任务回执暂不可用，系统将继续查询；不会重复生成';
+      const message = desk.texts?.unverified ?? '原任务回执暂不可用，系统将继续查询；不会重复生成';
       const details = { ...stored.details, generationProtocolError: 'TASK_PROTOCOL_UNVERIFIED' };
       return report('query_paused', list.update(entry.id, { message, details }), message);
     }
@@ -90,11 +90,12 @@ async function lookUp(desk: ImageRequestContext, { id }: PendingImageRequest): P
     return queryTask(desk, found, taskId);
   }
   const reason = entry.details?.[REFUSAL]?.replace(/。$/, '');
+  const rejected = desk.texts?.rejected ?? '服务端确认请求未受理、未扣点；可重新发起任务';
   const refused = list.update(id, {
     generationSubmissionState: 'rejected',
     status: '生成失败',
     progress: 0,
-    message: `${reason ? `${reason}。` : ''}服务端确认请求未受理、未扣点；可重新发起任务`,
+    message: `${reason ? `${reason}。` : ''}${rejected}`,
   });
   return dismiss(desk, refused);
 }

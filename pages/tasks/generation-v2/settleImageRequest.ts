@@ -6,6 +6,7 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import { isStoredImageList } from '../records/isStoredImageList';
 import { claimTaskSave } from '../records/taskClaims';
+import { partialResultText } from '../saving/partialResultText';
 import { saveResultOnce } from '../saving/saveResultOnce';
 import {
   type PreparedImages,
@@ -105,13 +106,12 @@ async function saveResults(
       { savedPaths: recordedSavedPaths(saving, outputDir, count), byUser: options.byUser },
     );
     const shown = [outcome.previewImages, results.images].find(isStoredImageList) ?? [];
-    const partial = end.partial_success ? '服务端部分图片失败，已保留原始索引；' : '';
     const saved = list.update(id, {
       generationPreparedResultImages: imagesForNextSave(saving, outcome),
       resultImages: shown,
       status: outcome.complete ? finalWord(end) : SAVE_FAILED,
       progress: 100,
-      message: partial + saveOutcomeMessage(outcome, '张图片'),
+      message: savedMessage(saving, end, outcome),
       details: { ...saving.details, ...savedPathDetails(outputDir, outcome) },
     });
     options.show(saved, shown);
@@ -122,6 +122,19 @@ async function saveResults(
     options.show(failed, failed.resultImages ?? []);
     return null;
   }
+}
+
+function savedMessage(
+  task: GenerationTask,
+  end: GenerationV2TerminalReceipt,
+  outcome: ShownSaveOutcome,
+): string {
+  const partial = task.page === 'multi_image' && partialResultText(task, outcome.savedCount);
+  if (partial && outcome.complete) return `${partial}，已自动保存`;
+  return (
+    (end.partial_success ? '服务端部分图片失败，已保留原始索引；' : '') +
+    saveOutcomeMessage(outcome, '张图片')
+  );
 }
 
 /** The files, once they are there. Pictures that could not even be read are asked for and made anew. */

@@ -1,12 +1,15 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { asPlainObject } from '../../../contracts/values/records';
+import type { ImageRequestTexts } from './ImageRequestContext';
 
 /** What users read when a request has left and no receipt has come back. Only the first of these is an end. */
-export function submitFailureMessage(error: unknown): string {
+export function submitFailureMessage(error: unknown, texts?: ImageRequestTexts): string {
   const errorCode = generationV2ErrorCode(error);
-  if (errorCode === 'QUOTE_CHANGED') return '服务端价格已更新，本次已停止；请再次点击生成继续原请求';
-  if (errorCode === 'TASK_PROTOCOL_UNVERIFIED') return '任务回执暂不可用，系统将继续查询；不会重复生成';
+  if (errorCode === 'QUOTE_CHANGED')
+    return texts?.quoteChanged ?? '服务端价格已更新，本次已停止；请再次点击生成继续原请求';
+  if (errorCode === 'TASK_PROTOCOL_UNVERIFIED')
+    return texts?.unverified ?? '任务回执暂不可用，系统将继续查询；不会重复生成';
   const { name, payload } = asPlainObject(error);
   const { code } = asPlainObject(payload);
   const status = apiErrorStatus(error) ?? 0;

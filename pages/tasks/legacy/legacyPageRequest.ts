@@ -130,7 +130,7 @@ async function send(
   if (sent.kind === 'left') return { outcome: { step: 'left', message: '' } };
   if (sent.kind === 'unknown') return end('waiting', words.unconfirmed(sent.error));
   if (sent.kind === 'refused') {
-    return end('failed', words.refused(customerMessage(sent.error)), {
+    return end('failed', words.refused(customerMessage(sent.error), sent.error), {
       generationSubmissionState: undefined,
     });
   }

@@ -15,7 +15,7 @@ export interface LegacyPageTexts {
   /** Refuses to send what could not be stored first. */
   notStored: string;
   /** Nothing was accepted, and nothing charged. */
-  refused(reason: string): TaskTexts;
+  refused(reason: string, error: unknown): TaskTexts;
   /** It may have been accepted: after an error, or after an answer that names no task. */
   unconfirmed(error?: unknown): TaskTexts;
   accepted(taskId: string): TaskTexts;
@@ -26,10 +26,15 @@ export interface LegacyPageTexts {
   /** Asking has stopped, and the recovery goes on. */
   interrupted(reason: string): TaskTexts;
   failed(reason: string): TaskTexts;
+  /** The task is done, and its reply names no result yet. */
+  noResultYet: string;
   saving(count: number): TaskTexts;
   /** Without it: "已自动保存 3 张图片", or what is missing. */
   saved?(outcome: ShownSaveOutcome): TaskTexts;
 }
+
+/** Begins the message of a task whose last poll failed. */
+export const RECONNECTING = '服务端连接波动，正在重试';
 
 export const defaultTexts: LegacyPageTexts = {
   notStored: '本地未能保存原请求，请检查存储空间后再提交',
@@ -43,9 +48,10 @@ export const defaultTexts: LegacyPageTexts = {
   }),
   reconnecting: (failures, budget) => ({
     status: '生成中',
-    message: `服务端连接波动，正在重试（${failures}/${budget}）`,
+    message: `${RECONNECTING}（${failures}/${budget}）`,
   }),
   interrupted: (message) => ({ status: '等待恢复', message }),
   failed: (message) => ({ status: '生成失败', progress: 100, message }),
+  noResultYet: '结果同步中',
   saving: (count) => ({ status: '保存中', progress: 95, message: `已生成 ${count} 个结果，正在并行保存` }),
 };

@@ -1,5 +1,5 @@
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
-import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
+import { type GenerationTask, isSplitSummary, isUnsaved } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
 import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isQuiet, neverSentTexts } from './needsLegacyRecovery';
@@ -16,7 +16,9 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
   if (open > 0) {
     const progress = Math.min(95, 55 + Math.round((ended / count) * 35));
     const isWaiting = children.some(({ status }) => status === '等待恢复' || status === '正在恢复连接');
-    if (!isWaiting) return { status: '生成中', progress, message: `已处理 ${ended}/${count} 张` };
+    const submitted = children.filter(({ taskId }) => taskId).length;
+    const step = ended > 0 ? `已处理 ${ended}/${count} 张` : `已提交 ${submitted}/${count} 个复刻任务`;
+    if (!isWaiting) return { status: '生成中', progress, message: step };
     const result = `已生成 ${made.length}/${count} 张，其他任务正在处理`;
     const message = made.length > 0 ? result : `${open} 个任务正在恢复连接`;
     return { status: '等待恢复', progress, message };
@@ -43,7 +45,7 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
 export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): void {
   const tasks = loadGenerationTasks();
   const placeOf = ({ details }: GenerationTask) => Number(details?.sourceIndex ?? 0);
-  for (const summary of tasks.filter(({ details }) => details?.taskRole === 'split_summary')) {
+  for (const summary of tasks.filter(isSplitSummary)) {
     const children = tasks
       .filter(({ details }) => details?.parentRequestId === summary.id && !details.replaySourceTaskId)
       .sort((a, b) => placeOf(a) - placeOf(b));

@@ -72,7 +72,8 @@ function endWithoutPictures(
   results: string[],
   options: SettleOptions,
 ): End | null {
-  const notYet: End = { step: 'waiting', status: '等待恢复', message: '结果同步中' };
+  const texts = { ...defaultTexts, ...options.words };
+  const notYet: End = { step: 'waiting', status: '等待恢复', message: texts.noResultYet };
   if (!isAboutTask(reply, task)) return notYet;
   if (isSubmissionUnknownReceipt(reply, task.taskId ?? '', task.id)) {
     const message = '原任务已保留，结果待确认，请勿重复生成';
@@ -82,7 +83,7 @@ function endWithoutPictures(
   const status = taskStatusFromResponse(reply);
   const hasFailed = isTaskFailed(status) && !isTaskDone(status);
   if (hasFailed && !(results.length > 0 && keepsPart(task))) {
-    const words = { ...defaultTexts, ...options.words }.failed(publicTaskFailureMessage(reply));
+    const words = texts.failed(publicTaskFailureMessage(reply));
     return { step: 'failed', ...words, facts: { generationSubmissionState: undefined } };
   }
   const { expectedResults: expected = results.length } = options;

@@ -82,12 +82,17 @@ const STILL_UNDERWAY = /(?:查询|恢复|连接|保存).*失败|^生成完成$/;
  */
 export function isUnsettled(task: GenerationTask): boolean {
   const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
+  // Its lookup has ended for good, so nothing would ever settle it.
+  if (state === 'support_required' && status === '提交已停止等待') return false;
   const mayHaveBeenSent =
     taskId || state === 'unknown' || state === 'support_required' || (!state && regenerateRequest);
   return Boolean(
     mayHaveBeenSent && (STILL_UNDERWAY.test(status) || !(isTaskDone(status) || isTaskFailed(status))),
   );
 }
+
+/** The record of a whole press. It sends nothing; its requests name it in `details.parentRequestId`. */
+export const isSplitSummary = ({ details }: GenerationTask): boolean => details?.taskRole === 'split_summary';
 
 /** Its pictures are made and paid for, and not all of them are files yet. */
 export const isUnsaved = ({ status = '' }: GenerationTask): boolean => /^保存.*失败$/.test(status);

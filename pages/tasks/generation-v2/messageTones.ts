@@ -1,0 +1,24 @@
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import type { Tone } from '../../ui/Tone';
+import type { GenerationTask } from '../records/GenerationTask';
+import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
+
+/** The tone of the message that comes with an event. */
+export const EVENT_TONES: Readonly<Record<TaskLifecycleEvent['state'], Tone>> = {
+  awaiting_confirmation: 'error',
+  quote_changed: 'warning',
+  unknown: 'working',
+  query_paused: 'working',
+  rejected: 'error',
+  accepted: 'working',
+  result_ready: 'success',
+  terminal_failed: 'error',
+  storage_blocked: 'error',
+};
+
+/** The tone of a task's own message once its results have arrived. */
+export function resultTone({ status }: GenerationTask): Tone {
+  if (isTaskFailed(status)) return 'error';
+  if (status === '部分完成') return 'warning';
+  return isTaskDone(status) ? 'success' : 'working';
+}
