@@ -2,6 +2,7 @@ import type {
   CanvasEdge,
   CanvasNode,
   CanvasRun,
+  CanvasViewport,
   CanvasWorkspace,
 } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoutes } from '../../../contracts/canvas/CanvasModelRoutes';
@@ -17,6 +18,8 @@ export interface CanvasDocumentState {
   notice: string;
   /** Replaced by each load and rename. Its viewport is the local one while that is not saved. */
   workspace: CanvasWorkspace | null;
+  /** The last one loaded or passed to `applyLayout`. */
+  viewport: CanvasViewport;
   nodes: readonly CanvasNode[];
   edges: readonly CanvasEdge[];
   selectedId: string | null;
@@ -37,6 +40,7 @@ export const EMPTY_CANVAS_STATE: CanvasDocumentState = {
   conflict: null,
   notice: '',
   workspace: null,
+  viewport: { x: 0, y: 0, zoom: 1 },
   nodes: [],
   edges: [],
   selectedId: null,

@@ -11,6 +11,8 @@ export const NODE_KIND_LABELS: Record<CanvasNodeType, string> = {
   video: '视频',
 };
 
+export const defaultNodeTitle = (type: CanvasNodeType): string => `${NODE_KIND_LABELS[type]}节点`;
+
 export const NEW_NODE_SIZE: CanvasSize = { width: 320, height: 220 };
 
 export const isAudioNode = (node: CanvasNode): boolean =>

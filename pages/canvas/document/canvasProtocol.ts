@@ -1,3 +1,4 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import { pageWide, surroundings } from '../../base/surroundings';
@@ -30,4 +31,21 @@ export function canvasErrorMessage(error: unknown, fallback = '操作暂未完�
     (candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '',
   );
   return text ? sanitizeTaskMessage(text) : fallback;
+}
+
+export const PLACEHOLDER_NODE_PREFIX = 'optimistic-node:';
+const PLACEHOLDER_EDGE_PREFIX = 'optimistic-edge:';
+
+/** A placeholder is shown before the service has answered. Its id is never sent. */
+export const isPlaceholderId = (id: string): boolean =>
+  id.startsWith(PLACEHOLDER_NODE_PREFIX) || id.startsWith(PLACEHOLDER_EDGE_PREFIX);
+
+/** The id of the edge that was added together with a placeholder node. */
+export const placeholderEdgeId = (nodeId: string): string =>
+  nodeId.replace(PLACEHOLDER_NODE_PREFIX, PLACEHOLDER_EDGE_PREFIX);
+
+/** Whether the service refused a request for good. After any other failure it may have been carried out. */
+export function isDefiniteRefusal(error: unknown): boolean {
+  const status = apiErrorStatus(error) ?? 0;
+  return status >= 400 && status < 500 && ![401, 408, 409, 429].includes(status);
 }

@@ -1,0 +1,138 @@
+import { createStore } from 'zustand/vanilla';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
+import type { ApiClient } from '../../api/ApiClient';
+import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { createLimiter } from '../../base/createLimiter';
+import { pageWide } from '../../base/surroundings';
+import { withTimeout } from '../../base/withTimeout';
+import { EMPTY_CANVAS_STATE } from './CanvasDocumentState';
+import { canvasErrorMessage, isDefiniteRefusal, nextCanvasOpId, revisionConflictOf } from './canvasProtocol';
+import { mergeLoadedDocument, noLayoutMarks } from './mergeLoadedDocument';
+
+/** A request without an answer must not block the queue for ever. */
+export const WRITE_TIMEOUT_MS = 120_000;
+
+/** Shared by all editors of a canvas: a reopened editor loads only after the closed one's edits were sent. */
+const queues = pageWide(() => new Map<string, ReturnType<typeof createLimiter>>());
+
+/**
+ * The local copy of one canvas with its revision. Every request that reads or raises the revision takes a turn in one
+ * queue. `load`, `send` and `report` are called inside a turn; a turn never waits for a later one.
+ */
+export class CanvasReplica {
+  readonly store = createStore(() => EMPTY_CANVAS_STATE);
+  readonly scope = currentAccountScope();
+  readonly apiClient: ApiClient;
+  readonly canvasId: string;
+  marks = noLayoutMarks();
+  /** Persisted derived nodes that show as running and may still be started once. */
+  readonly awaitingFirstRun = new Set<string>();
+  revision = 0;
+  /** The service may know more, such as a request whose reply was lost. The next turn loads first. */
+  isStale = false;
+  isClosed = false;
+  private indexById = new Map<string, number>();
+
+  constructor(apiClient: ApiClient, canvasId: string) {
+    this.apiClient = apiClient;
+    this.canvasId = canvasId;
+  }
+
+  readonly getState = this.store.getState;
+  readonly setState = this.store.setState;
+  readonly isCurrent = (): boolean => !this.isClosed && isCurrentAccountScope(this.scope);
+  readonly showNotice = (notice: string): void => this.setState({ notice });
+
+  /** Constant time for a listed node; the index is rebuilt only when the node has changed its place in the list. */
+  readonly findNode = (nodeId: string | null): CanvasNode | undefined => {
+    if (!nodeId) return undefined;
+    const { nodes } = this.getState();
+    const node = nodes[this.indexById.get(nodeId) ?? -1];
+    if (node?.id === nodeId) return node;
+    if (!nodes.some(({ id }) => id === nodeId)) return undefined;
+    this.indexById = new Map(nodes.map(({ id }, index) => [id, index]));
+    return nodes[this.indexById.get(nodeId) ?? -1];
+  };
+
+  updateNode(nodeId: string, update: (node: CanvasNode) => CanvasNode): void {
+    this.setState(({ nodes }) => ({
+      nodes: nodes.map((node) => (node.id === nodeId ? update(node) : node)),
+    }));
+  }
+
+  /** Gives the step its turn, also after the editor has closed. Answers null when the account has changed. */
+  enqueue<Result>(step: () => Promise<Result>): Promise<Result | null> {
+    const key = `${this.scope.generation}:${this.canvasId}`;
+    const queue = queues().get(key) ?? createLimiter(1);
+    queues().set(key, queue);
+    return queue(async () => {
+      if (this.isStale) await this.load();
+      return isCurrentAccountScope(this.scope) ? step() : null;
+    });
+  }
+
+  /** A queued change. A failure becomes the notice and the answer null. */
+  change<Result>(fallback: string, step: () => Promise<Result>): Promise<Result | null> {
+    return this.enqueue(async () => {
+      try {
+        return await step();
+      } catch (error) {
+        await this.report(error, fallback);
+        return null;
+      }
+    });
+  }
+
+  nextOperation(): CanvasOperation {
+    return { expected_revision: this.revision, client_op_id: nextCanvasOpId() };
+  }
+
+  /** Sends a request that raises the revision by one when it is accepted. */
+  async send<Reply>(
+    request: (operation: CanvasOperation) => Promise<Reply>,
+    operation = this.nextOperation(),
+  ): Promise<Reply> {
+    try {
+      const reply = await withTimeout(WRITE_TIMEOUT_MS, request(operation));
+      this.revision = Math.max(this.revision, operation.expected_revision + 1);
+      return reply;
+    } catch (error) {
+      if (!isDefiniteRefusal(error)) this.isStale = true;
+      throw error;
+    }
+  }
+
+  async report(error: unknown, fallback: string): Promise<void> {
+    const conflict = revisionConflictOf(error);
+    if (!conflict) return this.showNotice(canvasErrorMessage(error, fallback));
+    this.setState({ conflict, notice: '画布已在别处更新，已为你刷新' });
+    await this.load();
+  }
+
+  async load(): Promise<boolean> {
+    if (!isCurrentAccountScope(this.scope)) return false;
+    this.isStale = false;
+    this.setState({ loading: true, error: '' });
+    try {
+      const loaded = await this.apiClient.getCanvas(this.canvasId);
+      if (!isCurrentAccountScope(this.scope)) return false;
+      if (!loaded?.workspace || !Array.isArray(loaded.nodes) || !Array.isArray(loaded.edges))
+        throw new Error();
+      const merged = mergeLoadedDocument(this.getState(), loaded, this.marks);
+      this.revision = loaded.workspace.revision;
+      this.setState({ ...merged, loading: false, conflict: null });
+      return true;
+    } catch (error) {
+      this.isStale = true;
+      this.setState({ loading: false, error: canvasErrorMessage(error, '画布加载失败') });
+      return false;
+    }
+  }
+
+  /** Reloads that wait in the queue together share one request. */
+  readonly reload = async (): Promise<void> => {
+    this.isStale = true;
+    await this.enqueue(async () => {});
+  };
+}

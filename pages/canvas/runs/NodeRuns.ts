@@ -1,0 +1,267 @@
+import type { CanvasNode, CanvasRun, CanvasRunReply } from '../../../contracts/canvas/CanvasDocument';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { createPollBackoff } from '../../base/createPollBackoff';
+import { surroundings } from '../../base/surroundings';
+import type { CanvasReplica } from '../document/CanvasReplica';
+import { isNodeBusy } from '../document/canvasNodes';
+import { canvasErrorMessage, isDefiniteRefusal, revisionConflictOf } from '../document/canvasProtocol';
+import type { LayoutSaver } from '../document/createLayoutSaver';
+import { type CanvasPendingRun, PendingRunJournal, runSnapshot } from './PendingRunJournal';
+import { type KnownRun, RunFollower } from './RunFollower';
+import { isTerminalRun, isValidRun } from './runStatus';
+
+const SWEEP_INTERVAL_MS = 15_000;
+const RECONNECTING = '正在恢复连接';
+const SUBMIT_FAILED = '任务提交失败';
+
+/**
+ * Starts paid runs and recovers them. A request is in the journal before it leaves, and its node refuses new runs
+ * until the entry is settled. An open request is only ever sent again unchanged, which the service answers with its
+ * first reply.
+ */
+export class NodeRuns {
+  private readonly replica: CanvasReplica;
+  private readonly layout: LayoutSaver;
+  private readonly journal: PendingRunJournal;
+  private readonly follower: RunFollower;
+  private readonly backoff = createPollBackoff();
+  private cancelSweep = () => {};
+
+  constructor(replica: CanvasReplica, layout: LayoutSaver, onQuotaChanged?: () => void) {
+    this.replica = replica;
+    this.layout = layout;
+    this.journal = new PendingRunJournal(replica.canvasId, replica.scope);
+    this.follower = new RunFollower(replica, this.journal, (nodeId) => {
+      this.setRecovering(nodeId, false);
+      if (replica.isCurrent()) onQuotaChanged?.();
+    });
+  }
+
+  /** Blocks the journal's nodes at once, and starts the sweep when the canvas has loaded. */
+  async resume(loaded: Promise<unknown>): Promise<void> {
+    try {
+      this.replica.setState({ recoveryNodeIds: [...this.journal.read().keys()] });
+    } catch (error) {
+      this.replica.showNotice(canvasErrorMessage(error));
+    }
+    await loaded;
+    this.sweep();
+  }
+
+  stop(): void {
+    this.cancelSweep();
+    this.follower.stopAll();
+  }
+
+  readonly recoveryNeeded = (nodeId: string): boolean => {
+    const node = this.replica.findNode(nodeId);
+    if (!this.replica.isCurrent() || this.isSubmitting(nodeId) || (node && isNodeBusy(node))) return true;
+    try {
+      return this.journal.read().has(nodeId);
+    } catch {
+      return true;
+    }
+  };
+
+  /** Runs `prepare` for a node that is free, and then starts the run unless it answered false or threw. */
+  async start(nodeId: string, fallback: string, prepare: (node: CanvasNode) => Promise<boolean>) {
+    const { replica } = this;
+    const node = replica.findNode(nodeId);
+    if (!replica.isCurrent() || !node || this.isSubmitting(nodeId) || node.active_run) return null;
+    if (isNodeBusy(node) && !replica.awaitingFirstRun.has(nodeId)) return null;
+    try {
+      const hasOpenRequest = this.journal.read().has(nodeId);
+      this.setRecovering(nodeId, hasOpenRequest);
+      if (hasOpenRequest) throw new UserRefusal('此节点正在处理中，可继续操作其他节点');
+      replica.awaitingFirstRun.delete(nodeId);
+      replica.showNotice('');
+      return await this.whileSubmitting(nodeId, async () => {
+        if (!(await prepare(node)) || !(await this.layout.flushLayout())) return null;
+        return replica.change(SUBMIT_FAILED, () => this.submit(nodeId));
+      });
+    } catch (error) {
+      if (replica.isCurrent()) replica.showNotice(canvasErrorMessage(error, fallback));
+      return null;
+    }
+  }
+
+  /** Finds out what became of a node's run. A request without a known run is resolved first. */
+  readonly recover = async (nodeId: string): Promise<CanvasRun | null> => {
+    const { replica, follower } = this;
+    if (!replica.isCurrent() || this.isSubmitting(nodeId)) return null;
+    return this.whileSubmitting(nodeId, async () => {
+      try {
+        if (this.unansweredRequest(nodeId)) await replica.enqueue(() => this.resolveRequest(nodeId));
+        const entry = this.journal.read().get(nodeId);
+        const runId = entry?.runId ?? replica.findNode(nodeId)?.active_run;
+        if (!entry) this.setRecovering(nodeId, false);
+        if (!runId) return null;
+        const known: KnownRun = { nodeId, runId, clientOpId: entry?.request.client_op_id };
+        follower.stop(nodeId);
+        const run = await follower.query(known);
+        if (!replica.isCurrent()) return null;
+        follower.record(nodeId, run);
+        this.setRecovering(nodeId, false);
+        if (isTerminalRun(run)) await follower.finish(known);
+        else follower.poll(known);
+        if (replica.getState().notice === RECONNECTING) replica.showNotice('');
+        return run;
+      } catch {
+        replica.showNotice(RECONNECTING);
+        return null;
+      }
+    });
+  };
+
+  readonly cancel = async (nodeId: string): Promise<boolean> => {
+    const { replica, follower } = this;
+    const runId = replica.findNode(nodeId)?.active_run ?? replica.getState().runs[nodeId]?.run_id;
+    if (!runId || !replica.isCurrent()) return false;
+    try {
+      const run = await replica.apiClient.cancelCanvasRun(replica.canvasId, runId);
+      if (isValidRun(run)) follower.record(nodeId, run);
+    } catch (error) {
+      await replica.enqueue(() => replica.report(error, '取消失败'));
+      return false;
+    }
+    // Only a query settles the entry: the run may have ended otherwise meanwhile.
+    await this.recover(nodeId);
+    return true;
+  };
+
+  private async submit(nodeId: string): Promise<CanvasRunReply | null> {
+    const { replica } = this;
+    const node = replica.findNode(nodeId);
+    if (!replica.isCurrent() || !node) return null;
+    const snapshot = runSnapshot(node, replica.getState().edges, replica.findNode);
+    const entry = { nodeId, request: replica.nextOperation(), snapshot };
+    try {
+      this.journal.put(entry);
+      // Pauses earned by an earlier run of the node must not delay the recovery of this one.
+      this.backoff.begin(nodeId, undefined, true);
+      return await this.send(entry);
+    } catch (error) {
+      // A derived node shows as running until a load says otherwise.
+      if (!revisionConflictOf(error)) await replica.load();
+      throw error;
+    }
+  }
+
+  /** Sends a journalled request. Throws when it was refused for good; answers null while its outcome is open. */
+  private async send(entry: CanvasPendingRun): Promise<CanvasRunReply | null> {
+    const { replica } = this;
+    const { nodeId, request } = entry;
+    let reply: Partial<CanvasRunReply> | null;
+    try {
+      reply = await replica.send(
+        () => replica.apiClient.runCanvasNode(replica.canvasId, nodeId, request),
+        request,
+      );
+    } catch (error) {
+      const isRefused = revisionConflictOf(error) !== null || isDefiniteRefusal(error);
+      if (!isRefused) return this.leaveOpen(nodeId, RECONNECTING);
+      this.settle(entry);
+      throw error;
+    }
+    const run = reply?.run;
+    if (!isValidRun(run)) return this.leaveOpen(nodeId, '任务正在处理中');
+    this.nameRun(entry, run.run_id);
+    this.setRecovering(nodeId, false);
+    this.follower.record(nodeId, run);
+    replica.updateNode(nodeId, (node) => ({ ...node, status: 'running', active_run: run.run_id }));
+    if (isTerminalRun(run)) {
+      this.settle(entry);
+      await replica.load();
+    } else this.follower.poll({ nodeId, runId: run.run_id, clientOpId: request.client_op_id });
+    return { run, replayed: reply?.replayed === true };
+  }
+
+  /** For a request whose reply never came: takes the node's active run, or else sends the same body again. */
+  private async resolveRequest(nodeId: string): Promise<void> {
+    const { replica } = this;
+    if (!(await replica.load())) throw new Error('The canvas did not load');
+    const entry = this.unansweredRequest(nodeId);
+    const node = replica.findNode(nodeId);
+    if (!entry || !replica.isCurrent()) return;
+    if (!node) return this.settle(entry);
+    if (node.active_run) return this.nameRun(entry, node.active_run);
+    try {
+      await this.send(entry);
+    } catch (error) {
+      // A conflict only says that the request never arrived and the canvas has been edited since.
+      replica.showNotice(
+        revisionConflictOf(error) ? SUBMIT_FAILED : canvasErrorMessage(error, SUBMIT_FAILED),
+      );
+    }
+  }
+
+  private sweep(): void {
+    this.cancelSweep();
+    if (!this.replica.isCurrent()) return;
+    this.cancelSweep = surroundings.after(SWEEP_INTERVAL_MS, () => this.sweep());
+    const { nodes, recoveryNodeIds } = this.replica.getState();
+    const nodeIds = new Set([
+      ...recoveryNodeIds,
+      ...nodes.filter((node) => node.active_run).map(({ id }) => id),
+    ]);
+    try {
+      for (const nodeId of this.journal.read().keys()) nodeIds.add(nodeId);
+    } catch {
+      // The editor showed why when it opened, and every start shows it again.
+      return;
+    }
+    for (const nodeId of nodeIds) {
+      if (this.follower.isPolling(nodeId) || this.isSubmitting(nodeId) || !this.backoff.begin(nodeId))
+        continue;
+      void this.recover(nodeId).then(() => this.backoff.finish(nodeId, true));
+    }
+  }
+
+  private unansweredRequest(nodeId: string): CanvasPendingRun | null {
+    const entry = this.journal.read().get(nodeId);
+    return entry && !entry.runId ? entry : null;
+  }
+
+  private nameRun(entry: CanvasPendingRun, runId: string): void {
+    try {
+      this.journal.put({ ...entry, runId });
+    } catch {
+      // The entry without its run id still blocks the node, and the run is followed all the same.
+    }
+  }
+
+  private settle({ nodeId, request }: CanvasPendingRun): void {
+    this.journal.settle(nodeId, request.client_op_id);
+    this.setRecovering(nodeId, false);
+  }
+
+  private async leaveOpen(nodeId: string, notice: string): Promise<null> {
+    this.setRecovering(nodeId, true);
+    this.replica.showNotice(notice);
+    await this.replica.load();
+    return null;
+  }
+
+  private isSubmitting(nodeId: string): boolean {
+    return this.replica.getState().submittingNodeIds.includes(nodeId);
+  }
+
+  private async whileSubmitting<Result>(nodeId: string, step: () => Promise<Result>): Promise<Result> {
+    this.setListed('submittingNodeIds', nodeId, true);
+    try {
+      return await step();
+    } finally {
+      this.setListed('submittingNodeIds', nodeId, false);
+    }
+  }
+
+  private setRecovering(nodeId: string, isRecovering: boolean): void {
+    this.setListed('recoveryNodeIds', nodeId, isRecovering);
+  }
+
+  private setListed(list: 'submittingNodeIds' | 'recoveryNodeIds', nodeId: string, isListed: boolean): void {
+    const ids = this.replica.getState()[list];
+    if (ids.includes(nodeId) === isListed) return;
+    this.replica.setState({ [list]: isListed ? [...ids, nodeId] : ids.filter((id) => id !== nodeId) });
+  }
+}

@@ -1,0 +1,101 @@
+import type { CanvasRun } from '../../../contracts/canvas/CanvasDocument';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { surroundings } from '../../base/surroundings';
+import { withTimeout } from '../../base/withTimeout';
+import type { CanvasReplica } from '../document/CanvasReplica';
+import type { PendingRunJournal } from './PendingRunJournal';
+import { isTerminalRun, isValidRun } from './runStatus';
+
+const POLL_INTERVAL_MS = 4_000;
+const SLOW_POLL_AFTER_MS = 1_200_000;
+const SLOW_POLL_INTERVAL_MS = 60_000;
+const QUERY_TIMEOUT_MS = 30_000;
+
+export interface KnownRun {
+  nodeId: string;
+  runId: string;
+  /** Of its journal entry; absent for a run that was started on another computer. */
+  clientOpId: string | undefined;
+}
+
+/** Polls runs whose id is known until they end, then settles their journal entry and reloads the canvas. */
+export class RunFollower {
+  private readonly replica: CanvasReplica;
+  private readonly journal: PendingRunJournal;
+  private readonly onEnded: (nodeId: string) => void;
+  private readonly polls = new Map<string, { cancelTimer(): void }>();
+
+  constructor(replica: CanvasReplica, journal: PendingRunJournal, onEnded: (nodeId: string) => void) {
+    this.replica = replica;
+    this.journal = journal;
+    this.onEnded = onEnded;
+  }
+
+  isPolling(nodeId: string): boolean {
+    return this.polls.has(nodeId);
+  }
+
+  stop(nodeId: string): void {
+    this.polls.get(nodeId)?.cancelTimer();
+    this.polls.delete(nodeId);
+  }
+
+  stopAll(): void {
+    for (const nodeId of [...this.polls.keys()]) this.stop(nodeId);
+  }
+
+  record(nodeId: string, run: CanvasRun): void {
+    this.replica.setState(({ runs }) => ({ runs: { ...runs, [nodeId]: run } }));
+  }
+
+  /** Throws unless the reply is about this very run. */
+  async query({ nodeId, runId }: KnownRun): Promise<CanvasRun> {
+    const { apiClient, canvasId } = this.replica;
+    const run = await withTimeout(QUERY_TIMEOUT_MS, apiClient.refreshCanvasRun(canvasId, runId));
+    if (
+      !isValidRun(run) ||
+      run.run_id !== runId ||
+      run.node_id !== nodeId ||
+      (run.canvas_id ?? canvasId) !== canvasId
+    )
+      throw new UserRefusal('任务状态暂未同步');
+    return run;
+  }
+
+  /** Throws, and changes nothing, when the journal cannot be written. */
+  async finish({ nodeId, clientOpId }: KnownRun): Promise<void> {
+    // Another editor of this canvas may have settled the entry and started the node again.
+    const entry = this.journal.read().get(nodeId);
+    if (clientOpId && entry?.request.client_op_id === clientOpId) this.journal.settle(nodeId, clientOpId);
+    this.stop(nodeId);
+    await this.replica.reload();
+    this.onEnded(nodeId);
+  }
+
+  poll(known: KnownRun): void {
+    const { nodeId } = known;
+    const startedAt = surroundings.now();
+    const poll = { cancelTimer() {} };
+    const isWanted = () => this.replica.isCurrent() && this.polls.get(nodeId) === poll;
+    const schedule = () => {
+      if (!isWanted()) return;
+      const isSlow = surroundings.now() - startedAt > SLOW_POLL_AFTER_MS;
+      poll.cancelTimer = surroundings.after(isSlow ? SLOW_POLL_INTERVAL_MS : POLL_INTERVAL_MS, check);
+    };
+    const check = async () => {
+      try {
+        if (!isWanted()) return;
+        const run = await this.query(known);
+        if (!isWanted()) return;
+        this.record(nodeId, run);
+        if (isTerminalRun(run)) await this.finish(known);
+      } catch {
+        // The next check repeats a failed query or settlement.
+      }
+      schedule();
+    };
+    this.stop(nodeId);
+    if (this.replica.isCurrent()) this.polls.set(nodeId, poll);
+    schedule();
+  }
+}

@@ -1,0 +1,70 @@
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
+import { isRetiredVideoModel } from '../../../contracts/video/videoCapabilities';
+import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import type { CanvasReplica } from '../document/CanvasReplica';
+import { referenceNodesOf } from '../document/canvasNodes';
+import type { CanvasEdits } from '../document/createCanvasEdits';
+import type { LayoutSaver } from '../document/createLayoutSaver';
+import { buildRunEditorState } from '../models/buildRunEditorState';
+import { type CanvasGenerationForm, formFromEditorState } from '../models/CanvasGenerationForm';
+import { modelsForNode } from '../models/modelRoutes';
+import { checkReferences } from './checkReferences';
+import { createReferencePlacer } from './createReferencePlacer';
+import type { NodeRuns } from './NodeRuns';
+
+interface GenerationParts {
+  replica: CanvasReplica;
+  layout: LayoutSaver;
+  edits: CanvasEdits;
+  runs: NodeRuns;
+  businessMode: BusinessMode | undefined;
+}
+
+function refuseRetiredModel(node: CanvasNode, modelKey: string | undefined): void {
+  if (node.type === 'video' && isRetiredVideoModel(modelKey))
+    throw new UserRefusal('该视频模型已下线，历史结果仍可查看');
+}
+
+/** The two ways to start a node: as it is stored, or with new settings and reference images. */
+export function createNodeGeneration({ replica, layout, edits, runs, businessMode }: GenerationParts) {
+  const references = createReferencePlacer(replica, edits);
+
+  function inputsOf(node: CanvasNode) {
+    const state = replica.getState();
+    return { models: modelsForNode(node, state.models), sources: referenceNodesOf(node.id, state) };
+  }
+
+  return {
+    runNode: (nodeId: string) =>
+      runs.start(nodeId, '当前节点暂不可生成', async (node) => {
+        const state = node.editor_state;
+        refuseRetiredModel(node, state.logical_model_key);
+        if (state.canvas_derivative_spec) return true;
+        const { models, sources } = inputsOf(node);
+        buildRunEditorState(node, models, formFromEditorState(state, state.message ?? ''), sources);
+        return true;
+      }),
+
+    submitGeneration: (
+      nodeId: string,
+      form: CanvasGenerationForm,
+      images: readonly ComposerImageRef[] = [],
+    ) =>
+      runs.start(nodeId, '生成准备失败，尚未提交任务', async (node) => {
+        refuseRetiredModel(node, form.model);
+        const { models, sources } = inputsOf(node);
+        const linkedIds = replica.getState().linkedReferenceImageIds[nodeId] ?? [];
+        const unlinked = images.filter(({ id }) => !linkedIds.includes(id));
+        const editor_state = {
+          ...buildRunEditorState(node, models, form, sources, unlinked.filter(({ file }) => file).length),
+          business_mode: wireBusinessMode(businessMode ?? node.editor_state.business_mode),
+        };
+        checkReferences({ form, models, sources, images, newImageCount: unlinked.length });
+        await references.place(node, images, form.model);
+        if (!replica.isCurrent() || !(await layout.flushLayout())) return false;
+        return edits.patchNode(nodeId, { editor_state });
+      }),
+  };
+}
