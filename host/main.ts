@@ -50,6 +50,7 @@ const desktopStarting = startDesktop({
     clientEditionLabel: flags.clientEditionLabel.trim(),
     apiBaseUrl: serviceAddress,
     practiceLogin: developmentService?.login ?? null,
+    developmentPage: PACKAGED ? null : (environment.ORVX_DEV_PAGE ?? ''),
   }),
   storedKeys: ['orvx', 'pose'],
   editLabels: { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' },

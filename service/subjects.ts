@@ -1,11 +1,13 @@
 import { coreSubject } from './routes/coreSubject';
 import type { Subject } from './Subject';
 import type { Scenario } from './scenarios/Scenario';
+import { templateSubject } from './templates/templateSubject';
 import { videoSubject } from './video/videoSubject';
 
 /** Keep sorted. Two subjects with the same route, control or scenario name fail the start. */
 export const subjects: Subject[] = Object.values({
   core: coreSubject,
+  templates: templateSubject,
   video: videoSubject,
 });
 

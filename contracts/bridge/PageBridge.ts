@@ -13,6 +13,8 @@ export interface BridgeValues {
   apiBaseUrl: string;
   /** Name and password of the practice service's account, in a development start only. */
   practiceLogin: { username: string; password: string } | null;
+  /** The development page to open after sign-in, or empty. Null in a packaged client, which opens none. */
+  developmentPage: string | null;
 }
 
 /** Bytes may be handed over as the page has them: picked files stay what they are. */

@@ -3,7 +3,12 @@ import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { PageKey } from '../../contracts/values/pages';
 import { LabeledInputField } from '../ui/LabeledInputField';
 import { LabeledTextareaField } from '../ui/LabeledTextareaField';
-import { draftFieldValue, FORM_DRAFT_FIELD_UPDATE_EVENT, saveFormDraftField } from './formDrafts';
+import {
+  type DraftFieldUpdate,
+  draftFieldValue,
+  FORM_DRAFT_FIELD_UPDATE_EVENT,
+  saveFormDraftField,
+} from './formDrafts';
 
 interface DraftBound {
   page: PageKey;
@@ -34,8 +39,10 @@ function useDraftBound<Props extends DraftBound>(props: Props) {
     onValueChange?.(text);
   };
   const take = useEffectEvent((event: Event) => {
-    const { detail } = event as CustomEvent<{ name: string; value?: string }>;
-    if (detail.name === name) show(detail.value ?? '');
+    const { detail } = event as CustomEvent<DraftFieldUpdate>;
+    const { only = { page, businessMode } } = detail;
+    if (detail.name === name && only.page === page && only.businessMode === businessMode)
+      show(detail.value ?? '');
   });
   useEffect(() => {
     addEventListener(FORM_DRAFT_FIELD_UPDATE_EVENT, take);

@@ -41,13 +41,13 @@ function writeEntry(key: string, name: string, entry: object): void {
 const draftName = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;
 
 /** Folders are remembered by `outputFolders`, and belong to the computer. */
-const isKept = (name: string): boolean => name !== '' && !name.includes('输出目录');
+export const isDraftField = (name: string): boolean => name !== '' && !name.includes('输出目录');
 
 const textsOf = (fields: unknown): FieldTexts =>
   Object.fromEntries(
     Object.entries(asPlainObject(fields)).filter((entry): entry is [string, string] => {
       const [name, value] = entry;
-      return isKept(name) && typeof value === 'string';
+      return isDraftField(name) && typeof value === 'string';
     }),
   );
 
@@ -93,7 +93,7 @@ export function saveFormDraftField(
   name: string,
   value: string,
 ): void {
-  if (isKept(name)) saveFormDraft(page, businessMode, { [name]: value });
+  if (isDraftField(name)) saveFormDraft(page, businessMode, { [name]: value });
 }
 
 /** The template's values no longer count; what the user has typed stays. */
@@ -103,9 +103,16 @@ export function dropDraftLocks(page: PageKey, businessMode: BusinessMode): void 
   writeEntry(FORM_DRAFTS, name, { ...loadFormDraft(page, businessMode), locked: {} });
 }
 
-/** Every mounted field of this name takes the value, on whatever page. */
-export function notifyDraftFieldValue(name: string, value: string): void {
-  const detail = { name, value };
+export interface DraftFieldUpdate {
+  name: string;
+  value?: string;
+  /** Without it, the fields of every page take the value. */
+  only?: { page: PageKey; businessMode: BusinessMode };
+}
+
+/** Mounted fields of this name take the value. */
+export function notifyDraftFieldValue(name: string, value: string, only?: DraftFieldUpdate['only']): void {
+  const detail: DraftFieldUpdate = { name, value, only };
   surroundings.events.dispatchEvent(new CustomEvent(FORM_DRAFT_FIELD_UPDATE_EVENT, { detail }));
 }
 
@@ -113,7 +120,7 @@ type TextControl = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
 const NO_TEXT = ['checkbox', 'radio', 'file', 'password', 'button', 'submit', 'reset', 'image', 'hidden'];
 
-const textControls = (form: HTMLFormElement): TextControl[] =>
+export const textControls = (form: Element): TextControl[] =>
   Array.from(form.querySelectorAll<TextControl>('input, textarea, select')).filter(
     (control) => !NO_TEXT.includes(control.type),
   );

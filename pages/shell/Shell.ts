@@ -6,6 +6,7 @@ import { type ApiClient, createApiClient } from '../api/ApiClient';
 import { openExternalLink } from '../api/openExternalLink';
 import { clearRememberedLogin } from '../api/rememberedLogin';
 import { type AccountScope, beginAccountScope, isCurrentAccountScope } from '../base/accountScope';
+import { setTemplateLibraryUnlocked } from '../templates/lock/templateLock';
 import { type Message, noMessage } from '../ui/Tone';
 import { bindPlatformAccountSession } from './bindPlatformAccountSession';
 import { legacyPosePendingWorkspaces } from './legacyPosePendingWorkspaces';
@@ -15,7 +16,9 @@ import {
   keepWorkspaces,
   type Navigation,
   navigate,
+  type Place,
   returnFromGuide,
+  show,
 } from './navigation';
 import { type ClientNotification, ticketReplyNotification } from './notifications';
 import { SignedInAccount } from './SignedInAccount';
@@ -127,6 +130,9 @@ export class Shell {
     this.moveTo(navigation);
   };
 
+  /** Skips the checks of `navigateTo`: for development pages only. */
+  showPlace = (place: Place): void => this.moveTo(show(this.state.navigation, place));
+
   changeBusinessMode = (businessMode: BusinessMode): void =>
     this.moveTo(changeBusinessMode(this.state.navigation, businessMode));
 
@@ -186,12 +192,15 @@ export class Shell {
   /** Ends the login that was, so that nothing of it reaches the next, and begins the new one. */
   private enterSession(session: AccountSession | null): void {
     this.state.signedIn?.account.stop();
+    if (this.state.signedIn) setTemplateLibraryUnlocked(false);
     const scope = beginAccountScope(session ?? undefined);
     const bound = bindPlatformAccountSession(session, scope);
     if (!session) {
       this.change({ signedIn: null, ...freshWorkbench });
       return;
     }
+    // A reload keeps the window's storage, and with it the flag of an account that never signed out.
+    setTemplateLibraryUnlocked(false);
     const client = createApiClient({ accessToken: session.access_token });
     const account = new SignedInAccount({ session, scope, client, onExpired: this.signOut });
     const kept = keepWorkspaces(firstNavigation.kept, legacyPosePendingWorkspaces(session, scope));

@@ -9,15 +9,15 @@ import {
 } from '../../contracts/values/pages';
 
 /** A page that stays mounted from its first showing to the next sign-in or sign-out. */
-export interface KeptWorkspace {
+export interface KeptWorkspace extends Place {
   readonly key: string;
-  readonly businessMode: BusinessMode;
-  readonly page: PageKey;
 }
 
 export interface Place {
   readonly businessMode: BusinessMode;
   readonly page: PageKey;
+  /** Names a row of `developmentScreens`, which is shown in place of the page's own screen. */
+  readonly developmentPage?: string;
 }
 
 export interface Navigation extends Place {
@@ -29,10 +29,11 @@ export interface Navigation extends Place {
   readonly guideReturn: Place | null;
 }
 
-export const workspace = ({ businessMode, page }: Place): KeptWorkspace => ({
-  key: workspaceKey(businessMode, page),
+export const workspace = ({ businessMode, page, developmentPage }: Place): KeptWorkspace => ({
+  key: developmentPage ? `${businessMode}:development:${developmentPage}` : workspaceKey(businessMode, page),
   businessMode,
   page,
+  ...(developmentPage && { developmentPage }),
 });
 
 const home: Place = { businessMode: 'domestic', page: 'dashboard' };
@@ -52,8 +53,9 @@ export function keepWorkspaces(
   return missing.length > 0 ? [...kept, ...missing] : kept;
 }
 
-const show = (state: Navigation, place: Place): Navigation => ({
+export const show = (state: Navigation, place: Place): Navigation => ({
   ...state,
+  developmentPage: undefined,
   ...place,
   overviewOpen: false,
   kept: keepWorkspaces(state.kept, [workspace(place)]),
@@ -74,7 +76,14 @@ export function navigate(state: Navigation, target: string, businessMode?: Busin
   if (!page) return state;
   const from =
     page === 'guide' && state.page !== 'guide'
-      ? { ...state, guideReturn: { businessMode: state.businessMode, page: state.page } }
+      ? {
+          ...state,
+          guideReturn: {
+            businessMode: state.businessMode,
+            page: state.page,
+            developmentPage: state.developmentPage,
+          },
+        }
       : state;
   return show(from, { page, businessMode: businessMode ?? marketFor(page, state.businessMode) });
 }

@@ -3,6 +3,7 @@ import type { SignedInService } from './services/SignedInService';
 import { useFetchingAhead } from './services/useFetchingAhead';
 import { useOutsideAgents } from './services/useOutsideAgents';
 import { useQuotaEvents } from './services/useQuotaEvents';
+import { useTemplateSync } from './services/useTemplateSync';
 
 /** Keep sorted. */
 export const signedInServices: Readonly<Record<string, SignedInService>> = {
@@ -10,4 +11,5 @@ export const signedInServices: Readonly<Record<string, SignedInService>> = {
   useImageRecovery: ({ client, session }) => useLegacyImageRecovery(client, session),
   useOutsideAgents,
   useQuotaEvents,
+  useTemplateSync,
 };

@@ -6,7 +6,6 @@ import { fileRoutes } from './files';
 import { generationRoutes } from './generation';
 import { generationV2Routes } from './generationV2';
 import { noticeRoutes } from './notices';
-import { templateRoutes } from './templates';
 import { storageRoutes, uploadRoutes } from './uploads';
 import { versionRoutes } from './version';
 import { webPageRoutes } from './webPages';
@@ -21,7 +20,6 @@ export const coreSubject: Subject = {
     ...uploadRoutes,
     ...generationV2Routes,
     ...generationRoutes,
-    ...templateRoutes,
     ...fileRoutes,
   ],
   storageRoutes,

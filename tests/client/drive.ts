@@ -39,6 +39,10 @@ export function drive(current: () => TestClient) {
       await target.click();
     },
 
+    /** Opens a row of `developmentScreens`. */
+    openDevelopmentPage: (name: string, businessMode = 'domestic') =>
+      page().evaluate(`openDevelopmentPage(${JSON.stringify(name)}, ${JSON.stringify(businessMode)})`),
+
     /** Gives files to a file input of the visible page. */
     chooseFiles: (paths: string[], input = 0) => inPage('input[type=file]').nth(input).setInputFiles(paths),
 
@@ -75,6 +79,8 @@ export function drive(current: () => TestClient) {
       const controls = 'button, input, select, textarea, summary, a[href], [tabindex="0"]';
       const count = await page().locator(controls).count();
       for (let press = 0; press < count + 20; press += 1) await page().keyboard.press('Tab');
+      // Closes a menu that the last press opened: its entries are new elements each time.
+      await page().evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
       return page().evaluate((selector) => {
         const { reached } = globalThis as unknown as { reached: Set<EventTarget> };
         return [...document.querySelectorAll<HTMLElement>(selector)]

@@ -9,13 +9,13 @@ export async function signIn(client: TestClient): Promise<void> {
 }
 
 /** After a restart: the folder is known. */
-export async function signInAgain(client: TestClient): Promise<void> {
-  await enterLogin(client);
+export async function signInAgain(client: TestClient, username?: string): Promise<void> {
+  await enterLogin(client, username);
   await client.page.getByRole('heading', { name: '常用功能' }).waitFor();
 }
 
-async function enterLogin({ page, service }: TestClient): Promise<void> {
-  await page.getByLabel('账号', { exact: true }).fill(service.login.username);
+async function enterLogin({ page, service }: TestClient, username = service.login.username): Promise<void> {
+  await page.getByLabel('账号', { exact: true }).fill(username);
   await page.getByLabel('密码', { exact: true }).fill(service.login.password);
   await page.getByRole('button', { name: '登录', exact: true }).click();
 }

@@ -1,5 +1,7 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const templateScreens: ScreenRows = {
-  templates: later, // templates/TemplateLibraryPage
+  templates: screen(
+    async () => (await import('../../templates/library/TemplateLibraryPage')).TemplateLibraryPage,
+  ),
 };

@@ -33,7 +33,7 @@ export const KeptWorkspaceRoute = memo(function KeptWorkspaceRoute({
 function KeptPage({
   shell,
   signedIn: { account, client },
-  workspace: { key, businessMode, page },
+  workspace: { key, businessMode, page, developmentPage },
   active,
 }: Omit<KeptWorkspaceRouteProps, 'shown'>) {
   const session = useSelector(account, (state) => state.session);
@@ -63,6 +63,7 @@ function KeptPage({
       {...actions}
       {...handOvers}
       page={page}
+      developmentPage={developmentPage}
       title={screenTitle(page, businessMode)}
       businessMode={businessMode}
       apiClient={client}

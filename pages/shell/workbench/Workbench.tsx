@@ -13,6 +13,7 @@ import { DefaultOutputSetupDialog } from './DefaultOutputSetupDialog';
 import { KeptWorkspaceRoute } from './KeptWorkspaceRoute';
 import { SideNav } from './SideNav';
 import { TopBar } from './TopBar';
+import { useDevelopmentPages } from './useDevelopmentPages';
 import styles from './Workbench.module.css';
 
 /**
@@ -37,6 +38,8 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
   const { businessMode, page, overviewOpen, kept } = navigation;
   const groups = useMemo(() => sideNavGroups(businessMode), [businessMode]);
   const active = workspace(navigation).key;
+
+  useDevelopmentPages(shell);
 
   const work = useRef<HTMLElement>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another page is shown

@@ -27,12 +27,16 @@ export function loadSavedTemplates(): SavedTemplate[] {
   return templates;
 }
 
-export function templatesForPage(page: PageKey, businessMode: BusinessMode): SavedTemplate[] {
-  const wanted = page === 'videoBatch' ? 'video' : page;
-  return loadSavedTemplates().filter(
-    (template) => template.businessMode === businessMode && pageForTemplate(template) === wanted,
+export const templatesForPage = (
+  page: PageKey,
+  businessMode: BusinessMode,
+  templates: readonly SavedTemplate[] = loadSavedTemplates(),
+): SavedTemplate[] =>
+  templates.filter(
+    (template) =>
+      template.businessMode === businessMode &&
+      pageForTemplate(template) === (page === 'videoBatch' ? 'video' : page),
   );
-}
 
 async function mirror(templates: SavedTemplate[]): Promise<boolean> {
   const { accountScope } = currentAccountScope();
