@@ -63,7 +63,9 @@ export function isUnknownSubmitOutcome(error: unknown, mayHaveBeenSent = false):
   if (namesTask(payload) || asPlainObject(payload).code === 'invalid_json') return true;
   if (typeof status !== 'number') return false;
   if (status >= 200 && status < 300) return !isPlainRefusal(payload);
-  return status === 0 || status === 408 || status >= 500;
+  // A gateway can send these, or a redirect, after the service has accepted the request.
+  if (status === 425 || status === 429) return !isPlainRefusal(payload);
+  return status < 400 || status === 408 || status >= 500;
 }
 
 const replyLevels = (payload: unknown) => [

@@ -1,3 +1,4 @@
+import { isWithin } from './isWithin';
 import { surroundings } from './surroundings';
 
 /** After this time a task is asked for less often. */
@@ -15,13 +16,17 @@ interface Course {
   startedAt: number;
   attempts: number;
   failures: number;
-  nextAt: number;
+  finishedAt: number;
+  pauseMs: number;
 }
 
 /** Spaces out questions about tasks in the background: less often for old tasks, and when asking fails. */
 export function createPollBackoff(now: () => number = () => surroundings.now(), attemptCap = 90) {
   const courses = new Map<string, Course>();
-  const paused = (id: string): boolean => now() < (courses.get(id)?.nextAt ?? 0);
+  const paused = (id: string): boolean => {
+    const course = courses.get(id);
+    return course !== undefined && isWithin(course.pauseMs, course.finishedAt, now());
+  };
 
   function pause({ startedAt, attempts, failures }: Course): number {
     const extra = failures - FORGIVEN_FAILURES;
@@ -41,7 +46,8 @@ export function createPollBackoff(now: () => number = () => surroundings.now(), 
         startedAt: isKnownStart ? startedAt : now(),
         attempts: 0,
         failures: 0,
-        nextAt: 0,
+        finishedAt: 0,
+        pauseMs: 0,
       };
       courses.set(id, { ...course, attempts: course.attempts + 1 });
       return true;
@@ -50,7 +56,8 @@ export function createPollBackoff(now: () => number = () => surroundings.now(), 
       const course = courses.get(id);
       if (!course) return;
       course.failures = hasFailed ? course.failures + 1 : 0;
-      course.nextAt = now() + pause(course);
+      course.finishedAt = now();
+      course.pauseMs = pause(course);
     },
     clear: (): void => courses.clear(),
   };

@@ -1,5 +1,6 @@
 import { useSelector } from '../base/useSelector';
 import { FirstPictures } from './home/FirstPictures';
+import { LostTasksNotice } from './LostTasksNotice';
 import type { Shell, SignedIn } from './Shell';
 import type { SignedInService } from './services/SignedInService';
 import { signedInServices } from './signedInServices';
@@ -26,6 +27,7 @@ export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps
       ) : (
         signedIn && <Workbench key={generation} shell={shell} signedIn={signedIn} />
       )}
+      {signedIn && !signingIn && <LostTasksNotice key={`${generation}:lost`} />}
     </>
   );
 }

@@ -12,6 +12,8 @@ interface ConfirmDialogProps {
   open?: boolean;
   /** Says what the button does: "确认删除", not "确定". */
   confirmLabel: string;
+  /** Null for a notice that can only be acknowledged. */
+  cancelLabel?: string | null;
   danger?: boolean;
   busy?: boolean;
   onConfirm: () => void;
@@ -24,6 +26,7 @@ export function ConfirmDialog({
   description,
   open = true,
   confirmLabel,
+  cancelLabel = '取消',
   danger = false,
   busy = false,
   onConfirm,
@@ -41,10 +44,18 @@ export function ConfirmDialog({
               <AlertDialog.Description className={styles.description}>{description}</AlertDialog.Description>
             </div>
             <div className={styles.foot}>
-              <AlertDialog.Cancel asChild>
-                <Button>取消</Button>
-              </AlertDialog.Cancel>
-              <Button look={danger ? 'plain' : 'strong'} danger={danger} busy={busy} onClick={onConfirm}>
+              {cancelLabel && (
+                <AlertDialog.Cancel asChild>
+                  <Button>{cancelLabel}</Button>
+                </AlertDialog.Cancel>
+              )}
+              <Button
+                autoFocus={!cancelLabel}
+                look={danger ? 'plain' : 'strong'}
+                danger={danger}
+                busy={busy}
+                onClick={onConfirm}
+              >
                 {confirmLabel}
               </Button>
             </div>

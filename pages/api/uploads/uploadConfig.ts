@@ -1,6 +1,7 @@
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { isWithin } from '../../base/isWithin';
 import { surroundings } from '../../base/surroundings';
 import { isLoginFailure, mergedReply } from './uploadFailures';
 
@@ -68,18 +69,18 @@ interface ConfigSource {
 
 const CONFIG_LIFE_MS = 60_000;
 /** By client, and so by login: accounts may have different limits. */
-const kept = new WeakMap<ConfigSource, { config: UploadConfig; expiresAt: number }>();
+const kept = new WeakMap<ConfigSource, { config: UploadConfig; readAt: number }>();
 
 /** Without an answer uploads go on with the defaults, for as long as an answer would have counted. */
 export async function uploadConfigForClient(client: ConfigSource): Promise<UploadConfig> {
   const now = surroundings.now();
   const entry = kept.get(client);
-  if (entry && entry.expiresAt > now) return entry.config;
+  if (entry && isWithin(CONFIG_LIFE_MS, entry.readAt)) return entry.config;
   const reply = await client.fetchUploadConfig().catch((error: unknown) => {
     if (isLoginFailure(error) || isLoginExpiredError(error)) throw error;
     return {};
   });
   const config = readUploadConfig(reply);
-  kept.set(client, { config, expiresAt: now + CONFIG_LIFE_MS });
+  kept.set(client, { config, readAt: now });
   return config;
 }

@@ -1,12 +1,20 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import {
+  loadGenerationTasks,
+  upsertGenerationTask,
+  writeGenerationTasks,
+} from '../../tasks/records/generationTaskStore';
 import { aTask } from '../../tasks/testing/aTask';
-import { askedPictures, nextPress } from './nextPress';
+import { nextPress } from './nextPress';
+import { PictureOutcomes } from './PictureOutcomes';
 
-beforeEach(() => void openTestPage());
+beforeEach(() => {
+  vi.useFakeTimers({ now: Date.parse(AFTER) });
+  openTestPage();
+});
 
-const CHOSEN_AT = '2026-12-26T08:00:00.000Z';
 const BEFORE = '2026-12-26T07:00:00.000Z';
 const AFTER = '2026-12-26T09:00:00.000Z';
 
@@ -23,9 +31,16 @@ const tasksOf = (words: string, earlier = '') =>
       }),
   );
 
+/** Earlier records are stored when the sources are chosen; the others come after that. */
+function picturesOf(tasks: GenerationTask[], journal: GenerationTask[] = []) {
+  const outcomes = new PictureOutcomes('multi_image', 'domestic');
+  writeGenerationTasks(tasks.filter(({ updatedAt }) => updatedAt === BEFORE));
+  outcomes.sourcesChosen();
+  return outcomes.of(['a', 'b', 'c'], (source) => source, tasks, journal);
+}
+
 const press = (tasks: GenerationTask[], requests: GenerationTask[] = [], journal = requests) => {
-  const pictures = askedPictures(['a', 'b', 'c'], (source) => source, CHOSEN_AT, tasks, journal);
-  const { sources, isUnderWay, isContinued, count } = nextPress(pictures, requests);
+  const { sources, isUnderWay, isContinued, count } = nextPress(picturesOf(tasks, journal), requests);
   return { sends: isUnderWay ? 'nothing' : isContinued ? 'the prepared' : sources.join(''), count };
 };
 
@@ -59,7 +74,7 @@ test.each([
   ['a:已完成 b:已完成 c:已完成', ''],
   ['a:生成中 b:已完成 c:保存失败', ''],
 ])('%s: the user hears what the next press leaves out, or pays again', (words, note) => {
-  const pictures = askedPictures(['a', 'b', 'c'], (source) => source, CHOSEN_AT, tasksOf(words), []);
+  const pictures = picturesOf(tasksOf(words));
   expect(nextPress(pictures, []).note).toBe(note);
 });
 
@@ -74,4 +89,49 @@ test.each([
 ] as const)('of the newer model, %s', (_, states, sends, count) => {
   const requests = states.map((generationSubmissionState) => aTask({ generationSubmissionState }));
   expect(press([], requests)).toEqual({ sends, count });
+});
+
+/** A form of the test's own sources; `press` stores a request with this status for each one that is sent. */
+function openForm(sources: string[]) {
+  const outcomes = new PictureOutcomes('multi_image', 'domestic');
+  const release = outcomes.retain();
+  outcomes.sourcesChosen();
+  let requests = 0;
+  const next = (keyOf = (source: string) => source) =>
+    nextPress(outcomes.of(sources, keyOf, loadGenerationTasks(), []), []);
+  const press = (statusOf: (source: string) => string) => {
+    const sent = next().sources;
+    outcomes.pressed();
+    for (const pictureKey of sent) {
+      upsertGenerationTask(
+        aTask({ id: `r${++requests}`, status: statusOf(pictureKey), details: { pictureKey } }),
+      );
+    }
+    return sent;
+  };
+  return { next, press, release };
+}
+
+test('neither count nor age drops an outcome while its source is in the form', () => {
+  const form = openForm(Array.from({ length: 125 }, (_, place) => `p${place}`));
+  expect(form.press((source) => (source === 'p124' ? '提交失败' : '已完成'))).toHaveLength(125);
+  // The user changes a value for three days, and takes the change back.
+  form.next((source) => `${source} changed`);
+  vi.advanceTimersByTime(72 * 3_600_000);
+  upsertGenerationTask(aTask({ id: 'other', page: 'poster' }));
+  expect(form.press(() => '已完成')).toEqual(['p124']);
+  // All are made anew; the records that they replace may go.
+  expect(form.press(() => '已完成')).toHaveLength(125);
+  expect(loadGenerationTasks()).toHaveLength(125);
+  form.release();
+  upsertGenerationTask(aTask({ id: 'later' }));
+  expect(loadGenerationTasks()).toHaveLength(120);
+});
+
+test('a clock that is set back hides no outcome', () => {
+  const form = openForm(['a', 'b', 'c']);
+  form.press((source) => (source === 'a' ? '已完成' : '提交失败'));
+  vi.setSystemTime(Date.parse(AFTER) - 8 * 3_600_000);
+  expect(form.press((source) => (source === 'b' ? '已完成' : '提交失败'))).toEqual(['b', 'c']);
+  expect(form.next().sources).toEqual(['c']);
 });

@@ -1,11 +1,6 @@
-import { type CardState, type CardStep, cardState } from '../../tasks/cards/cardState';
+import type { CardState, CardStep } from '../../tasks/cards/cardState';
 import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-
-/**
- * For forms that ask for many pictures with one press. Each request keeps in `details.pictureKey` which picture it
- * is for, so that the form knows what became of each, also after a restart.
- */
 
 /** A picture that the form asks for, and how it stands; without a state nothing was asked for yet. */
 export interface AskedPicture<Source> {
@@ -15,41 +10,16 @@ export interface AskedPicture<Source> {
   isLost?: boolean;
 }
 
-const stands = ({ state }: AskedPicture<unknown>, ...steps: CardStep[]): boolean =>
+type Outcome = Omit<AskedPicture<unknown>, 'source'>;
+
+const isAt = ({ state }: Outcome, ...steps: CardStep[]): boolean =>
   state !== undefined && steps.includes(state.step);
 
 /** Asked for again, it would be made and paid twice. */
-const isTaken = (picture: AskedPicture<unknown>) => stands(picture, 'running', 'saving', 'checking');
+export const isTaken = (picture: Outcome) => isAt(picture, 'running', 'saving', 'checking');
 
 /** It was paid for, or may have been; only who wants another one asks again. */
-const isHeld = (picture: AskedPicture<unknown>) => !picture.isLost && stands(picture, 'unsaved', 'stopped');
-
-/**
- * What became of each picture. Those that had ended before the sources were chosen don't count: who chooses a
- * source again wants it made again.
- */
-export function askedPictures<Source>(
-  sources: readonly Source[],
-  keyOf: (source: Source) => string,
-  chosenAt: string,
-  tasks: readonly GenerationTask[],
-  journal: readonly GenerationTask[],
-): AskedPicture<Source>[] {
-  const latest = new Map<string, GenerationTask>();
-  // Full storage can keep a request that was sent from having a card: then only its journal knows of it.
-  for (const task of [...journal.filter(isSent), ...tasks]) {
-    const key = task.details?.pictureKey ?? '';
-    if ((task.createdAt ?? '') >= (latest.get(key)?.createdAt ?? '')) latest.set(key, task);
-  }
-  return sources.map((source) => {
-    const task = latest.get(keyOf(source));
-    if (!task) return { source };
-    const isLost = task.details?.legacyLookupEvidence === 'not_found';
-    const picture = { source, state: cardState(task), isLost };
-    const hadEnded = (task.updatedAt ?? '') < chosenAt;
-    return !hadEnded || isTaken(picture) || isHeld(picture) ? picture : { source };
-  });
-}
+export const isHeld = (picture: Outcome) => !picture.isLost && isAt(picture, 'unsaved', 'stopped');
 
 export interface NextPress<Source> {
   sources: Source[];
@@ -73,7 +43,7 @@ export function nextPress<Source>(
   requests: readonly GenerationTask[],
 ): NextPress<Source> {
   const missing = pictures.filter(
-    (picture) => !isTaken(picture) && !isHeld(picture) && !stands(picture, 'done'),
+    (picture) => !isTaken(picture) && !isHeld(picture) && !isAt(picture, 'done'),
   );
   const isAnew = missing.length === 0 && !pictures.some(isTaken);
   const sources = (isAnew ? pictures : missing).map(({ source }) => source);

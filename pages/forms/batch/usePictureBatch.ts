@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
@@ -19,17 +19,19 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
-import { askedPictures, type NextPress, nextPress } from './nextPress';
+import { type NextPress, nextPress } from './nextPress';
+import { PictureOutcomes } from './PictureOutcomes';
 
 interface PictureBatchOptions<Source> {
   workflow: ImageWorkflow;
   businessMode: BusinessMode;
   apiClient: ApiClient;
   session: AccountSession;
-  /** What one picture each is made of, and when it was chosen. */
+  /** What one picture each is made of. */
   sources: readonly Source[];
+  /** Changes whenever the user chooses sources anew. */
   chosenAt: string;
-  /** Names the request for one of them, see `askedPictures`. */
+  /** Names the request for one of them, see `PictureOutcomes`. */
   keyOf(source: Source): string;
   /** Names the form as it is now, when it asks for the newer model. */
   draftKey: string | undefined;
@@ -39,9 +41,9 @@ interface PictureBatchOptions<Source> {
 
 /** The two ways on which a form sends what it asks for. */
 interface BatchRoutes<Source> {
-  older(sources: Source[]): Promise<LegacyPageOutcome[]>;
+  legacy(sources: Source[]): Promise<LegacyPageOutcome[]>;
   /** Uploads what the requests need, and makes them; they are priced and sent together. */
-  newest(sources: Source[]): Promise<PendingImageRequest[]>;
+  v2(sources: Source[]): Promise<PendingImageRequest[]>;
 }
 
 /** A request gets its body once its files are uploaded. */
@@ -87,21 +89,28 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const tasks = useTasks((all) =>
     sources.length > 0 ? all.filter(isOfPage(workflow.page, businessMode)) : [],
   );
-  const pictures = askedPictures(sources, keyOf, chosenAt, tasks, runner.pending);
+  const outcomes = useMemo(
+    () => new PictureOutcomes(workflow.page, businessMode),
+    [workflow.page, businessMode],
+  );
+  useEffect(() => outcomes.retain(), [outcomes]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each choice, before its first render
+  useMemo(() => outcomes.sourcesChosen(), [outcomes, chosenAt]);
+  const pictures = outcomes.of(sources, keyOf, tasks, runner.pending);
   const now = nextPress(pictures, draftKey ? pendingTasksForDraft(runner.pending, draftKey) : []);
   const next = pressed ?? now;
 
-  const send = async ({ older, newest }: BatchRoutes<Source>) => {
+  const send = async ({ legacy, v2 }: BatchRoutes<Source>) => {
     if (draftKey) {
       // What it said of its uploads is over then.
-      const prepare = () => newest(next.sources).finally(() => setMessage(noMessage));
+      const prepare = () => v2(next.sources).finally(() => setMessage(noMessage));
       return void (await runner.beginQuote(prepare, { draftKey }));
     }
-    const outcomes = await older(next.sources);
-    const refused = outcomes.filter(({ step }) => step === 'failed');
+    const answers = await legacy(next.sources);
+    const refused = answers.filter(({ step }) => step === 'failed');
     const [first] = refused;
     // One refused picture among others is told by its own card.
-    if (first && refused.length === outcomes.length) setMessage({ text: first.message, tone: 'error' });
+    if (first && refused.length === answers.length) setMessage({ text: first.message, tone: 'error' });
   };
 
   const told = runner.message === outdated ? '' : sanitizeTaskMessage(runner.message);
@@ -145,6 +154,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       if (sending.current || runner.busy) return;
       if (next.isUnderWay) return setMessage({ text: underWay, tone: 'warning' });
       sending.current = true;
+      outcomes.pressed();
       setPressed(next);
       setOutdated('');
       setIsAnswer(false);

@@ -106,8 +106,8 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       });
       const isWanted = makeScopeGuard(undefined, batch.isCurrentForm());
       void batch.press({
-        older: (files) => sendClones(apiClient, orderOf(files)),
-        newest: (files) => prepareClones(apiClient, orderOf(files), { draftKey: draftKey ?? '', isWanted }),
+        legacy: (files) => sendClones(apiClient, orderOf(files)),
+        v2: (files) => prepareClones(apiClient, orderOf(files), { draftKey: draftKey ?? '', isWanted }),
       });
     },
   };

@@ -94,8 +94,8 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
         orderedAt: isoNow(),
       });
       void batch.press({
-        older: (files) => sendWhitePhotos(apiClient, orderOf(files)),
-        newest: (files) =>
+        legacy: (files) => sendWhitePhotos(apiClient, orderOf(files)),
+        v2: (files) =>
           prepareWhitePhotos(apiClient, orderOf(files), {
             draftKey: draftKey ?? '',
             onUploaded: (count) =>

@@ -1,6 +1,7 @@
 import { errorText } from '../../../contracts/errors/customerMessage';
 import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { isWithin } from '../../base/isWithin';
 import { surroundings } from '../../base/surroundings';
 import type { ImageCalls } from './ImageRequestContext';
 import { noCapability, type RunnerCapability, runnerCapability } from './RunnerCapability';
@@ -33,7 +34,7 @@ export class CapabilityWatch {
 
   read = async (): Promise<GenerationV2Capabilities> => {
     const now = surroundings.now();
-    if (!this.latest || now - this.latest.readAt > LONGEST_AGE_MS) {
+    if (!this.latest || !isWithin(LONGEST_AGE_MS, this.latest.readAt)) {
       this.latest = { document: await this.api.getGenerationV2Capabilities(), readAt: now };
     }
     return this.latest.document;

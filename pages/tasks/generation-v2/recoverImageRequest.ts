@@ -74,6 +74,8 @@ async function lookUp(desk: ImageRequestContext, { id }: PendingImageRequest): P
   const entry = list.get(id);
   if (typeof answer === 'string') {
     const age = askedAt - (Date.parse(entry.updatedAt ?? '') || 0);
+    // The clock was set back: the wait restarts.
+    if (Date.parse(entry.updatedAt ?? '') > surroundings.now()) list.update(id, {});
     const isOnItsWay = answer === 'not_found' && age < LONGEST_JOURNEY_MS;
     return report('unknown', entry, LOOKUP_WORDS[isOnItsWay ? 'accepting' : answer]);
   }

@@ -74,7 +74,8 @@ export function missingRequestChanges(
   words: TaskTexts,
   askedAt: number,
 ): Partial<GenerationTask> {
-  const missingSince = Date.parse(details?.legacyNotFoundFirstAt ?? '') || askedAt;
+  // A first miss in the future means that the clock was set back: the wait restarts.
+  const missingSince = Math.min(Date.parse(details?.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
   const noted = { ...details, legacyNotFoundFirstAt: new Date(missingSince).toISOString() };
   if (askedAt - missingSince < PATIENCE_MS) {
     return { status: '等待恢复', generationSubmissionState: 'unknown', details: noted };

@@ -51,6 +51,8 @@ export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): 
       .sort((a, b) => placeOf(a) - placeOf(b));
     const count = Math.max(children.length, Number(summary.outputCount) || 0);
     const hasEnded = isTaskDone(summary.status) || isTaskFailed(summary.status);
+    // The list's limits have dropped some of its finished requests since.
+    if (hasEnded && children.length < count) continue;
     if (children.length > 0) new TaskUnderway(summary).note(splitTaskWords(children, count));
     else if (!hasEnded && (leftBehind.has(summary.id) || isQuiet(summary))) {
       new TaskUnderway(summary).note(neverSentTexts);

@@ -5,8 +5,10 @@ import { surroundings } from '../../base/surroundings';
 import { aTask } from '../testing/aTask';
 import type { GenerationTask } from './GenerationTask';
 import {
+  acknowledgeLostTasks,
   findAutoRestorableTask,
   GENERATION_TASK_STORAGE_KEY,
+  hasLostTasks,
   loadGenerationTasks,
   mirrorPendingRecord,
   patchGenerationTask,
@@ -17,6 +19,7 @@ import {
   writeTogether,
 } from './generationTaskStore';
 import { cacheResultImages } from './resultImageCache';
+import { acquireBatchPollTask } from './taskClaims';
 
 const HOUR = 3_600_000;
 const NOW = Date.parse('2026-12-26T08:00:00.000Z');
@@ -66,6 +69,86 @@ it('drops the oldest of more than 120 records, but no open one', () => {
     });
   writeGenerationTasks(Array.from({ length: 130 }, (_, place) => task(129 - place)));
   expect(ids()).toEqual([...Array.from({ length: 120 }, (_, place) => `t${place}`), 't125']);
+});
+
+it('keeps requests that wait for their turn, and the finished requests of an open press', () => {
+  const child = (id: string, status: string) =>
+    aTask({ id, status, taskId: id, details: { parentRequestId: 'press' } });
+  const waiting = aTask({ id: 'waiting', generationSubmissionState: 'unconfirmed' });
+  acquireBatchPollTask('waiting');
+  const later = Array.from({ length: 120 }, (_, place) => aTask({ id: `t${place}`, status: '已完成' }));
+  const earlier = [
+    waiting,
+    aTask({ id: 'press' }),
+    child('done', '已完成'),
+    child('open', '生成中'),
+    aTask({ id: 'gone' }),
+  ];
+  writeGenerationTasks([...later, ...earlier]);
+  expect(ids().slice(120)).toEqual(['waiting', 'press', 'done', 'open']);
+});
+
+it("keeps all lines of each batch label's last changed group, until the whole group has expired", () => {
+  const group = (name: string, workspace: string, age: number) =>
+    Array.from({ length: 130 }, (_, line) =>
+      aTask({
+        id: `${name}-${line}`,
+        page: 'batch',
+        workspace,
+        status: '已完成',
+        updatedAt: ago(age),
+        createdAt: ago(line ? age : 0),
+      }),
+    );
+  const groups = () =>
+    ['new', 'old', 'video'].map((name) => ids().filter((id) => id.startsWith(name)).length);
+  writeGenerationTasks([
+    ...group('old', '详情页图片', 2 * HOUR),
+    ...group('video', '视频生成', 3 * HOUR),
+    ...group('new', '详情页图片', HOUR),
+  ]);
+  expect(groups()).toEqual([130, 0, 130]);
+  vi.advanceTimersByTime(48 * HOUR);
+  expect(groups()).toEqual([130, 0, 130]);
+  vi.advanceTimersByTime(1);
+  expect(groups()).toEqual([0, 0, 0]);
+});
+
+it('keeps a new record in a full list after the clock was set back', () => {
+  writeGenerationTasks(
+    Array.from({ length: 120 }, (_, place) => aTask({ id: `t${place}`, status: '已完成' })),
+  );
+  vi.setSystemTime(NOW - 8 * HOUR);
+  upsertGenerationTask(aTask({ id: 'new' }));
+  expect(ids().slice(0, 2)).toEqual(['new', 't0']);
+});
+
+it.each<[string, (text: string) => string, string, boolean]>([
+  ['its last character is cut off', (text) => text.slice(0, -1), 'abc', false],
+  ['it ends inside a record', (text) => text.slice(0, -20), 'ab', true],
+  ['it ends after a comma', (text) => text.slice(0, text.indexOf('{"id":"c"')), 'ab', true],
+  ['its beginning is cut off', (text) => text.slice(9), 'bc', true],
+  ['a quote in the middle is lost', (text) => text.replace('"id":"b"', '"id":"b'), 'ac', true],
+  ['nothing is left', () => '', '', true],
+  ['it is no list', () => '7', '', true],
+])('recovers the complete records of a list when %s', (_, damage, kept, hasLosses) => {
+  const message = 'a "quoted" },{"brace\\';
+  writeGenerationTasks([...'abc'].map((id) => aTask({ id, message, details: { 模型: 'x' } })));
+  const { storage } = surroundings;
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  const damaged = damage(storage.getItem(key) ?? '');
+  storage.setItem(key, damaged);
+  expect(ids().join('')).toBe(kept);
+
+  openTestPage(storage);
+  upsertGenerationTask(aTask({ id: 'd' }));
+  expect([ids().join(''), hasLostTasks(), storage.getItem(`${key}:damaged`)]).toEqual([
+    `d${kept}`,
+    hasLosses,
+    damaged,
+  ]);
+  acknowledgeLostTasks();
+  expect(hasLostTasks()).toBe(false);
 });
 
 it('shows the end of a request that took days, in the list and to its journal', () => {

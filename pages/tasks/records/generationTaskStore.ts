@@ -13,9 +13,11 @@ import {
 import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { isStoredImage } from './isStoredImageList';
+import { areTasksLost, clearTasksLost } from './lostTasks';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
 import { holdTaskList, readTaskList, storeTaskList, storeTaskListSoon } from './storedTaskList';
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
+import { isFresh, MAX_TASKS, RETENTION_MS, retainedTasks } from './taskRetention';
 
 /**
  * The requests of the signed-in account, newest first. A write that is refused changes nothing and says nothing:
@@ -26,18 +28,14 @@ export const GENERATION_TASK_STORAGE_KEY = 'orvx.generation.tasks.v2';
 /** Fired after every write. */
 export const TASK_STORE_CHANGE_EVENT = 'orvx-task-store-change';
 
-const RETENTION_MS = 48 * 60 * 60_000;
-const MAX_TASKS = 120;
 /** Where a record that was dated anew keeps its first date; named after the first page that needed it. */
 const FIRST_DATE = 'outfitOriginalCreatedAt';
 
 const isoNow = (): string => new Date(surroundings.now()).toISOString();
 
-/** A record without a readable date counts as new. */
-const isFresh = ({ createdAt, updatedAt }: GenerationTask, most = RETENTION_MS): boolean =>
-  !(surroundings.now() - Date.parse(createdAt ?? updatedAt ?? '') > most);
-
-const isKept = (task: GenerationTask): boolean => isFresh(task) || isUnsettled(task);
+/** After the clock was set back, waits that count from `updatedAt` restart, and later changes still sort first. */
+const notInFuture = (task: GenerationTask): GenerationTask =>
+  Date.parse(task.updatedAt ?? '') > surroundings.now() ? { ...task, updatedAt: isoNow() } : task;
 
 /** Dated now when it is too old to stay: what ends late is still seen, and found where it is looked for. */
 function datedAnew(task: GenerationTask, most?: number): GenerationTask {
@@ -81,11 +79,17 @@ const bindTask = ({ id, taskId }: GenerationTask, accountScope: string): void =>
 export function loadGenerationTasks(): GenerationTask[] {
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
   const stored = readTaskList(key);
-  const tasks = stored.filter(isKept);
+  const tasks = retainedTasks(stored).map(notInFuture);
   for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
-  if (tasks.length < stored.length) storeTaskList(key, tasks);
-  return tasks;
+  if (tasks.length === stored.length && tasks.every((task, index) => task === stored[index])) return tasks;
+  if (!storeTaskList(key, tasks)) storeTaskListSoon(key, tasks, announceChange);
+  return [...readTaskList(key)];
 }
+
+/** True from when the stored list was found damaged, with records missing, until the user has been told. */
+export const hasLostTasks = (): boolean => areTasksLost(scopedStorageKey(GENERATION_TASK_STORAGE_KEY));
+
+export const acknowledgeLostTasks = (): void => clearTasksLost(scopedStorageKey(GENERATION_TASK_STORAGE_KEY));
 
 export const storedTask = (id: string): GenerationTask | undefined =>
   loadGenerationTasks().find((task) => task.id === id);
@@ -112,13 +116,12 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
   const { accountScope } = currentAccountScope();
   if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
   const newestFirst = tasks
-    .filter(isKept)
     .map(trimTaskResultImages)
     .map((task) =>
       task.storageAccountScope === accountScope ? task : { ...task, storageAccountScope: accountScope },
     )
     .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
-  const kept = newestFirst.filter((task, place) => place < MAX_TASKS || isUnsettled(task));
+  const kept = retainedTasks(newestFirst, MAX_TASKS);
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
   if (canWait) storeTaskListSoon(key, kept, announceChange);
   else if (!storeTaskList(key, kept)) return false;

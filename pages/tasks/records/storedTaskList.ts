@@ -2,7 +2,9 @@ import { recordsIn } from '../../../contracts/values/records';
 import { pageWide, surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
+import { markTasksLost } from './lostTasks';
 import { readStoredTask } from './readStoredTask';
+import { salvageTaskList } from './salvageTaskList';
 
 /**
  * An account's records as they stand in page storage. Each write is of the whole list, which the browser takes its
@@ -36,13 +38,25 @@ function asStored(task: GenerationTask): GenerationTask {
   return stored;
 }
 
-function parsed(text: string | null): GenerationTask[] {
+/** Null when the text is damaged. */
+function parsed(text: string): GenerationTask[] | null {
   try {
-    const tasks = recordsIn(JSON.parse(text ?? '[]')).map(readStoredTask);
+    const list: unknown = JSON.parse(text);
+    if (!Array.isArray(list)) return null;
+    const tasks = recordsIn(list).map(readStoredTask);
     return tasks.filter((task) => task !== null).map(asStored);
   } catch {
-    return [];
+    return null;
   }
+}
+
+/** Replaces a damaged list by its complete records. The last damaged text stays beside it, for support. */
+function repair(key: string, list: KnownList, damaged: string): void {
+  const { tasks, hasLosses } = salvageTaskList(damaged);
+  if (hasLosses) markTasksLost(key);
+  writeIfRoom(`${key}:damaged`, damaged);
+  list.tasks = tasks.map(asStored);
+  write(key, list, list.tasks);
 }
 
 /** What another window has written meanwhile counts. */
@@ -50,7 +64,10 @@ function listAt(key: string): KnownList {
   const list = lists().get(key) ?? { tasks: [] };
   lists().set(key, list);
   const text = surroundings.storage.getItem(key);
-  if (text !== list.text) Object.assign(list, { text, tasks: parsed(text), isAhead: false });
+  if (text === list.text) return list;
+  const tasks = parsed(text ?? '[]');
+  Object.assign(list, { text, tasks, isAhead: false });
+  if (!tasks) repair(key, list, text ?? '');
   return list;
 }
 

@@ -18,6 +18,8 @@ export function acquireBatchPollTask(id: string): boolean {
   return true;
 }
 
+export const isTaskClaimed = (id: string): boolean => followed().has(id);
+
 export const releaseBatchPollTask = (id: string): void => void followed().delete(id);
 
 const saveName = (accountScope: string, taskId: string) => JSON.stringify([accountScope, taskId]);

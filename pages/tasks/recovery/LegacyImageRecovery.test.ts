@@ -333,3 +333,46 @@ it('ends with its sign-in', async () => {
   await vi.advanceTimersByTimeAsync(10 * MINUTE);
   expect(api.queryTask).toHaveBeenCalledTimes(2);
 });
+
+describe('after the clock was set back by eight hours', () => {
+  const setClockBack = () => vi.setSystemTime(Date.now() - 8 * 60 * MINUTE);
+
+  it('a request whose reply was lost is looked up after the usual wait', async () => {
+    const api = fakeApi();
+    await signIn(api);
+    upsertGenerationTask(left());
+    setClockBack();
+    await vi.advanceTimersByTimeAsync(2 * MINUTE);
+    expect(api.lookupOriginalGenerationRequest).toHaveBeenCalled();
+  });
+
+  it('a request that is being prepared does not count as never sent', async () => {
+    await signIn(fakeApi());
+    upsertGenerationTask(left({ generationSubmissionState: 'unconfirmed' }));
+    setClockBack();
+    await vi.advanceTimersByTimeAsync(40 * SECOND);
+    expect(card()?.status).toBe('提交任务');
+  });
+
+  it('the wait for a request that the service does not know starts again', async () => {
+    upsertGenerationTask(left());
+    await signIn(fakeApi(), 10 * MINUTE);
+    setClockBack();
+    await vi.advanceTimersByTimeAsync(14 * MINUTE);
+    expect(card()?.status).toBe('等待恢复');
+    await vi.advanceTimersByTimeAsync(5 * MINUTE);
+    expect(card()?.status).toBe('提交已停止等待');
+  });
+
+  it('a failed save is tried again', async () => {
+    const saving = fakeSaving();
+    saving.refuse(image);
+    upsertGenerationTask(accepted());
+    await signIn(fakeApi(), 10 * MINUTE);
+    expect(card()?.status).toBe('保存失败');
+    saving.refuse();
+    setClockBack();
+    await vi.advanceTimersByTimeAsync(6 * MINUTE);
+    expect(card()?.status).toBe('已完成');
+  });
+});

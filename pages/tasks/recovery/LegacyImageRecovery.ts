@@ -28,7 +28,9 @@ export class LegacyImageRecovery {
   private readonly session: AccountSession;
   private readonly isCurrent = makeScopeGuard();
   private readonly gate = createPollBackoff();
+  /** By their running number, which a change of the clock doesn't disturb. */
   private readonly lastAttempts = new Map<string, number>();
+  private attempts = 0;
   /** What this sign-in found, or has worked on itself: there is nobody whose next word could be waited for. */
   private readonly leftBehind = new Set(loadGenerationTasks().map(({ id }) => id));
   /** Tasks that are asked for again in a moment. */
@@ -94,7 +96,7 @@ export class LegacyImageRecovery {
 
   private async advance(underway: TaskUnderway): Promise<void> {
     const { id } = underway.task;
-    this.lastAttempts.set(id, surroundings.now());
+    this.lastAttempts.set(id, ++this.attempts);
     this.leftBehind.delete(id);
     const step = recoverLegacyTask(this.api, underway, this.session.actor_user_id);
     const hasFailed = !(await step.catch(() => false));

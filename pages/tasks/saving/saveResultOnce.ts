@@ -1,4 +1,5 @@
 import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { isWithin } from '../../base/isWithin';
 import { pageWide, surroundings } from '../../base/surroundings';
 import type { ShownSaveOutcome } from './saveResults';
 
@@ -8,11 +9,13 @@ interface ResultSave {
   isUnderWay: boolean;
   savedPaths: readonly string[];
   failures: number;
-  /** Before this nobody tries again of their own accord; after a complete save, never. */
-  nextAt: number;
+  endedAt: number;
 }
 
 const saves = pageWide(() => new Map<string, ResultSave>());
+
+const isPausing = ({ failures, endedAt }: ResultSave): boolean =>
+  failures > 0 && isWithin(pauseAfterFailures(failures), endedAt);
 
 /**
  * Whether an incomplete save waits for its next try, or a save is under way. Whoever saves by themselves leaves the
@@ -21,7 +24,7 @@ const saves = pageWide(() => new Map<string, ResultSave>());
 export function isResultSavePaused(key: string): boolean {
   const save = saves().get(key);
   if (!save) return false;
-  return save.isUnderWay || (save.failures > 0 && surroundings.now() < save.nextAt);
+  return save.isUnderWay || isPausing(save);
 }
 
 /**
@@ -40,7 +43,7 @@ export function saveResultOnce(
   } = {},
 ): Promise<ShownSaveOutcome> {
   const last = saves().get(key);
-  if (last && (last.isUnderWay || (!options.byUser && surroundings.now() < last.nextAt))) {
+  if (last && (last.isUnderWay || (!options.byUser && (last.failures === 0 || isPausing(last))))) {
     return last.outcome;
   }
   // The record may know of files that were saved from elsewhere in the client.
@@ -56,14 +59,14 @@ export function saveResultOnce(
     isUnderWay: true,
     savedPaths: earlier,
     failures: options.byUser ? 0 : (last?.failures ?? 0),
-    nextAt: 0,
+    endedAt: 0,
   };
   saves().set(key, current);
   const end = (result?: ShownSaveOutcome) => {
     current.isUnderWay = false;
     current.savedPaths = result?.savedPaths ?? earlier;
     current.failures = result?.complete ? 0 : current.failures + 1;
-    current.nextAt = result?.complete ? Infinity : surroundings.now() + pauseAfterFailures(current.failures);
+    current.endedAt = surroundings.now();
   };
   outcome.then(end, () => end());
   return outcome;

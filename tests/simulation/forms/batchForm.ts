@@ -1,7 +1,7 @@
 import type { ApiClient } from '../../../pages/api/ApiClient';
-import { surroundings } from '../../../pages/base/surroundings';
 import { withMinimumDuration } from '../../../pages/base/withMinimumDuration';
-import { askedPictures, nextPress } from '../../../pages/forms/batch/nextPress';
+import { nextPress } from '../../../pages/forms/batch/nextPress';
+import { PictureOutcomes } from '../../../pages/forms/batch/PictureOutcomes';
 import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
 import { pendingTasksForDraft } from '../../../pages/tasks/generation-v2/generationDraftKey';
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
@@ -34,7 +34,8 @@ export const batchForm =
       page: () => ({ draftRevisionRef }),
     });
     let shown = '';
-    let chosenAt = '';
+    const outcomes = new PictureOutcomes(pendingWorkflow.page, 'domestic');
+    outcomes.retain();
     let isSending = false;
     return {
       waitsFor: () => true,
@@ -50,16 +51,17 @@ export const batchForm =
         const text = [promptOf(wish), ...wish.photos].join();
         if (shown !== text) {
           workflow.invalidateQuote();
-          chosenAt = new Date(surroundings.now()).toISOString();
+          outcomes.sourcesChosen();
         }
         shown = text;
         const { photos, keyOf, draftKey, legacy, v2 } = fill(wish);
         const tasks = pageTasks(pendingWorkflow.page, 'domestic');
         const { pending, busy } = workflow.getState();
-        const pictures = askedPictures(photos, keyOf, chosenAt, tasks, pending);
+        const pictures = outcomes.of(photos, keyOf, tasks, pending);
         const next = nextPress(pictures, draftKey ? pendingTasksForDraft(pending, draftKey) : []);
         if (isSending || busy || next.isUnderWay) return;
         isSending = true;
+        outcomes.pressed();
         const sent = draftKey
           ? workflow.beginQuote(() => v2(apiClient, next.sources), { draftKey })
           : legacy(apiClient, next.sources);
