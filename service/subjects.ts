@@ -1,3 +1,4 @@
+import { canvasSubject } from './canvas/canvasSubject';
 import { coreSubject } from './routes/coreSubject';
 import type { Subject } from './Subject';
 import type { Scenario } from './scenarios/Scenario';
@@ -6,6 +7,7 @@ import { videoSubject } from './video/videoSubject';
 
 /** Keep sorted. Two subjects with the same route, control or scenario name fail the start. */
 export const subjects: Subject[] = Object.values({
+  canvas: canvasSubject,
   core: coreSubject,
   templates: templateSubject,
   video: videoSubject,

@@ -20,6 +20,7 @@ export const refusals = {
 
   pointsShort: { status: 402, detail: '余额不足' },
   limitReached: { status: 402, detail: '子账号额度不足' },
+  canvasChanged: { status: 409, detail: '画布已更新' },
   requestIdTaken: { status: 409, code: 'REQUEST_ID_TAKEN', detail: '这个编号已经用于另一次提交' },
   quoteChanged: { status: 409, code: 'QUOTE_CHANGED', detail: '价格已更新，请重新确认' },
   omniParameters: { status: 400, code: 'OMNI_INVALID_PARAMETERS', detail: '视频参数不受支持' },

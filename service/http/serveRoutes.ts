@@ -64,7 +64,7 @@ export function openCall(
     path,
     kind: kind ?? null,
     account: state.accounts.holder(token)?.username ?? null,
-    clientRequestId: text(body.client_request_id, params.clientRequestId) || null,
+    clientRequestId: text(body.client_request_id, body.client_op_id, params.clientRequestId) || null,
     body: 'password' in body ? { ...body, password: '…' } : body,
     leaks: findLeaks(path, body, token !== '' && (kind === 'storage' || kind === 'result')),
   });

@@ -6,6 +6,7 @@ import type { Task } from '../state/Task';
 /** What a request is about, so that a scenario finds its requests without knowing their paths. */
 export type RequestKind =
   | 'login'
+  | 'canvasChange'
   | 'capabilities'
   | 'quote'
   | 'submit'

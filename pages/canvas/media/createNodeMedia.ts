@@ -1,0 +1,148 @@
+import { createStore } from 'zustand/vanilla';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { LocalAssetItem } from '../../library/localAssets';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import { chooseFile } from './chooseFile';
+import { downloadNodeMedia } from './downloadNodeMedia';
+import { acceptedMediaKind, expectedMediaKind } from './mediaKinds';
+import { assetToFile, nodeAssetRecord } from './nodeMedia';
+import { saveAssets } from './saveAssets';
+import { type MediaKind, uploadCanvasMedia, uploadedPayload } from './uploadCanvasMedia';
+
+export interface NodeMediaState {
+  /** A second upload takes the marker over. */
+  uploadingNodeId: string | null;
+  assetPickerNodeId: string | null;
+  /** A download or a copy into the library is under way. */
+  saving: boolean;
+}
+
+interface NodeMediaOptions {
+  document: CanvasDocumentStore;
+  /** Sets the editor's notice. */
+  notify(text: string): void;
+  outputDir(): string;
+}
+
+const always = () => true;
+const scattered = (start: number): number => start + Math.round(Math.random() * 160);
+
+/** Puts files and library assets into nodes, and saves the media of nodes on this computer. */
+export function createNodeMedia({ document, notify, outputDir }: NodeMediaOptions) {
+  const store = createStore<NodeMediaState>(() => ({
+    uploadingNodeId: null,
+    assetPickerNodeId: null,
+    saving: false,
+  }));
+  /** By asset id: the node made for a history asset whose upload failed, which a retry uses again. */
+  const placements = new Map<string, string>();
+  let latestUpload = 0;
+
+  async function upload(nodeId: string, readFile: () => Promise<File>, stillWanted: () => boolean) {
+    const isCurrent = () => document.isCurrent() && stillWanted();
+    const node = document.findNode(nodeId);
+    if (!isCurrent() || !node || node.type === 'markdown') return false;
+    latestUpload += 1;
+    const token = latestUpload;
+    store.setState({ uploadingNodeId: nodeId });
+    let fallback = '资产读取失败';
+    try {
+      const file = await readFile();
+      fallback = '素材上传失败';
+      const kind = acceptedMediaKind(node, file);
+      const uploaded = await uploadCanvasMedia(document.apiClient, file, isCurrent, kind);
+      const attributes = {
+        size: file.size,
+        duration_seconds: uploaded.durationSeconds,
+        media_type: kind === 'audio' ? kind : undefined,
+      };
+      const payload = { ...uploadedPayload(file, uploaded, kind), attributes };
+      if (!(await document.writeNodePayload(nodeId, payload, 'upload')))
+        throw new UserRefusal('素材上传成功，但节点未保存，请重试');
+      if (isCurrent()) notify('素材已添加');
+      return true;
+    } catch (error) {
+      if (isCurrent()) notify(canvasErrorMessage(error, fallback));
+      return false;
+    } finally {
+      if (latestUpload === token) store.setState({ uploadingNodeId: null });
+    }
+  }
+
+  const uploadIntoNode = (
+    nodeId: string,
+    file: File,
+    stillWanted: () => boolean = always,
+  ): Promise<boolean> => upload(nodeId, async () => file, stillWanted);
+
+  return {
+    getState: store.getState,
+    subscribe: store.subscribe,
+    uploadIntoNode,
+
+    openLocalPicker(nodeId: string, kind?: MediaKind): void {
+      const node = document.findNode(nodeId);
+      if (!document.isCurrent() || !node || node.type === 'markdown') return;
+      store.setState({ assetPickerNodeId: null });
+      chooseFile(`${kind ?? expectedMediaKind(node)}/*`, (file) => void uploadIntoNode(nodeId, file));
+    },
+
+    openAssetPicker: (nodeId: string) => store.setState({ assetPickerNodeId: nodeId }),
+    closeAssetPicker: () => store.setState({ assetPickerNodeId: null }),
+
+    placeAssetIntoNode(nodeId: string, asset: LocalAssetItem): Promise<boolean> {
+      store.setState({ assetPickerNodeId: null });
+      return upload(nodeId, () => assetToFile(asset, document), always);
+    },
+
+    /** Puts an asset on the canvas as a new node. Throws the text that the history panel shows. */
+    async placeHistoryAsset(asset: LocalAssetItem, stillWanted: () => boolean = always): Promise<void> {
+      const isCurrent = () => document.isCurrent() && stillWanted();
+      const ensureWanted = () => {
+        if (!isCurrent()) throw new UserRefusal('操作已取消');
+      };
+      ensureWanted();
+      if (asset.kind !== 'image' && asset.kind !== 'video')
+        throw new UserRefusal('这类资产暂不支持放到画布上');
+      const file = await assetToFile(asset, document);
+      ensureWanted();
+      const node =
+        document.findNode(placements.get(asset.id) ?? null) ??
+        (await document.addNode(asset.kind, { x: scattered(240), y: scattered(160) }));
+      if (!node) throw new UserRefusal('素材节点未能创建');
+      placements.set(asset.id, node.id);
+      ensureWanted();
+      document.select(node.id);
+      const isSaved = await uploadIntoNode(node.id, file, stillWanted);
+      if (isSaved) placements.delete(asset.id);
+      ensureWanted();
+      if (!isSaved) throw new UserRefusal('素材节点未能保存，请重试');
+    },
+
+    downloadAssets: (assets: readonly LocalAssetItem[], stillWanted: () => boolean = always) =>
+      downloadNodeMedia(assets, {
+        outputDir: outputDir(),
+        isCurrent: () => document.isCurrent() && stillWanted(),
+      }),
+
+    async saveNodesMedia(nodes: readonly CanvasNode[], mode: 'download' | 'library'): Promise<void> {
+      if (store.getState().saving) return;
+      const assets = nodes.flatMap((node) => nodeAssetRecord(node) ?? []);
+      if (assets.length === 0) return notify('请选择已有结果的图片或视频节点');
+      store.setState({ saving: true });
+      try {
+        const notice = await saveAssets(assets, mode, {
+          outputDir: outputDir(),
+          isCurrent: document.isCurrent,
+        });
+        if (document.isCurrent()) notify(notice);
+      } finally {
+        store.setState({ saving: false });
+      }
+    },
+  };
+}
+
+export type NodeMedia = ReturnType<typeof createNodeMedia>;
