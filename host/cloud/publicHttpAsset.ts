@@ -12,6 +12,10 @@ export interface PublicAssetOptions {
   attempts?: number;
   maxRedirects?: number;
   httpsOnly?: boolean;
+  /** Sent to the first address's origin only: a redirect elsewhere must not receive a login. */
+  headers?: Record<string, string>;
+  /** `total` is 0 when the server doesn't state it. A further attempt counts from 0 again. */
+  onProgress?(bytes: number, total: number): void;
 }
 
 export interface PublicAsset {
@@ -38,14 +42,14 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
     fetchPublicHttpAsset: (url, options) =>
       download(publicOnly, url, options, async (reply) => {
         const chunks: Uint8Array[] = [];
-        for await (const chunk of readBody(reply, options.maxBytes)) chunks.push(chunk);
+        for await (const chunk of readBody(reply, options)) chunks.push(chunk);
         return Buffer.concat(chunks);
       }),
     downloadPublicHttpAssetToFile: (url, targetPath, options) =>
       download(publicOnly, url, options, async (reply) => {
         let start = Buffer.alloc(0);
         async function* keepingStart() {
-          for await (const chunk of readBody(reply, options.maxBytes)) {
+          for await (const chunk of readBody(reply, options)) {
             if (start.length < signatureBytes) start = Buffer.concat([start, chunk]);
             yield chunk;
           }
@@ -85,12 +89,13 @@ async function download(
 async function open(
   publicOnly: Dispatcher,
   address: string,
-  { httpsOnly = false, maxRedirects = 5, maxBytes }: PublicAssetOptions,
+  { httpsOnly = false, maxRedirects = 5, maxBytes, headers: given }: PublicAssetOptions,
   signal: AbortSignal,
 ): Promise<Reply> {
   let url = webAddress(address, httpsOnly);
+  const { origin } = url;
   for (let redirects = 0; ; redirects++) {
-    const headers = { accept: '*/*', 'user-agent': 'Orvanta' };
+    const headers = { accept: '*/*', 'user-agent': 'Orvanta', ...(url.origin === origin ? given : {}) };
     const reply = await request(url, { dispatcher: publicOnly, headers, signal }).catch(asFailure);
     const { statusCode, headers: replied } = reply;
     const isRedirect = redirectStatuses.has(statusCode) && typeof replied.location === 'string';
@@ -118,12 +123,13 @@ function webAddress(text: string, httpsOnly: boolean, base?: URL): URL {
   return url;
 }
 
-async function* readBody(reply: Reply, maxBytes: number): AsyncGenerator<Buffer> {
+async function* readBody(reply: Reply, { maxBytes, onProgress }: PublicAssetOptions): AsyncGenerator<Buffer> {
   let size = 0;
   try {
     for await (const chunk of reply.body) {
       size += chunk.length;
       if (size > maxBytes) throw new PublicAssetError('asset_too_large');
+      onProgress?.(size, Number(reply.headers['content-length']) || 0);
       yield chunk;
     }
   } catch (error) {

@@ -2,10 +2,12 @@ import { registerAssetChannels } from '../assets/registerAssetChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
 import { registerResultChannels } from '../results/registerResultChannels';
+import { registerVideoChannels } from '../video/registerVideoChannels';
 
 /** Each subject registers its own channels; a channel without a handler answers with one clear failure. Keep sorted. */
 export const hostSubjects: Readonly<Record<string, (host: HostContext) => void>> = {
   assets: registerAssetChannels,
   cloud: registerCloudChannels,
   results: registerResultChannels,
+  video: registerVideoChannels,
 };

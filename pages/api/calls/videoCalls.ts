@@ -1,3 +1,4 @@
+import type { TolmoVideoJob } from '../../../contracts/video/videoJob';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const envelopeKept = { unwrap: false } as const;
@@ -5,5 +6,5 @@ const envelopeKept = { unwrap: false } as const;
 export const videoCalls = (service: ServiceConnection) => ({
   fetchVideoCapabilities: () => service.get('/client/video/capabilities', envelopeKept),
   getTolmoVideoJob: (id: string) =>
-    service.get(`/client/video/tolmo/${encodeURIComponent(id)}`, envelopeKept),
+    service.get(`/client/video/tolmo/${encodeURIComponent(id)}`, envelopeKept) as Promise<TolmoVideoJob>,
 });
