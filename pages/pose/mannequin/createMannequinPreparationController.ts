@@ -1,0 +1,185 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import {
+  assertMannequinConfirmationReceipt,
+  assertMannequinPreparationReceipt,
+  type MannequinConfirmationReceipt,
+  type MannequinConfirmationRequest,
+  type MannequinPreparationReceipt,
+} from '../../../contracts/pose/mannequinReceipts';
+import { asPlainObject } from '../../../contracts/values/records';
+import { type PageStorage, surroundings } from '../../base/surroundings';
+import {
+  MANNEQUIN_PREPARATION_WINDOW_MS,
+  type MannequinPreparation,
+  posePreparationPhase,
+} from './MannequinPreparation';
+import { isMannequinRequestId, type MannequinArchiveReason, openMannequinJournal } from './mannequinJournal';
+
+interface ControllerOptions {
+  accountScope: string;
+  storage: PageStorage;
+  findPreparation(clientRequestId: string): Promise<MannequinPreparationReceipt | null>;
+  findConfirmation(confirmationRequestId: string): Promise<MannequinConfirmationReceipt | null>;
+  now?: () => number;
+  /** Called after every write of the journal. */
+  onChange?: () => void;
+}
+
+interface Recovered {
+  preparation: MannequinPreparationReceipt | null;
+  receipt: MannequinConfirmationReceipt | null;
+}
+
+export type MannequinPreparationController = ReturnType<typeof createMannequinPreparationController>;
+
+/**
+ * Moves journal entries through their phases. An entry becomes `confirming` before its confirmation is sent,
+ * and only a receipt or a refusal that is known to be free ends that phase: nothing is confirmed twice.
+ */
+export function createMannequinPreparationController(options: ControllerOptions) {
+  const { accountScope, findPreparation, findConfirmation, now = () => surroundings.now() } = options;
+  if (!accountScope.trim()) throw new UserRefusal('未确认当前账号');
+  const journal = openMannequinJournal(accountScope, options.storage, options.onChange);
+  const claimed = new Set<string>();
+
+  function timeRemaining(id: string): number | null {
+    const startedAt = journal.find(id)?.startedAt;
+    if (typeof startedAt !== 'number' || !Number.isFinite(startedAt) || startedAt < 0) return null;
+    return Math.max(0, MANNEQUIN_PREPARATION_WINDOW_MS - (now() - startedAt));
+  }
+
+  const isTimedOut = (id: string) => timeRemaining(id) === 0;
+
+  function acceptPreparation(receipt: MannequinPreparationReceipt): void {
+    const entry = journal.find(receipt?.clientRequestId);
+    if (!entry) throw new UserRefusal('没有待确认的人偶准备请求');
+    assertMannequinPreparationReceipt(receipt, entry.clientRequestId, entry.referenceAssetId);
+    if (entry.phase === 'confirming') return;
+    journal.write({
+      ...entry,
+      phase: 'prepared',
+      preparationId: receipt.preparationId,
+      preparationStatus: receipt.status,
+      autoConfirm: entry.autoConfirm ?? entry.phase !== 'prepared',
+    });
+  }
+
+  function beginConfirmation(id: string, confirmationRequestId: string): MannequinConfirmationRequest {
+    const entry = journal.find(id);
+    if (!entry?.preparationId || entry.confirmationRequestId || !isMannequinRequestId(confirmationRequestId)) {
+      throw new UserRefusal('姿势正在处理');
+    }
+    journal.write({ ...entry, phase: 'confirming', confirmationRequestId });
+    return { clientRequestId: confirmationRequestId, preparationId: entry.preparationId };
+  }
+
+  async function recoverConfirmation(entry: MannequinPreparation): Promise<Recovered> {
+    const { clientRequestId, confirmationRequestId = '', preparationId = '', referenceAssetId } = entry;
+    const receipt = await findConfirmation(confirmationRequestId);
+    if (receipt) {
+      assertMannequinConfirmationReceipt(receipt, confirmationRequestId, preparationId, referenceAssetId);
+      const isUnchanged = journal.find(clientRequestId)?.confirmationRequestId === confirmationRequestId;
+      if (isUnchanged) journal.remove(clientRequestId);
+    }
+    return { preparation: null, receipt };
+  }
+
+  function archiveReason(entry: MannequinPreparation, ready: readonly string[], uploaded: readonly string[]) {
+    if (entry.phase === 'confirming' || claimed.has(entry.clientRequestId)) return null;
+    if (ready.includes(entry.referenceAssetId)) return 'already_available';
+    if (uploaded.includes(entry.referenceAssetId)) return null;
+    const remaining = timeRemaining(entry.clientRequestId);
+    if (remaining === null) return 'reference_unavailable';
+    return remaining === 0 ? 'reference_removed' : null;
+  }
+
+  return {
+    readAll: journal.readAll,
+    readArchived: journal.readArchived,
+    timeRemaining,
+    isTimedOut,
+    acceptPreparation,
+    beginConfirmation,
+
+    /**
+     * Reserves an entry for one operation and returns the release; null while another operation has it.
+     * The recovery pass skips claimed entries, so that no step finds its entry settled by someone else.
+     */
+    claim(id: string): (() => void) | null {
+      if (claimed.has(id)) return null;
+      claimed.add(id);
+      return () => void claimed.delete(id);
+    },
+
+    beginPreparation(clientRequestId: string, referenceAssetId: string): void {
+      if (!isMannequinRequestId(clientRequestId) || !referenceAssetId.trim()) {
+        throw new UserRefusal('人偶准备请求无效');
+      }
+      const isPending = (entry: MannequinPreparation) =>
+        entry.clientRequestId === clientRequestId || entry.referenceAssetId === referenceAssetId;
+      if (journal.readAll().some(isPending)) throw new UserRefusal('该姿势正在处理');
+      journal.write({ clientRequestId, referenceAssetId, phase: 'preparing', startedAt: now(), autoConfirm: true });
+    },
+
+    beginAutomaticConfirmation(id: string, confirmationRequestId: string): MannequinConfirmationRequest | null {
+      const entry = journal.find(id);
+      const isAllowed = entry?.autoConfirm === true && posePreparationPhase(entry) === 'ready' && !isTimedOut(id);
+      return isAllowed ? beginConfirmation(id, confirmationRequestId) : null;
+    },
+
+    complete(receipt: MannequinConfirmationReceipt): void {
+      const requestId = receipt?.clientRequestId;
+      const entry = requestId ? journal.readAll().find((each) => each.confirmationRequestId === requestId) : null;
+      if (!entry?.preparationId) throw new UserRefusal('没有待确认的人偶回执');
+      assertMannequinConfirmationReceipt(receipt, requestId, entry.preparationId, entry.referenceAssetId);
+      journal.remove(entry.clientRequestId);
+    },
+
+    /** After the two refusals that never charge, the same preparation may be confirmed again. */
+    rejectKnownNoCharge(id: string, error: unknown): boolean {
+      const { status, payload } = asPlainObject(error);
+      const isEarly = status === 409 && asPlainObject(payload).code === 'PREPARATION_NOT_READY';
+      const entry = journal.find(id);
+      if ((status !== 402 && !isEarly) || entry?.phase !== 'confirming' || !entry.preparationId) return false;
+      journal.write({
+        ...entry,
+        phase: 'prepared',
+        confirmationRequestId: undefined,
+        ...(isEarly ? { preparationStatus: 'unknown' } : { autoConfirm: false }),
+      });
+      return true;
+    },
+
+    discardFailed(id: string): void {
+      if (journal.find(id)?.phase !== 'confirming') journal.remove(id);
+    },
+
+    /** Asks the service what became of an entry; null when the journal doesn't hold it. */
+    async recover(id: string): Promise<Recovered | null> {
+      const before = journal.find(id);
+      if (!before) return null;
+      if (isAwaitingReceipt(before)) return recoverConfirmation(before);
+      const preparation = await findPreparation(id);
+      const entry = journal.find(id);
+      if (!entry) return null;
+      if (isAwaitingReceipt(entry)) return recoverConfirmation(entry);
+      if (preparation) acceptPreparation(preparation);
+      return { preparation, receipt: null };
+    },
+
+    /** Archives the entries whose photo has a mannequin already, or is gone. */
+    reconcileLibrary(readyReferenceAssetIds: readonly string[], uploadedReferenceAssetIds: readonly string[]) {
+      const reports: { clientRequestId: string; reason: MannequinArchiveReason }[] = [];
+      for (const entry of journal.readAll()) {
+        const reason = archiveReason(entry, readyReferenceAssetIds, uploadedReferenceAssetIds);
+        if (!reason) continue;
+        journal.archive({ entry, reason, archivedAt: now() });
+        reports.push({ clientRequestId: entry.clientRequestId, reason });
+      }
+      return reports;
+    },
+  };
+}
+
+const isAwaitingReceipt = ({ phase, confirmationRequestId, preparationId }: MannequinPreparation) =>
+  phase === 'confirming' && Boolean(confirmationRequestId && preparationId);
