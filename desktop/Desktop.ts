@@ -112,7 +112,7 @@ export interface PageStorage {
   saved(): Promise<void>;
 }
 
-export type ResolveFile = (address: string) => string | null | Promise<string | null>;
+export type ResolveFile = (address: string, method?: string) => string | null | Promise<string | null>;
 
 export interface FileAddresses {
   /** Lets pages show files under `scheme://…`; `resolve` gives the file, or null when there is none to show. */

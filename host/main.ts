@@ -19,6 +19,8 @@ import { windowTitle } from './start/windowTitle';
 declare const PACKAGED: boolean;
 /** The service that a release was built for; may be empty. */
 declare const RELEASE_SERVICE: string;
+/** The domain of that service's object storage; may be empty. */
+declare const RELEASE_STORAGE_DOMAIN: string;
 
 /** The journals that guard paid work live in this origin's storage: it never changes. */
 const startDocument = 'http://orvanta.localhost/';
@@ -71,6 +73,7 @@ await startHost(await desktopStarting, {
   startDocument,
   fromPageServer: pageServer !== '',
   cloudApiBaseUrl: serviceAddress,
+  storageDomain: environment.ORVX_STORAGE_DOMAIN?.trim() || RELEASE_STORAGE_DOMAIN,
   developmentService,
 });
 process.off('uncaughtException', reportFailedStart);

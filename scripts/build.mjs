@@ -23,6 +23,7 @@ const parts = {
 const program = fileURLToPath(import.meta.url);
 const dist = join(projectRoot, 'dist');
 const releaseService = process.env.ORVX_API_BASE_URL?.trim() ?? '';
+const releaseStorageDomain = process.env.ORVX_STORAGE_DOMAIN?.trim() ?? '';
 
 /** @param {string[]} [names] all parts when absent */
 export async function build(names = Object.keys(parts)) {
@@ -44,7 +45,7 @@ function sourcesOf(name) {
   if (!part) throw new Error(`There is no part "${name}", only ${Object.keys(parts).join(', ')}.`);
   const common = ['build.mjs', 'kitLayer.mjs', 'pageScriptPlugin.mjs'].map((file) => `scripts/${file}`);
   const paths = [...part.sources, ...common, 'package.json', 'package-lock.json'];
-  return fingerprint(paths, part.packaged ? releaseService : '');
+  return fingerprint(paths, part.packaged ? releaseService + releaseStorageDomain : '');
 }
 
 /** @param {string} name */
@@ -87,6 +88,7 @@ async function buildProgram(entry, outDir, packaged = false) {
     define: {
       PACKAGED: JSON.stringify(packaged),
       RELEASE_SERVICE: JSON.stringify(packaged ? releaseService : ''),
+      RELEASE_STORAGE_DOMAIN: JSON.stringify(packaged ? releaseStorageDomain : ''),
     },
     build: {
       ssr: entry,

@@ -1,4 +1,5 @@
 import { canvasSubject } from './canvas/canvasSubject';
+import { poseSubject } from './pose/poseSubject';
 import { coreSubject } from './routes/coreSubject';
 import type { Subject } from './Subject';
 import type { Scenario } from './scenarios/Scenario';
@@ -9,6 +10,7 @@ import { videoSubject } from './video/videoSubject';
 export const subjects: Subject[] = Object.values({
   canvas: canvasSubject,
   core: coreSubject,
+  pose: poseSubject,
   templates: templateSubject,
   video: videoSubject,
 });

@@ -9,8 +9,7 @@ export interface PoseUploadRequest {
 }
 
 export type MannequinDownloadRequest =
-  | { source: 'custom'; conditionReceiptId: string }
-  | { source: 'template'; templateId: string };
+  { source: 'custom'; conditionReceiptId: string } | { source: 'template'; templateId: string };
 
 export interface PosePhoto {
   bytes: Uint8Array;
@@ -41,7 +40,8 @@ export const poseChannels = {
   poseUploadAsset: channel<(request: PoseUploadRequest) => PoseUploadReceipt>('pose-asset-upload'),
   poseDownloadAsset: channel<(request: { assetId: string }) => Uint8Array>('pose-asset-download'),
   poseDownloadTemplate: channel<(request: { templateId: string }) => Uint8Array>('pose-template-download'),
-  poseDownloadMannequin: channel<(request: MannequinDownloadRequest) => Uint8Array>('pose-mannequin-download'),
+  poseDownloadMannequin:
+    channel<(request: MannequinDownloadRequest) => Uint8Array>('pose-mannequin-download'),
   poseInspect: channel<(photo: PosePhoto) => PosePhotoFacts>('pose-inspect'),
   poseAssess: channel<(photo: PosePhoto) => PoseAssessment>('pose-assess'),
   posePrepareDepth: channel<(photo: PosePhoto) => PoseDepthMap>('pose-prepare-depth'),

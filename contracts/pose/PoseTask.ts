@@ -48,7 +48,11 @@ export interface PoseHistoryItem extends Pick<PoseTask, 'mainTaskId' | 'status' 
   createdAt?: string;
 }
 
-export const POSE_SUCCESS_STATUSES: ReadonlySet<unknown> = new Set(['completed', 'success', 'partial_success']);
+export const POSE_SUCCESS_STATUSES: ReadonlySet<unknown> = new Set([
+  'completed',
+  'success',
+  'partial_success',
+]);
 export const POSE_FAILURE_STATUSES: ReadonlySet<unknown> = new Set([
   'failed',
   'quality_failed',
@@ -83,7 +87,8 @@ export const isPoseTaskInGoodStanding = ({ status }: Pick<PoseTask, 'status'>): 
 export const poseWireRequestId = (clientRequestId: string): string => `pose:${clientRequestId}`;
 
 /** Tasks of the service's durable queue, whose admission may end up under manual review. */
-export const isQueuedPoseTaskId = (taskId: string | undefined): boolean => Boolean(taskId?.startsWith('poseq_'));
+export const isQueuedPoseTaskId = (taskId: string | undefined): boolean =>
+  Boolean(taskId?.startsWith('poseq_'));
 
 export const poseResultAccessPath = (taskId: string, subTaskId: string): string =>
   `/client/pose/tasks/${encodeURIComponent(taskId)}/results/${encodeURIComponent(subTaskId)}/access`;

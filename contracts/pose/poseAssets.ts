@@ -15,10 +15,14 @@ export interface MannequinCondition {
   conditionVersion: typeof MANNEQUIN_VERSION_OPAQUE | typeof MANNEQUIN_VERSION_TRANSPARENT;
 }
 
-export function isMannequinCondition(value: { conditionKind?: unknown; conditionVersion?: unknown }): boolean {
+export function isMannequinCondition(value: {
+  conditionKind?: unknown;
+  conditionVersion?: unknown;
+}): boolean {
   const { conditionKind: kind, conditionVersion: version } = value;
   return (
-    kind === 'mannequin' && (version === MANNEQUIN_VERSION_OPAQUE || version === MANNEQUIN_VERSION_TRANSPARENT)
+    kind === 'mannequin' &&
+    (version === MANNEQUIN_VERSION_OPAQUE || version === MANNEQUIN_VERSION_TRANSPARENT)
   );
 }
 

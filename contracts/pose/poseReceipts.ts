@@ -93,7 +93,8 @@ export function readPoseQuote(reply: unknown, modelId: string): PoseQuote {
 
 export function readPoseResultAccess(reply: unknown): PoseResultAccess {
   const { url, expiresInSeconds: seconds } = asPlainObject(reply);
-  const isShortLived = typeof seconds === 'number' && Number.isInteger(seconds) && seconds >= 1 && seconds <= 300;
+  const isShortLived =
+    typeof seconds === 'number' && Number.isInteger(seconds) && seconds >= 1 && seconds <= 300;
   if (!isPoseResultUrl(url) || !isShortLived) throw new UserRefusal('姿势结果访问回执无效');
   return { url, expiresInSeconds: seconds };
 }
@@ -119,7 +120,9 @@ const STATUS_WORDS = {
 
 /** A finished task without a result, and any unknown word, must be queried again. */
 export function poseTaskStatus(status: unknown, hasResult: boolean): string {
-  const word = String(status ?? '').trim().toLowerCase();
+  const word = String(status ?? '')
+    .trim()
+    .toLowerCase();
   const [known] = Object.entries(STATUS_WORDS).find(([, words]) => words.includes(word)) ?? [];
   return !known || (known === 'completed' && !hasResult) ? 'needs_reconcile' : known;
 }
@@ -163,6 +166,8 @@ export function readNativePoseTask(taskId: string, reply: unknown): PoseTask {
   const needsReview = reply.canResubmit === false && reply.requiresSupport === true;
   if (!isQueuedPoseTaskId(taskId) || reply.status !== 'needs_reconcile' || !needsReview) return reply;
   const status = 'submission_unknown';
-  const subTasks = reply.subTasks.map((item) => (item.status === 'needs_reconcile' ? { ...item, status } : item));
+  const subTasks = reply.subTasks.map((item) =>
+    item.status === 'needs_reconcile' ? { ...item, status } : item,
+  );
   return { ...reply, status, subTasks };
 }

@@ -64,7 +64,10 @@ export function poseReferenceUsages(layout: unknown, hasBackground: boolean): Po
 }
 
 /** The order of the references in a stored request. */
-export function poseReferenceOrderForVersion(version: string | undefined, storedOrderJson?: string): string[] {
+export function poseReferenceOrderForVersion(
+  version: string | undefined,
+  storedOrderJson?: string,
+): string[] {
   if (version === undefined) return ['model', 'pose'];
   if (version === '3' || version === '3.5') return [...REQUIRED_ROLES];
   if (version === '4') return ['model', 'pose', 'garment', 'background'];
@@ -93,7 +96,8 @@ const PRIVATE_POSE_FOLDER = /(?:^|\/)kivo\/pose(?:\/|$)/i;
 export function isUsableReferenceUrl(address: unknown): address is string {
   if (typeof address !== 'string' || hasBlankOrBackslash(address)) return false;
   const url = parseWebAddress(address);
-  if (url?.protocol !== 'https:' || hasLogin(url) || [...address].some((letter) => letter < ' ')) return false;
+  if (url?.protocol !== 'https:' || hasLogin(url) || [...address].some((letter) => letter < ' '))
+    return false;
   try {
     let path = url.pathname;
     for (let pass = 0; pass < 3; pass += 1) path = decodeURIComponent(path);

@@ -13,7 +13,7 @@ export class FileSchemes {
   readonly handler: RequestHandler = {
     request: async (request, response) => {
       const address = decodeURIComponent(request.url?.slice(FileSchemes.path.length) ?? '');
-      const path = await this.schemes.get(address.slice(0, address.indexOf(':')))?.(address);
+      const path = await this.schemes.get(address.slice(0, address.indexOf(':')))?.(address, request.method);
       // Nothing in such a file may act with the rights of the pages that show it.
       const headers = { 'content-security-policy': 'sandbox', 'cache-control': 'no-cache' };
       if (path) await sendFile(request, response, path, headers);

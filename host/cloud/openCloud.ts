@@ -9,6 +9,10 @@ import { type PublicHttpAssets, publicHttpAssets } from './publicHttpAsset';
 export interface Cloud extends PublicHttpAssets {
   /** The service's address without a slash at the end; empty when none is set. */
   readonly cloudApiBaseUrl: string;
+  /** The domain of the service's object storage; empty when none is set. */
+  readonly storageDomain: string;
+  /** The host name of a development start's own service, which also stands in for the object storage. */
+  readonly developmentHost: string | null;
   /** For calls that `fetch` doesn't suit. */
   readonly connections: Connections;
   /** Waits as long as it takes: bring a signal with a limit. */
@@ -19,16 +23,20 @@ export interface Cloud extends PublicHttpAssets {
 
 export interface CloudSettings {
   cloudApiBaseUrl: string;
+  storageDomain?: string;
   developmentService: DevelopmentService | null;
   isTrustedPage(page: Page): boolean;
 }
 
-export function openCloud({ cloudApiBaseUrl, developmentService, isTrustedPage }: CloudSettings): Cloud {
+export function openCloud(settings: CloudSettings): Cloud {
+  const { cloudApiBaseUrl, storageDomain = '', developmentService, isTrustedPage } = settings;
   const connections = openConnections(developmentService);
   const hostFetch: typeof fetch = (address, init) =>
     fetch(address, { dispatcher: connections.anywhere, ...init });
   return {
     cloudApiBaseUrl,
+    storageDomain,
+    developmentHost: developmentService?.name ?? null,
     connections,
     fetch: hostFetch,
     platformAccounts: createPlatformAccountSession({

@@ -30,7 +30,10 @@ async function inspect(payload: unknown): Promise<PosePhotoFacts> {
 }
 
 /** The three depth operations, over the bytes of a photo. */
-export function createPoseDepthBridge({ infer, modelSha256 }: Pick<PoseDepthService, 'infer' | 'modelSha256'>) {
+export function createPoseDepthBridge({
+  infer,
+  modelSha256,
+}: Pick<PoseDepthService, 'infer' | 'modelSha256'>) {
   async function estimate(payload: unknown) {
     const rgb = await openPhoto(payload)
       .flatten({ background: '#fff' })

@@ -20,7 +20,10 @@ const MAX_ACCESS_LIFE_MS = 10 * 60_000;
 const BUCKET_AND_REGION = /^[a-z0-9][a-z0-9-]{1,61}[a-z0-9]\.oss-[a-z]{2}-[a-z0-9-]+$/;
 
 /** Fetches the PNG of a mannequin that the service authorises. The page names only an id. */
-export async function downloadPoseMannequin(payload: unknown, context: PoseTransferContext): Promise<Uint8Array> {
+export async function downloadPoseMannequin(
+  payload: unknown,
+  context: PoseTransferContext,
+): Promise<Uint8Array> {
   const request = asPlainObject(payload);
   const source = SOURCES.get(request.source);
   const id = source && request[source.idField];
@@ -64,7 +67,11 @@ function isValidAccess(access: PlainRecord): boolean {
 function isStorageHost(hostname: string, { storageDomain, developmentHost }: PoseTransferContext): boolean {
   if (hostname === developmentHost) return true;
   const suffix = `.${storageDomain}`;
-  return Boolean(storageDomain) && hostname.endsWith(suffix) && BUCKET_AND_REGION.test(hostname.slice(0, -suffix.length));
+  return (
+    Boolean(storageDomain) &&
+    hostname.endsWith(suffix) &&
+    BUCKET_AND_REGION.test(hostname.slice(0, -suffix.length))
+  );
 }
 
 function isMannequinAddress(url: URL, owner: string, context: PoseTransferContext): boolean {

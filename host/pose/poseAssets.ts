@@ -19,7 +19,10 @@ import {
 } from './poseTransfer';
 
 /** Posts a private photo as raw bytes. The page checks the receipt against its file. */
-export async function uploadPoseAsset(payload: unknown, context: PoseTransferContext): Promise<PoseUploadReceipt> {
+export async function uploadPoseAsset(
+  payload: unknown,
+  context: PoseTransferContext,
+): Promise<PoseUploadReceipt> {
   const { kind, filename, mime, bytes } = asPlainObject(payload);
   const isKind = kind === 'customer' || kind === 'reference' || kind === 'depth';
   const isPhoto = bytes instanceof Uint8Array && isPosePhotoSize(bytes.length);
@@ -35,7 +38,8 @@ export async function uploadPoseAsset(payload: unknown, context: PoseTransferCon
     redirect: 'error',
     signal: context.signal,
   });
-  if (!reply.ok) return discardReply(reply, reply.status === 401 ? 'POSE_LOGIN_REFUSED' : 'POSE_UPLOAD_FAILED');
+  if (!reply.ok)
+    return discardReply(reply, reply.status === 401 ? 'POSE_LOGIN_REFUSED' : 'POSE_UPLOAD_FAILED');
   return withoutEnvelope(await readSmallJson(reply, 'POSE_ASSET')) as unknown as PoseUploadReceipt;
 }
 

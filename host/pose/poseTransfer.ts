@@ -56,7 +56,9 @@ export function withoutEnvelope(reply: PlainRecord): PlainRecord {
 
 /** Asks the service, with the login, for the signed address of a private picture. */
 export async function fetchAccess(path: string, context: PoseTransferContext, prefix: CodePrefix) {
-  const reply = await get(context.baseUrl + path, context, { authorization: `Bearer ${context.accessToken}` });
+  const reply = await get(context.baseUrl + path, context, {
+    authorization: `Bearer ${context.accessToken}`,
+  });
   const access = await readSmallJson(reply, prefix);
   context.assertCurrent();
   return withoutEnvelope(access);

@@ -24,6 +24,7 @@ export interface HostStart {
   startDocument: string;
   fromPageServer: boolean;
   cloudApiBaseUrl: string;
+  storageDomain: string;
   developmentService: DevelopmentService | null;
 }
 

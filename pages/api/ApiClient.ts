@@ -2,6 +2,8 @@ import { accountCalls } from './calls/accountCalls';
 import { canvasCalls } from './calls/canvasCalls';
 import { generationV2Calls } from './calls/generationV2Calls';
 import { legacyCalls } from './calls/legacyCalls';
+import { poseAssetCalls } from './calls/poseAssetCalls';
+import { poseCalls } from './calls/poseCalls';
 import { supportCalls } from './calls/supportCalls';
 import { templateCalls } from './calls/templateCalls';
 import { uploadCalls } from './calls/uploadCalls';
@@ -17,6 +19,8 @@ export function createApiClient(options?: ConnectionOptions) {
     ...supportCalls(service),
     ...generationV2Calls(service),
     ...legacyCalls(service),
+    ...poseAssetCalls(service),
+    ...poseCalls(service),
     ...templateCalls(service),
     ...uploadCalls(service),
     ...videoCalls(service),

@@ -10,6 +10,8 @@ export interface PicturePlan {
   workflow: string;
   /** One picture holding several, to be cut by the client. */
   grid: Grid | null;
+  /** A file in `pictures/`, without its ending, in place of the one that the prompt suggests. */
+  scene?: string;
 }
 
 export interface Grid {

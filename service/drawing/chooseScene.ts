@@ -10,6 +10,7 @@ export interface Scene {
 
 /** The scene for a picture, or for one tile of it: the prompt decides where the row of scenes begins. */
 export function chooseScene(plan: PicturePlan, { width, height }: Size, tile = 0): Scene {
+  if (plan.scene) return { picture: plan.scene, hue: 0 };
   const { prompt, workflow, number } = plan;
   const start = [...prompt].reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 9973, 7);
   const product = products.find(({ words }) => words.test(prompt)) ?? anyProduct[start % anyProduct.length];

@@ -37,6 +37,8 @@ interface RouteFacts {
   kind?: RequestKind | ((state: ServiceState, params: Record<string, string>) => RequestKind | undefined);
   /** An address that only older services have; it answers once the newer one was declared missing. */
   older?: true;
+  /** For a route that answers a shared refusal with a status of its own. */
+  refusalStatus?(status: number): number;
   /** Told of a refusal; returns what the reply says besides. */
   refused?(call: SignedInCall, refusal: Refusal): Record<string, unknown>;
 }

@@ -25,6 +25,8 @@ export const refusals = {
   quoteChanged: { status: 409, code: 'QUOTE_CHANGED', detail: '价格已更新，请重新确认' },
   omniParameters: { status: 400, code: 'OMNI_INVALID_PARAMETERS', detail: '视频参数不受支持' },
   protocolUnverified: { status: 409, code: 'TASK_PROTOCOL_UNVERIFIED', detail: '任务暂时不能受理' },
+  posePrecheckRejected: { status: 409, code: 'POSE_PRECHECK_REJECTED', detail: '请求没有通过预先检查' },
+  preparationNotReady: { status: 409, code: 'PREPARATION_NOT_READY', detail: '人偶还没有准备好' },
 
   unsupportedKind: { status: 400, detail: 'unsupported kind' },
   unsupportedFormat: { status: 415, detail: '文件格式不支持' },

@@ -96,7 +96,8 @@ export function refuse(call: Call, error: unknown, route?: Route): void {
   call.entry.refusal = refusal.message;
   const account = call.state.accounts.holder(call.token);
   const more = account && route?.refused ? route.refused({ ...call, account }, refusal) : {};
-  send(call, { status: refusal.status, body: { ...refusal.body, ...more }, text: null });
+  const status = route?.refusalStatus?.(refusal.status) ?? refusal.status;
+  send(call, { status, body: { ...refusal.body, ...more }, text: null });
 }
 
 /** The framework names what a client did wrong by a 4xx; anything else is this service's own fault. */

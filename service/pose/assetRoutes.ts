@@ -27,7 +27,11 @@ export const assetUploadRoute: Route = {
     const mime = request.headers['content-type'] ?? '';
     if (!['customer', 'reference', 'depth'].includes(kind)) throw new Refusal('unsupportedKind');
     if (!extensions[mime]) throw new Refusal('unsupportedFormat');
-    const { url, size, sha256 } = await state.files.save(account, `photo.${extensions[mime]}`, request.body as Readable);
+    const { url, size, sha256 } = await state.files.save(
+      account,
+      `photo.${extensions[mime]}`,
+      request.body as Readable,
+    );
     if (size > maxBytes) throw new Refusal('fileTooLarge');
     const { assetId } = addPoseAsset(call, { kind, sha256, url });
     entry.upload = { kind, name: filename, type: mime, size, sha256, asset: assetId };

@@ -5,7 +5,13 @@ import { orderedValue } from '../scenarios/ScenarioBook';
 import { toPoints } from '../state/points';
 import { subjectState } from '../state/subjectState';
 import { findPoseAsset } from './assetRoutes';
-import { figureOfDigest, figureOfTemplate, mannequinCondition, mannequinPng, templateIndex } from './poseFigures';
+import {
+  figureOfDigest,
+  figureOfTemplate,
+  mannequinCondition,
+  mannequinPng,
+  templateIndex,
+} from './poseFigures';
 import { type Confirmation, digestOf, type Preparation, poseState } from './poseState';
 
 const prefix = '/client/pose/mannequin';
@@ -40,7 +46,9 @@ export const mannequinRoutes: Route[] = [
   ),
   get('receipts/:id/access', (call) => {
     const conditionReceiptId = call.params.id;
-    const asset = [...poseState(call).assets.values()].find((each) => each.conditionReceiptId === conditionReceiptId);
+    const asset = [...poseState(call).assets.values()].find(
+      (each) => each.conditionReceiptId === conditionReceiptId,
+    );
     const access = grantAccess(call, call.account.id, figureOfDigest(found(asset).sha256));
     return { source: 'custom', conditionReceiptId, ...access };
   }),
@@ -142,7 +150,12 @@ function confirm(call: SignedInCall) {
   const charged = asset.conditionReceiptId ? 0 : confirmationPrice;
   call.state.accounts.spend(call.account, 'image', charged);
   asset.conditionReceiptId ??= `pm_${digestOf(preparation.preparationId)}`;
-  const confirmation = { clientRequestId, preparation, conditionReceiptId: asset.conditionReceiptId, charged };
+  const confirmation = {
+    clientRequestId,
+    preparation,
+    conditionReceiptId: asset.conditionReceiptId,
+    charged,
+  };
   confirmations.set(clientRequestId, confirmation);
   return confirmationReply(confirmation);
 }

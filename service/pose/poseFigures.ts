@@ -16,14 +16,18 @@ const figures = [
   { figure: 'holding-bag', name: '单手提包', words: /包/ },
 ] as const;
 
-export const mannequinCondition = { conditionKind: 'mannequin', conditionVersion: 'pose-mannequin-condition-v1' };
+export const mannequinCondition = {
+  conditionKind: 'mannequin',
+  conditionVersion: 'pose-mannequin-condition-v1',
+};
 
 export const isFigure = (name: string): boolean => figures.some(({ figure }) => figure === name);
 
 const figureAt = (index: number) => figures[index % figures.length] ?? figures[0];
 
 /** The mannequin that an uploaded photo becomes, chosen by its digest. */
-export const figureOfDigest = (sha256: string): string => figureAt(Number.parseInt(sha256.slice(0, 6), 16)).figure;
+export const figureOfDigest = (sha256: string): string =>
+  figureAt(Number.parseInt(sha256.slice(0, 6), 16)).figure;
 
 export const figureOfText = (prompt: string): string | undefined =>
   figures.find(({ words }) => words.test(prompt))?.figure;
@@ -34,7 +38,8 @@ export const figurePath = (figure: string): string =>
 export const mannequinPng = (figure: string): Promise<Buffer> =>
   sharp(figurePath(figure)).flatten({ background: '#f2f2f0' }).png().toBuffer();
 
-export const figurePreviewUrl = (origin: string, figure: string): string => `${origin}/pose-figures/${figure}`;
+export const figurePreviewUrl = (origin: string, figure: string): string =>
+  `${origin}/pose-figures/${figure}`;
 
 export const templateIndex = (templateId: string): number | null =>
   /^pose_t\d{4}$/.test(templateId) ? Number(templateId.slice(6)) : null;

@@ -54,7 +54,9 @@ export const taskRoutes: Route[] = [
     path: `${prefix}/tasks`,
     form: 'wrappable',
     handle({ state, account, query }) {
-      const own = state.tasks.seenBy(account).filter(({ owner, id }) => owner === account && id.startsWith('poseq_'));
+      const own = state.tasks
+        .seenBy(account)
+        .filter(({ owner, id }) => owner === account && id.startsWith('poseq_'));
       return pageOf(own.map(nativeTask), query, 20);
     },
   },
@@ -83,7 +85,12 @@ function capabilities({ query }: SignedInCall) {
     mode: query.mode,
     models: models.map(({ tiers, ...model }) => ({
       ...model,
-      options: tiers.map((sizeTier) => ({ generationMode: 'standard', sizeTier, aspectRatios, countValues: [1] })),
+      options: tiers.map((sizeTier) => ({
+        generationMode: 'standard',
+        sizeTier,
+        aspectRatios,
+        countValues: [1],
+      })),
     })),
     mannequinPreparation: { enabled: true },
   };
@@ -93,7 +100,8 @@ function capabilities({ query }: SignedInCall) {
 function assess({ state, account, body }: SignedInCall) {
   const { mode, modelId, sizeTier, aspectRatio } = body;
   const tier = models.find((model) => model.modelId === modelId)?.tiers.find((each) => each === sizeTier);
-  const isOffered = modes.includes(text(mode)) && aspectRatios.includes(text(aspectRatio)) && body.count === 1;
+  const isOffered =
+    modes.includes(text(mode)) && aspectRatios.includes(text(aspectRatio)) && body.count === 1;
   if (!tier || !isOffered) throw new Refusal('badRequest', 'not among the pose capabilities');
   const price = state.prices.of(text(modelId), tier, 1);
   return { tier, price, pricingKey: digestOf(account.id, mode, modelId, tier, aspectRatio, price) };

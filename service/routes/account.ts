@@ -122,5 +122,6 @@ function historyEntry(task: Task) {
     result_urls: resultUrls(task),
     query_path: queryPath(task),
     media_type: 'image',
+    ...task.historyFields,
   };
 }

@@ -117,7 +117,7 @@ const words: Record<Task['status'], { status: string; progress: number; message:
 };
 
 function taskReply(task: Task): Record<string, unknown> {
-  const queued = task.id.startsWith('imageq_');
+  const queued = /^(image|pose)q_/.test(task.id);
   const { status, progress, message } =
     words[task.status === 'submission_unknown' && !queued ? 'failed' : task.status];
   const reply = {

@@ -27,7 +27,7 @@ export interface Answer {
 /** A situation that the service brings about on command, by stepping in at one of these moments. */
 export interface Scenario {
   /** The requests it is meant for; an order that names a path decides by that path instead. */
-  on: RequestKind[] | 'signedIn' | 'all';
+  on: RequestKind[] | { path: RegExp } | 'signedIn' | 'all';
   /** Before anything is done: may refuse, or drop the connection. */
   before?(call: Call, value: unknown): void | Promise<void>;
   /** When a submission has become a task: decides what becomes of it. */

@@ -71,9 +71,10 @@ function matches({ match = {}, scenario }: OpenOrder, facts: RequestFacts): bool
   );
 }
 
-function isMeantFor({ on }: Scenario, { kind, account }: RequestFacts): boolean {
+function isMeantFor({ on }: Scenario, { kind, account, path }: RequestFacts): boolean {
   if (on === 'all') return true;
   if (on === 'signedIn') return account !== null;
+  if ('path' in on) return on.path.test(path);
   return kind !== undefined && on.includes(kind);
 }
 

@@ -6,7 +6,7 @@ import type { Scenario } from './Scenario';
 export const priceChanged: Scenario = {
   on: ['submit'],
   before({ state, body }) {
-    state.prices.raise(text(body.model, body.model_id));
+    state.prices.raise(text(body.model, body.model_id, body.modelId));
     throw new Refusal('quoteChanged', 'scenario');
   },
 };

@@ -30,6 +30,8 @@ export interface Task {
   modelId: string;
   /** The body it was submitted with. */
   request: Record<string, unknown>;
+  /** What its entry in the account history says besides. */
+  historyFields?: Record<string, unknown>;
   outputs: TaskOutput[];
   estimated: Hundredths;
   /** What remains charged after refunds. */
@@ -51,6 +53,7 @@ export interface TaskOrder {
   clientRequestId: string;
   modelId: string;
   request: Record<string, unknown>;
+  historyFields?: Task['historyFields'];
   pictures: PicturePlan[];
   /** Outputs other than pictures. */
   files?: OwedFile[];

@@ -36,17 +36,17 @@ test('the window takes both of its sizes', async () => {
   await expect.poll(size).toEqual([600, 740]);
 });
 
-test('a path opens with the system, and a channel of later work says so', async () => {
+test('a path opens with the system, and a guarded channel refuses before sign-in', async () => {
   const folder = join(client.home, 'Pictures');
   const answers = await client.page.evaluate(async (path) => {
     const message = (error: Error) => error.message;
     return [
       await orvanta.openPath(` ${path} `),
       await orvanta.openPath('  ').catch(message),
-      await orvanta.poseInspect({}).catch(message),
+      await orvanta.poseInspect({ bytes: new Uint8Array(1) }).catch(message),
     ];
   }, folder);
-  expect(answers).toEqual([undefined, 'invalid local path', '此功能尚未开放，敬请期待']);
+  expect(answers).toEqual([undefined, 'invalid local path', 'SESSION_STALE']);
   expect(client.user.opened()).toEqual([folder]);
 });
 

@@ -57,7 +57,8 @@ export const poseAssetCalls = (service: ServiceConnection) => {
     async deletePoseAsset(assetId: string): Promise<void> {
       if (!assetId.trim()) throw new UserRefusal('姿势图片 ID 无效');
       const reply = asPlainObject(await service.send('DELETE', assetPath(assetId)));
-      if (reply.assetId !== assetId || reply.deleted !== true) throw new UserRefusal('删除结果暂未同步，请刷新');
+      if (reply.assetId !== assetId || reply.deleted !== true)
+        throw new UserRefusal('删除结果暂未同步，请刷新');
     },
 
     /** Goes through the host, which uses the login bound to this window. */
@@ -85,7 +86,9 @@ export const poseAssetCalls = (service: ServiceConnection) => {
     preparePoseMannequin: (request: MannequinPreparationRequest) =>
       service.post(`${MANNEQUIN}/prepare`, request, MANNEQUIN_POST) as Promise<MannequinPreparationReceipt>,
     getPoseMannequinPreparation: (id: string) =>
-      service.get(`${MANNEQUIN}/preparations/${encodeURIComponent(id)}`) as Promise<MannequinPreparationReceipt>,
+      service.get(
+        `${MANNEQUIN}/preparations/${encodeURIComponent(id)}`,
+      ) as Promise<MannequinPreparationReceipt>,
     findPoseMannequinPreparationByRequest: (clientRequestId: string) =>
       findByRequest<MannequinPreparationReceipt>('preparations', clientRequestId),
     confirmPoseMannequin: (request: MannequinConfirmationRequest) =>

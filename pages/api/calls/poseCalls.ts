@@ -102,9 +102,15 @@ export const poseCalls = (service: ServiceConnection) => {
     async queryPoseTask(taskId: string, queryRoute?: 'v2'): Promise<PoseTask> {
       rememberRoute({ mainTaskId: taskId, queryRoute });
       if (v2PoseTaskIds.has(taskId)) return queryV2Task(taskId);
-      const task = await queryTask(taskId).then((reply) => poseTaskFromReceipt(taskId, reply), nullWhenMissing);
+      const task = await queryTask(taskId).then(
+        (reply) => poseTaskFromReceipt(taskId, reply),
+        nullWhenMissing,
+      );
       if (task) return task;
-      return readNativePoseTask(taskId, await service.get(`/client/pose/tasks/${encodeURIComponent(taskId)}`));
+      return readNativePoseTask(
+        taskId,
+        await service.get(`/client/pose/tasks/${encodeURIComponent(taskId)}`),
+      );
     },
 
     getPoseResultAccess: async (taskId: string, subTaskId: string) =>
@@ -120,7 +126,10 @@ export const poseCalls = (service: ServiceConnection) => {
       const generic = poseHistoryFromAccountHistory(accountHistory, genericOffset);
       const { items, nextCursor } = asPlainObject(taskList);
       return {
-        items: mergePoseHistory([...generic.items.map(rememberRoute), ...(Array.isArray(items) ? items : [])]),
+        items: mergePoseHistory([
+          ...generic.items.map(rememberRoute),
+          ...(Array.isArray(items) ? items : []),
+        ]),
         nextCursor: formatPoseHistoryCursor({
           genericOffset: generic.nextOffset,
           genericDone: !generic.hasMore,

@@ -42,7 +42,8 @@ export async function downloadFinalOriginal(
   } catch (cause) {
     throw new UserRefusal('最终原图读取失败，请检查私有存储连接', { cause });
   }
-  if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new UserRefusal('最终原图为空或读取回执无效');
+  if (!(bytes instanceof Uint8Array) || bytes.length === 0)
+    throw new UserRefusal('最终原图为空或读取回执无效');
   if (bytes.length > maxBytes) throw new UserRefusal('最终原图过大，无法进行端侧深度转换');
   return new Uint8Array(bytes);
 }

@@ -129,7 +129,8 @@ export async function listPoseLibraryTemplates(
     const { templateId, enabled, mannequinAssetId, mannequinPreviewUrl } = template;
     const isUsable =
       enabled !== false && hasReadyMannequin(template) && mannequinAssetId && isHttps(mannequinPreviewUrl);
-    if (isUsable && isFilledText(templateId) && !templates.has(templateId)) templates.set(templateId, template);
+    if (isUsable && isFilledText(templateId) && !templates.has(templateId))
+      templates.set(templateId, template);
   }
   return [...templates.values()];
 }

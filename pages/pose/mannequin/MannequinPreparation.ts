@@ -17,7 +17,10 @@ export interface MannequinPreparation {
 
 export type PosePreparationPhase = 'confirming' | 'ready' | 'processing' | 'failed' | 'unknown';
 
-export function posePreparationPhase({ phase, preparationStatus }: MannequinPreparation): PosePreparationPhase {
+export function posePreparationPhase({
+  phase,
+  preparationStatus,
+}: MannequinPreparation): PosePreparationPhase {
   if (phase === 'confirming') return 'confirming';
   if (phase === 'prepared' && preparationStatus === 'ready') return 'ready';
   if (preparationStatus === 'queued' || preparationStatus === 'processing') return 'processing';

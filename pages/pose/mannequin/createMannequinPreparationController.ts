@@ -66,7 +66,11 @@ export function createMannequinPreparationController(options: ControllerOptions)
 
   function beginConfirmation(id: string, confirmationRequestId: string): MannequinConfirmationRequest {
     const entry = journal.find(id);
-    if (!entry?.preparationId || entry.confirmationRequestId || !isMannequinRequestId(confirmationRequestId)) {
+    if (
+      !entry?.preparationId ||
+      entry.confirmationRequestId ||
+      !isMannequinRequestId(confirmationRequestId)
+    ) {
       throw new UserRefusal('姿势正在处理');
     }
     journal.write({ ...entry, phase: 'confirming', confirmationRequestId });
@@ -118,18 +122,30 @@ export function createMannequinPreparationController(options: ControllerOptions)
       const isPending = (entry: MannequinPreparation) =>
         entry.clientRequestId === clientRequestId || entry.referenceAssetId === referenceAssetId;
       if (journal.readAll().some(isPending)) throw new UserRefusal('该姿势正在处理');
-      journal.write({ clientRequestId, referenceAssetId, phase: 'preparing', startedAt: now(), autoConfirm: true });
+      journal.write({
+        clientRequestId,
+        referenceAssetId,
+        phase: 'preparing',
+        startedAt: now(),
+        autoConfirm: true,
+      });
     },
 
-    beginAutomaticConfirmation(id: string, confirmationRequestId: string): MannequinConfirmationRequest | null {
+    beginAutomaticConfirmation(
+      id: string,
+      confirmationRequestId: string,
+    ): MannequinConfirmationRequest | null {
       const entry = journal.find(id);
-      const isAllowed = entry?.autoConfirm === true && posePreparationPhase(entry) === 'ready' && !isTimedOut(id);
+      const isAllowed =
+        entry?.autoConfirm === true && posePreparationPhase(entry) === 'ready' && !isTimedOut(id);
       return isAllowed ? beginConfirmation(id, confirmationRequestId) : null;
     },
 
     complete(receipt: MannequinConfirmationReceipt): void {
       const requestId = receipt?.clientRequestId;
-      const entry = requestId ? journal.readAll().find((each) => each.confirmationRequestId === requestId) : null;
+      const entry = requestId
+        ? journal.readAll().find((each) => each.confirmationRequestId === requestId)
+        : null;
       if (!entry?.preparationId) throw new UserRefusal('没有待确认的人偶回执');
       assertMannequinConfirmationReceipt(receipt, requestId, entry.preparationId, entry.referenceAssetId);
       journal.remove(entry.clientRequestId);
@@ -168,7 +184,10 @@ export function createMannequinPreparationController(options: ControllerOptions)
     },
 
     /** Archives the entries whose photo has a mannequin already, or is gone. */
-    reconcileLibrary(readyReferenceAssetIds: readonly string[], uploadedReferenceAssetIds: readonly string[]) {
+    reconcileLibrary(
+      readyReferenceAssetIds: readonly string[],
+      uploadedReferenceAssetIds: readonly string[],
+    ) {
       const reports: { clientRequestId: string; reason: MannequinArchiveReason }[] = [];
       for (const entry of journal.readAll()) {
         const reason = archiveReason(entry, readyReferenceAssetIds, uploadedReferenceAssetIds);

@@ -98,7 +98,10 @@ export async function prepareMannequin(
 export async function sendMannequinConfirmation(
   entryId: string,
   request: MannequinConfirmationRequest,
-  { api, controller }: { api: Pick<MannequinApi, 'confirmPoseMannequin'> } & Pick<MannequinSteps, 'controller'>,
+  {
+    api,
+    controller,
+  }: { api: Pick<MannequinApi, 'confirmPoseMannequin'> } & Pick<MannequinSteps, 'controller'>,
 ): Promise<MannequinConfirmationReceipt> {
   try {
     const receipt = await api.confirmPoseMannequin(request);

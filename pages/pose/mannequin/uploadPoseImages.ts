@@ -32,7 +32,10 @@ interface UploadSteps extends Omit<MannequinSteps, 'onStatus'> {
 export const MAX_POSE_UPLOADS = 10;
 
 /** Uploads and converts photos, three at a time. Files with the same content share one conversion. */
-export async function uploadPoseImages(files: readonly File[], steps: UploadSteps): Promise<PoseUploadOutcome[]> {
+export async function uploadPoseImages(
+  files: readonly File[],
+  steps: UploadSteps,
+): Promise<PoseUploadOutcome[]> {
   if (files.length < 1 || files.length > MAX_POSE_UPLOADS) throw new UserRefusal('一次最多上传10张姿势图片');
   const { api, controller, isCurrent } = steps;
   const ready = new Set(steps.readyAssetIds);
@@ -41,7 +44,8 @@ export async function uploadPoseImages(files: readonly File[], steps: UploadStep
 
   async function convert(assetId: string): Promise<Conversion> {
     if (ready.has(assetId)) return { skipped: 'ready' };
-    if (controller.readAll().some((entry) => entry.referenceAssetId === assetId)) return { skipped: 'pending' };
+    if (controller.readAll().some((entry) => entry.referenceAssetId === assetId))
+      return { skipped: 'pending' };
     const onStatus = (status: MannequinPreparationStatus) => steps.onStatus?.(assetId, status);
     return { receipt: await prepareAndConfirmMannequin(assetId, { api, controller, isCurrent, onStatus }) };
   }
