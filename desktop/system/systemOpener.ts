@@ -1,5 +1,5 @@
+import { spawn } from 'node:child_process';
 import type { Opener } from '../Desktop';
-import { runProgram } from './runProgram';
 
 /** The command by which a desktop opens a file or an address with the user's own program for it. */
 function openCommand(target: string): [program: string, args: string[]] {
@@ -9,13 +9,21 @@ function openCommand(target: string): [program: string, args: string[]] {
   return ['xdg-open', [target]];
 }
 
-async function open(target: string): Promise<string> {
-  try {
-    const { code, errors } = await runProgram(...openCommand(target));
-    return code === 0 ? '' : errors.trim() || `The system could not open ${target}`;
-  } catch (error) {
-    return (error as Error).message;
-  }
+/** An opener that has no program for the target fails within this time. */
+const START_MS = 500;
+
+/**
+ * Resolves with an error text, or with none once the program has started. `xdg-open` can stay until the opened program
+ * quits, which may be after we have.
+ */
+function open(target: string): Promise<string> {
+  return new Promise((resolve) => {
+    const child = spawn(...openCommand(target), { stdio: 'ignore', detached: true });
+    child.unref();
+    child.on('spawn', () => setTimeout(resolve, START_MS, '').unref());
+    child.on('error', ({ message }) => resolve(message));
+    child.on('exit', (code) => resolve(code === 0 ? '' : `The system could not open ${target}`));
+  });
 }
 
 export const systemOpener: Opener = {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { stat } from 'node:fs/promises';
+import { mkdir, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type {
   LocalAssetImportRequest,
@@ -63,6 +63,8 @@ export async function importLocalAssets(
   });
 }
 
+const localAssetThumbnailRoot = (root: string): string => join(root, '缩略图');
+
 const isFilled = (value: unknown): boolean => typeof value === 'string' && value.trim() !== '';
 
 const chooseFiles = ({ desktop, mainWindow }: Host): Promise<string[]> =>
@@ -113,6 +115,8 @@ async function keepMaterial(
     usageCount: 1,
     metadata: metadata ?? {},
   };
+  // Reserved for thumbnails; for now an image is its own.
+  await mkdir(localAssetThumbnailRoot(root), { recursive: true });
   index.push(asset);
   return asset;
 }

@@ -35,6 +35,7 @@ it('the same content is kept once, under whatever name it comes', async () => {
     ...{ source: 'imported', mimeType: 'image/png', size: png.length, usageCount: 1, favorite: false },
     filePath: join(root, 'SKU图', `杯 子_${digest}.png`),
   });
+  expect(existsSync(join(root, '缩略图'))).toBe(true);
   expect(localPreviewPath(first.thumbnailUrl)).toBe(first.filePath);
   const again = await one({ files: [{ name: 'x.jpg', bytes: png }], type: 'image_scene' });
   expect(again).toMatchObject({ id: first.id, type: 'image_sku', usageCount: 2 });

@@ -1,4 +1,4 @@
-import { request as send } from 'node:http';
+import { type RequestListener, request as send } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { serviceProxyPath } from './serviceProxy';
@@ -36,6 +36,31 @@ test('an upload reaches the service as the page sent it, and nothing else of the
   expect(seen).toEqual({ url: '/client/upload/file?kind=a', authorization: 'Bearer t' });
   expect(length).toBeGreaterThan(300_000);
   expect(body).toContain('filename="图.png"');
+});
+
+test.each([
+  ['on the service', 'Bearer t'],
+  ['elsewhere', undefined],
+])('an upload follows a 307 to a place %s', async (place, authorization) => {
+  const echo: RequestListener = async (request, response) => {
+    const hasFile = (await text(request)).includes('x'.repeat(3_000_000));
+    response.end(JSON.stringify({ hasFile, authorization: request.headers.authorization }));
+  };
+  const location = `${place === 'elsewhere' ? await testServer(echo) : ''}/moved`;
+  const origin = await pageOrigin(
+    await testService((request, response) => {
+      if (request.url === '/moved') return echo(request, response);
+      response.writeHead(307, { location }).end();
+    }),
+  );
+  const body = new FormData();
+  body.append('file', new Blob(['x'.repeat(3_000_000)]));
+  const reply = await fetch(`${origin}/dev-api/client/upload/file`, {
+    method: 'POST',
+    headers: { authorization: 'Bearer t' },
+    body,
+  });
+  expect(await reply.json()).toEqual({ hasFile: true, authorization });
 });
 
 test.each(['cut off by the service', 'without a service'])(

@@ -4,6 +4,7 @@ import { finished, pipeline } from 'node:stream/promises';
 import { request } from 'undici';
 import type { HostContext } from '../bridge/HostContext';
 import { recordsSaved } from './recordsSaved';
+import { UploadRedirects } from './UploadRedirects';
 
 export const serviceProxyPath = '/dev-api/';
 
@@ -19,19 +20,28 @@ const replyHeaders = ['content-type', 'content-length', 'content-encoding', 'cac
  * is a path on its own origin.
  */
 export function serviceProxy({ cloud, desktop }: HostContext): RequestListener {
+  const redirects = new UploadRedirects(cloud.cloudApiBaseUrl);
   return async (incoming, response) => {
     const stop = new AbortController();
     response.once('close', () => stop.abort());
     try {
       await recordsSaved(desktop, incoming.method ?? '');
       const path = (incoming.url ?? '').slice(serviceProxyPath.length - 1);
-      const reply = await request(cloud.cloudApiBaseUrl + path, {
+      const { url, isService } = redirects.target(path);
+      const { authorization, ...headers } = passedHeaders(incoming);
+      const reply = await request(url, {
         dispatcher: cloud.connections.anywhere,
         method: incoming.method as 'GET',
-        headers: passedHeaders(incoming),
+        headers: isService ? { ...headers, authorization } : headers,
         body: bodyOf(incoming),
         signal: stop.signal,
       });
+      const next = redirects.nextPath(url, incoming, reply);
+      if (next) {
+        await Promise.all([reply.body.dump(), drain(incoming)]);
+        response.writeHead(307, { location: serviceProxyPath + next, 'cache-control': 'no-store' }).end();
+        return;
+      }
       response.writeHead(reply.statusCode, {
         ...Object.fromEntries(
           replyHeaders.flatMap((name) => (reply.headers[name] ? [[name, reply.headers[name]]] : [])),
@@ -56,6 +66,10 @@ function bodyOf(incoming: IncomingMessage): PassThrough | null {
   return length || encoding ? incoming.pipe(new PassThrough()) : null;
 }
 
+/** What was not read would reach the browser as a reset, ahead of the reply. */
+const drain = (incoming: IncomingMessage): Promise<void> =>
+  finished(incoming.unpipe().resume()).catch(() => {});
+
 /**
  * Tells the page that the connection failed. Closing it without a word would make the browser send the request a
  * second time by itself, so a reply is begun first, and then cut off.
@@ -63,8 +77,7 @@ function bodyOf(incoming: IncomingMessage): PassThrough | null {
 async function breakOff(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
   if (!response.headersSent && !response.destroyed) {
     response.writeHead(502, { 'content-length': 1 }).flushHeaders();
-    // What was not read would reach the browser as a reset, ahead of the reply.
-    await finished(incoming.unpipe().resume()).catch(() => {});
+    await drain(incoming);
   }
   response.destroy();
 }

@@ -2,6 +2,7 @@ import type { BusinessMode } from '../../contracts/values/businessMode';
 import { asPlainObject } from '../../contracts/values/records';
 import { surroundings } from '../base/surroundings';
 import { writeIfRoom } from '../base/writeIfRoom';
+import { writeVerified } from '../base/writeVerified';
 
 /** Where results are saved. The choices belong to the computer, not to an account. */
 
@@ -19,10 +20,10 @@ export function rememberedDefaultOutputRoot(): string {
   }
 }
 
-/** Every page falls back to its folder under the new root. */
+/** Every page falls back to its folder under the new root. Throws, and changes nothing, when storage is full. */
 export function rememberDefaultOutputRoot(folder: string): void {
   if (!folder.trim()) return;
-  writeIfRoom(ROOT_KEY, folder.trim());
+  writeVerified(ROOT_KEY, folder.trim(), '本地存储空间不足，默认保存路径未能保存');
   surroundings.storage.removeItem(FOLDERS_KEY);
   surroundings.events.dispatchEvent(new Event(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT));
 }

@@ -73,17 +73,19 @@ test('a chosen folder counts until another root is chosen', () => {
   expect(changed).toHaveBeenCalledTimes(2);
 });
 
-test('while storage is full, signing in and choosing a folder work as ever', () => {
+test('while storage is full, the device keeps one id and a new default folder changes nothing', () => {
+  const removeItem = vi.fn();
   vi.stubGlobal('localStorage', {
     getItem: () => null,
-    removeItem: () => {},
+    removeItem,
     setItem: () => {
       throw new Error('QuotaExceededError');
     },
   });
-  expect(getDeviceId()).toMatch(/^orvx-/);
+  expect(getDeviceId()).toBe(getDeviceId());
+  expect(() => rememberDefaultOutputRoot('/out')).toThrow('本地存储空间不足');
+  expect(removeItem).not.toHaveBeenCalled();
   saveRememberedLogin('b', '');
-  rememberDefaultOutputRoot('/out');
   rememberOutputDir('white', 'domestic', '/mine');
 });
 

@@ -1,16 +1,19 @@
 import { asPlainObject } from '../../contracts/values/records';
 import { randomUuid } from '../base/requestIds';
-import { surroundings } from '../base/surroundings';
+import { pageWide, surroundings } from '../base/surroundings';
 import { writeIfRoom } from '../base/writeIfRoom';
 
 const DEVICE_ID_KEY = 'orvx.device.id.v1';
 const REMEMBERED_LOGIN_KEY = 'orvx.remembered.login.v1';
 
+/** One for the run, also when storage refuses it. */
+const newDeviceId = pageWide(() => `orvx-${randomUuid()}`);
+
 /** This computer's id, which the service counts devices by. */
 export function getDeviceId(): string {
   const stored = surroundings.storage.getItem(DEVICE_ID_KEY);
   if (stored) return stored;
-  const id = `orvx-${randomUuid()}`;
+  const id = newDeviceId();
   writeIfRoom(DEVICE_ID_KEY, id);
   return id;
 }

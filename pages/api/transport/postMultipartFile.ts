@@ -1,6 +1,8 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { describeHttpError } from '../../../contracts/errors/describeHttpError';
+import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
+import { announceQuotaChange } from '../quotaChange';
 import { pageRoute } from './pageRoute';
 import { unwrapEnvelope } from './requestJson';
 
@@ -29,8 +31,13 @@ export async function postMultipartFile(
   }
   const reply = parseReply(text);
   if (status < 200 || status > 299) {
-    const reason = `服务端中转上传失败（HTTP ${status}）：${describeHttpError(status, reply)}`;
-    throw new ApiRequestError(status, reply, reason);
+    const failure = new ApiRequestError(status, reply, describeHttpError(status, reply));
+    if (!isLoginExpiredError(failure)) {
+      throw new ApiRequestError(status, reply, `服务端中转上传失败（HTTP ${status}）：${failure.message}`);
+    }
+    // As for JSON calls: reading the balance finds the ended login and leads to the sign-in screen.
+    if (accessToken) announceQuotaChange();
+    throw failure;
   }
   return unwrapEnvelope(reply);
 }

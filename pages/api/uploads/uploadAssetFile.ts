@@ -55,6 +55,8 @@ export type UploadClient = Pick<
 >;
 
 interface UploadAssetOptions {
+  /** A reply of `fetchUploadConfig` to use instead of asking. */
+  config?: unknown;
   /** Further names of the kind, for services that don't know the first. */
   prepareKinds?: readonly string[];
   /** Refuse a file above the limits before anything is sent. */
@@ -172,7 +174,7 @@ export async function uploadAssetFile(
   options: UploadAssetOptions = {},
 ): Promise<AssetReference> {
   if (!(await isReadable(file))) throw unreadableFileError(file);
-  const config = await uploadConfigForClient(client);
+  const config = await uploadConfigForClient(client, options.config);
   const kinds = [
     ...new Set([kind, ...(options.prepareKinds ?? [])].map((name) => name.trim()).filter(Boolean)),
   ];

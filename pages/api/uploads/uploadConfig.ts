@@ -67,20 +67,37 @@ interface ConfigSource {
   fetchUploadConfig(): Promise<unknown>;
 }
 
-const CONFIG_LIFE_MS = 60_000;
 /** By client, and so by login: accounts may have different limits. */
-const kept = new WeakMap<ConfigSource, { config: UploadConfig; readAt: number }>();
+type ConfigCache<Value> = WeakMap<ConfigSource, { value: Value; readAt: number }>;
 
-/** Without an answer uploads go on with the defaults, for as long as an answer would have counted. */
-export async function uploadConfigForClient(client: ConfigSource): Promise<UploadConfig> {
-  const now = surroundings.now();
-  const entry = kept.get(client);
-  if (entry && isWithin(CONFIG_LIFE_MS, entry.readAt)) return entry.config;
-  const reply = await client.fetchUploadConfig().catch((error: unknown) => {
+const REPLY_LIFE_MS = 60_000;
+const CONFIG_LIFE_MS = 30_000;
+const replies: ConfigCache<unknown> = new WeakMap();
+const configs: ConfigCache<UploadConfig> = new WeakMap();
+
+/** Without an answer uploads go on with the defaults. */
+const fetchConfigReply = (client: ConfigSource): Promise<unknown> =>
+  client.fetchUploadConfig().catch((error: unknown) => {
     if (isLoginFailure(error) || isLoginExpiredError(error)) throw error;
     return {};
   });
-  const config = readUploadConfig(reply);
-  kept.set(client, { config, readAt: now });
-  return config;
+
+/** The service's reply as it came, kept for a minute. */
+export async function fetchUploadConfigCached(client: ConfigSource): Promise<unknown> {
+  const now = surroundings.now();
+  const cached = replies.get(client);
+  if (cached && isWithin(REPLY_LIFE_MS, cached.readAt)) return cached.value;
+  const value = await fetchConfigReply(client);
+  replies.set(client, { value, readAt: now });
+  return value;
+}
+
+/** A reply that the caller already has replaces the cached configuration. */
+export async function uploadConfigForClient(client: ConfigSource, reply?: unknown): Promise<UploadConfig> {
+  const now = surroundings.now();
+  const cached = configs.get(client);
+  if (!reply && cached && isWithin(CONFIG_LIFE_MS, cached.readAt)) return cached.value;
+  const value = readUploadConfig(reply || (await fetchConfigReply(client)));
+  configs.set(client, { value, readAt: now });
+  return value;
 }

@@ -167,6 +167,16 @@ test('the configuration is read once a minute for each login, a failed reading i
   expect(other.steps[0]).toBe('config');
 });
 
+test('a single asset uses a given configuration, which then counts for 30 s', async () => {
+  const { client, steps } = uploadClient();
+  await uploadAssetFile(client, aFile(), 'product', { config: { preferred_mode: 'server_proxy' } });
+  vi.advanceTimersByTime(29_999);
+  await uploadAssetFile(client, aFile(), 'product');
+  vi.advanceTimersByTime(1);
+  await uploadAssetFile(client, aFile(), 'product');
+  expect(steps.slice(0, 4)).toEqual(['server', 'server', 'config', 'prepare product']);
+});
+
 const MB = 1024 ** 2;
 
 test.each<[string, object, File, string]>([

@@ -4,7 +4,7 @@ import type { ApiClient } from '../ApiClient';
 import { uploadedUrlFromResponse } from '../taskReply';
 import { compressImageWithinLimit } from './compressImage';
 import { type UploadClient, uploadAssetFile } from './uploadAssetFile';
-import { type UploadConfig, uploadConfigForClient } from './uploadConfig';
+import { fetchUploadConfigCached, readUploadConfig, type UploadConfig } from './uploadConfig';
 import { mergedReply } from './uploadFailures';
 
 interface UploadedFile {
@@ -71,10 +71,14 @@ async function uploadFile(
   kind: string,
   { preserveImageBytes, directUploadTimeoutMs }: UploadOptions,
 ): Promise<UploadedFile> {
-  const config = await uploadConfigForClient(client);
-  const prepared = await preparedFile(file, kind, config, preserveImageBytes);
+  const config = await fetchUploadConfigCached(client);
+  const prepared = await preparedFile(file, kind, readUploadConfig(config), preserveImageBytes);
   const prepareKinds = [...(OTHER_KINDS[kind] ?? []), 'image'];
-  const reference = await uploadAssetFile(client, prepared, kind, { prepareKinds, directUploadTimeoutMs });
+  const reference = await uploadAssetFile(client, prepared, kind, {
+    config,
+    prepareKinds,
+    directUploadTimeoutMs,
+  });
   return uploadedFile(reference, '素材上传完成后未返回素材地址，请稍后重试');
 }
 

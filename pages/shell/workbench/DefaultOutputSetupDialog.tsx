@@ -1,5 +1,6 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
 import {
   markDefaultOutputRootPrompted,
   rememberDefaultOutputRoot,
@@ -7,20 +8,27 @@ import {
 } from '../../api/outputFolders';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
+import { StatusLine } from '../../ui/StatusLine';
 import styles from './DefaultOutputSetupDialog.module.css';
 
 const UNREADABLE = '无法读取默认目录，请选择保存路径。';
 
-function keep(path: string) {
-  if (!path.trim()) return;
-  rememberDefaultOutputRoot(path);
-  markDefaultOutputRootPrompted();
+/** Returns why the folder could not be stored, if so. */
+function keep(path: string): string {
+  try {
+    rememberDefaultOutputRoot(path);
+    if (path.trim()) markDefaultOutputRootPrompted();
+    return '';
+  } catch (error) {
+    return customerMessage(error);
+  }
 }
 
 /** Asks once where results are saved. Closing the dialog takes the folder that it shows. */
 export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
   const [path, setPath] = useState(rememberedDefaultOutputRoot);
   const [notice, setNotice] = useState('');
+  const [error, setError] = useState('');
   const [busy, setBusy] = useState(false);
 
   useEffect(() => {
@@ -36,17 +44,18 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
     };
   }, []);
 
-  const accept = () => {
-    keep(path);
-    onClose();
+  const accept = (folder: string) => {
+    const refusal = keep(folder);
+    setError(refusal);
+    if (!refusal) onClose();
   };
+  // Full storage must not lock the user in: the second attempt to leave succeeds.
+  const close = () => (error ? onClose() : accept(path));
   const choose = async () => {
     setBusy(true);
     const folder = await orvanta.selectDirectory(path).catch(() => '');
     setBusy(false);
-    if (!folder) return;
-    keep(folder);
-    onClose();
+    if (folder) accept(folder);
   };
 
   return (
@@ -54,7 +63,7 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
       title="设置默认保存路径"
       description="生成完成后会自动保存到默认路径，避免忘记点击保存。不同工作区会自动按国内/跨境和功能分类建文件夹。"
       width={392}
-      onClose={accept}
+      onClose={close}
     >
       <div className={styles.box}>
         <small>当前默认路径</small>
@@ -63,8 +72,9 @@ export function DefaultOutputSetupDialog({ onClose }: { onClose: () => void }) {
           <span>{path || notice || '正在读取系统目录…'}</span>
         </p>
       </div>
+      <StatusLine message={error} tone="error" className={styles.error} />
       <div className={styles.buttons}>
-        <Button look="strong" disabled={!path || busy} onClick={accept}>
+        <Button look="strong" disabled={!path || busy} onClick={() => accept(path)}>
           使用当前路径
         </Button>
         <Button busy={busy} busyText="正在打开" onClick={choose}>

@@ -1,0 +1,19 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { openTestPage } from '../testing/openTestPage';
+import { postMultipartFile } from './postMultipartFile';
+
+afterEach(() => vi.unstubAllGlobals());
+
+test.each([
+  [401, true],
+  [500, false],
+])('HTTP %i is an ended login: %s', async (status, hasEnded) => {
+  const announced = vi.spyOn(openTestPage().events, 'dispatchEvent');
+  vi.stubGlobal('fetch', async () => new Response('{}', { status }));
+  const message = await postMultipartFile('https://service.test/up', new Blob(['a']), 'product', 't').catch(
+    customerMessage,
+  );
+  expect(String(message).includes('登录状态已失效')).toBe(hasEnded);
+  expect(announced).toHaveBeenCalledTimes(Number(hasEnded));
+});
