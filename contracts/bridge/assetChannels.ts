@@ -35,6 +35,14 @@ export interface LocalAssetFilter {
   types?: string[];
   kind?: string;
   favoriteOnly?: boolean;
+  /** Like `query`, for the library's own search boxes: it looks in the task id instead of the type. */
+  search?: string;
+  source?: string;
+  /** Types and endings, as a file chooser takes them. */
+  accept?: string;
+  /** The most items to return; all of them when absent. */
+  limit?: number;
+  offset?: number;
 }
 
 export interface LocalAssetImportRequest {
@@ -86,6 +94,8 @@ export const assetChannels = {
       (filter?: LocalAssetFilter) => {
         ok: boolean;
         items: LocalAssetPageRecord[];
+        /** How many assets pass the filter, whatever its `limit`. */
+        total: number;
         root: string;
         error?: string;
       }

@@ -1,17 +1,13 @@
 import { readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type {
-  LocalAssetFilter,
-  LocalAssetPageRecord,
-  LocalAssetRecord,
-} from '../../contracts/bridge/assetChannels';
+import type { LocalAssetPageRecord, LocalAssetRecord } from '../../contracts/bridge/assetChannels';
 import { recordsIn } from '../../contracts/values/records';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import { copyContent } from '../files/copyContent';
 import { errorCode } from '../files/errorCode';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 import { localPreviewUrl } from '../results/assetSource';
-import { normalizeLocalAssetType } from './localAssetTypes';
+import { AssetListing } from './AssetListing';
 
 /** The host, for its own folder. */
 export interface LibraryOwner {
@@ -26,6 +22,16 @@ export async function readLocalAssetIndex(owner: LibraryOwner): Promise<LocalAss
   return readIndex(indexPath(owner)).catch(() => []);
 }
 
+const listings = new WeakMap<LocalAssetRecord[], AssetListing>();
+
+/** Sorted once for each version of the index. */
+export async function readAssetListing(owner: LibraryOwner): Promise<AssetListing> {
+  const index = await readLocalAssetIndex(owner);
+  const listing = listings.get(index) ?? new AssetListing(index);
+  listings.set(index, listing);
+  return listing;
+}
+
 /** Gives the index to one operation at a time. Whoever changes it calls `write` before touching files for good. */
 export function withLocalAssetIndex<Result>(
   owner: LibraryOwner,
@@ -36,7 +42,8 @@ export function withLocalAssetIndex<Result>(
     const index = await readIndexToChange(path);
     try {
       return await operation(index, async () => {
-        await replaceFile(path, JSON.stringify(index, null, 2));
+        await replaceFile(path, indexText(index));
+        listings.delete(index);
         keep(path, await stampOf(path), index);
       });
     } catch (error) {
@@ -83,6 +90,17 @@ async function stampOf(path: string): Promise<string> {
   return [ino, size, mtimeNs].join();
 }
 
+const RECORDS_PER_WRITE = 200;
+
+/** `JSON.stringify(index, null, 2)` in pieces, so that a large index is never held as one text. */
+function* indexText(index: readonly LocalAssetRecord[]): Generator<string> {
+  for (let start = 0; start < index.length; start += RECORDS_PER_WRITE) {
+    const list = JSON.stringify(index.slice(start, start + RECORDS_PER_WRITE), null, 2);
+    yield (start === 0 ? '[' : ',') + list.slice(1, -2);
+  }
+  yield index.length === 0 ? '[]' : '\n]';
+}
+
 function parseIndex(text: string): LocalAssetRecord[] {
   const list: unknown = JSON.parse(text);
   if (!Array.isArray(list)) throw new Error('The index is no list');
@@ -102,37 +120,3 @@ export function localAssetToRenderer(asset: LocalAssetRecord): LocalAssetPageRec
   const thumbnailUrl = hasOwnThumbnail ? localPreviewUrl(thumbnailPath) : previewUrl;
   return { ...asset, previewUrl, thumbnailUrl };
 }
-
-/** Favourites first, then what was touched last. */
-export function filterLocalAssets(
-  index: LocalAssetRecord[],
-  filter: LocalAssetFilter = {},
-): LocalAssetRecord[] {
-  const types = Array.isArray(filter.types)
-    ? new Set(filter.types.map((type) => normalizeLocalAssetType(type)))
-    : null;
-  const { kind = 'all', favoriteOnly } = filter;
-  const query = String(filter.query ?? '')
-    .trim()
-    .toLowerCase();
-  return index
-    .filter(
-      (asset) =>
-        (!types || types.has(asset.type)) &&
-        (!kind || kind === 'all' || asset.kind === kind) &&
-        (!favoriteOnly || asset.favorite) &&
-        (!query || searchedText(asset).includes(query)),
-    )
-    .sort(
-      (left, right) =>
-        Number(Boolean(right.favorite)) - Number(Boolean(left.favorite)) ||
-        compare(changedAt(right), changedAt(left)),
-    );
-}
-
-const searchedText = ({ name, originalFileName, type, kind, source, tags }: LocalAssetRecord): string =>
-  [name, originalFileName, type, kind, source, ...(tags ?? [])].join(' ').toLowerCase();
-
-const changedAt = ({ updatedAt, createdAt }: LocalAssetRecord): string => updatedAt || createdAt || '';
-
-const compare = (left: string, right: string): number => (left < right ? -1 : Number(left > right));

@@ -1,7 +1,11 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it } from 'vitest';
-import type { LocalAssetImportRequest, LocalAssetPageRecord } from '../../contracts/bridge/assetChannels';
+import type {
+  LocalAssetFilter,
+  LocalAssetImportRequest,
+  LocalAssetPageRecord,
+} from '../../contracts/bridge/assetChannels';
 import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { testService } from '../cloud/testing/testService';
@@ -167,4 +171,31 @@ it('public media must be what they are asked for and declared as', async () => {
   });
   const stranger = await host.callFromFrame(channels.readPublicMediaFile, { url: web('/a'), kind: 'image' });
   expect(stranger.error).toBe('媒体读取来源不受信任');
+});
+
+it('a large library is listed in pages, and written back in the same format', async () => {
+  const { host, root, picked, one } = library();
+  const first = await one({ paths: [picked] });
+  const path = join(root, 'asset-index.json');
+  const index = Array.from({ length: 450 }, (_, n) => ({
+    ...first,
+    id: `a${n}`,
+    source: n % 2 ? 'generated' : 'imported',
+    mimeType: n === 7 ? 'video/mp4' : 'image/png',
+    metadata: { taskId: `Task_${n}` },
+    updatedAt: new Date(2e12 - n).toISOString(),
+  }));
+  writeFileSync(path, JSON.stringify(index));
+  const listed = async (filter: LocalAssetFilter) => {
+    const { items, total } = await host.call(channels.listLocalAssets, filter);
+    return `${items.map(({ id }) => id)} of ${total}`;
+  };
+  expect(await listed({ limit: 2, offset: 1 })).toBe('a1,a2 of 450');
+  expect(await listed({ limit: 2, offset: 449 })).toBe('a449 of 450');
+  expect(await listed({ limit: 2, search: ' TASK_44', source: 'generated' })).toBe('a441,a443 of 5');
+  expect(await listed({ accept: 'video/*' })).toBe('a7 of 1');
+
+  await host.call(channels.deleteLocalAsset, 'a0');
+  expect(await listed({ limit: 1 })).toBe('a1 of 449');
+  expect(readFileSync(path, 'utf8')).toBe(JSON.stringify(index.slice(1), null, 2));
 });

@@ -2,12 +2,7 @@ import { channels } from '../../contracts/bridge/channels';
 import type { HostContext } from '../bridge/HostContext';
 import { maskedMessage } from '../cloud/maskedMessage';
 import { importLocalAssets } from './importLocalAssets';
-import {
-  filterLocalAssets,
-  localAssetRoot,
-  localAssetToRenderer,
-  readLocalAssetIndex,
-} from './localAssetIndex';
+import { localAssetRoot, localAssetToRenderer, readAssetListing } from './localAssetIndex';
 import { deleteLocalAsset, readLocalAssetFile, updateLocalAsset } from './localAssets';
 import { readCanvasPublicMedia } from './readPublicMedia';
 
@@ -18,8 +13,8 @@ export function registerAssetChannels(host: HostContext): void {
 
   handle(channels.localAssetsRoot, () => root);
   handle(channels.listLocalAssets, async (filter) => {
-    const found = filterLocalAssets(await readLocalAssetIndex(host), filter ?? {});
-    return { ok: true, items: found.map(localAssetToRenderer), root };
+    const { assets, total } = (await readAssetListing(host)).page(filter ?? {});
+    return { ok: true, items: assets.map(localAssetToRenderer), total, root };
   });
 
   handleFrom(channels.importLocalAssets, async (sender, request) => {

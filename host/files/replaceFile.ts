@@ -17,7 +17,7 @@ interface ReplaceOptions {
  */
 export async function replaceFile(
   path: string,
-  content: string | Uint8Array | ((temporary: string) => Promise<void>),
+  content: string | Uint8Array | Iterable<string> | ((temporary: string) => Promise<void>),
   { check, mode = 0o600 }: ReplaceOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true });

@@ -22,9 +22,9 @@ import { useAssetLibrary } from './useAssetLibrary';
 /** Everything that can be used again: the files of this computer's library, and the account's results. */
 export function AssetLibraryPage() {
   const library = useAssetLibrary();
-  const { assets, query, kind, source, root, loading } = library;
+  const { assets, filter, changeFilter, root, loading } = library;
   const [hidden, setHidden] = useState<ReadonlySet<string>>(new Set());
-  const [pendingDelete, setDoomed] = useState<LocalAssetItem>();
+  const [pendingDelete, setPendingDelete] = useState<LocalAssetItem>();
   const hide = useHandler(({ id }: LocalAssetItem) => setHidden(new Set(hidden).add(id)));
   const shown = hidden.size > 0 ? assets.filter(({ id }) => !hidden.has(id)) : assets;
   /** The pictures that can be leafed through, and the one that is shown large. */
@@ -42,23 +42,23 @@ export function AssetLibraryPage() {
             label="搜索"
             aria-label="搜索资产"
             placeholder="名称、任务 ID、标签"
-            value={query}
-            onChange={library.setQuery}
+            value={filter.search}
+            onChange={(search) => changeFilter({ search })}
           />
         </div>
         <Choice
           label="类型"
           name="资产类型"
           labels={ASSET_KIND_LABELS}
-          value={kind}
-          onChange={library.setKind}
+          value={filter.kind}
+          onChange={(kind) => changeFilter({ kind })}
         />
         <Choice
           label="来源"
           name="资产来源"
           labels={ASSET_SOURCE_LABELS}
-          value={source}
-          onChange={library.setSource}
+          value={filter.source}
+          onChange={(source) => changeFilter({ source })}
         />
         <Button look="strong" icon={FolderInput} busy={library.importing} onClick={library.importAssets}>
           导入资产
@@ -69,14 +69,7 @@ export function AssetLibraryPage() {
       </PageHeader>
       <StatusLine message={library.error} tone="error" className={styles.error} />
       <div className={styles.count}>
-        {library.isPart && shown.length > 0 ? (
-          <span className={styles.reading} role="status">
-            <Ring small />
-            正在读取本地资产
-          </span>
-        ) : (
-          <b>资产 · {assets.length} 项</b>
-        )}
+        <b>资产 · {library.total} 项</b>
         {root && (
           <Popover
             label="存储目录"
@@ -105,10 +98,11 @@ export function AssetLibraryPage() {
           captionHeight={46}
           columnWidth={180}
           maxColumns={6}
-          view={`${kind} ${source} ${query}`}
+          view={library.view}
+          onNearEnd={library.loadMore}
         >
           {(item, ratio) => (
-            <AssetCard item={item} ratio={ratio} onLook={look} onHide={hide} onRemove={setDoomed} />
+            <AssetCard item={item} ratio={ratio} onLook={look} onHide={hide} onRemove={setPendingDelete} />
           )}
         </PictureWall>
       ) : loading ? (
@@ -151,9 +145,9 @@ export function AssetLibraryPage() {
           description="这只会删除资产库内的副本。"
           confirmLabel="确认删除"
           danger
-          onCancel={() => setDoomed(undefined)}
+          onCancel={() => setPendingDelete(undefined)}
           onConfirm={() => {
-            setDoomed(undefined);
+            setPendingDelete(undefined);
             void library.removeAsset(pendingDelete);
           }}
         />

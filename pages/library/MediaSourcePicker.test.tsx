@@ -2,6 +2,8 @@
 import { act, type ReactElement } from 'react';
 import { createRoot, type Root } from 'react-dom/client';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { LocalAssetFilter } from '../../contracts/bridge/assetChannels';
+import { isAccepted } from '../../contracts/values/isAccepted';
 import { ImageSourcePicker, MediaSourcePicker } from './MediaSourcePicker';
 
 const asset = (id: string, mimeType = 'image/png') => ({
@@ -17,7 +19,10 @@ let root: Root;
 beforeEach(() => {
   vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
   vi.stubGlobal('orvanta', {
-    listLocalAssets: async () => ({ items: library, root: '' }),
+    async listLocalAssets({ kind, accept = `${kind}/*` }: LocalAssetFilter) {
+      const items = library.filter(({ name, mimeType: type }) => isAccepted({ name, type }, accept));
+      return { items, total: items.length, root: '' };
+    },
     readLocalAssetFile,
   });
   readLocalAssetFile.mockImplementation(async (id: string) => {

@@ -1,5 +1,5 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
-import { isAccepted } from '../ui/acceptedImageFiles';
+import { isAccepted } from '../../contracts/values/isAccepted';
 import { type LocalAssetItem, readLocalAssetAsFile } from './localAssets';
 import { SourcePickerDialog } from './SourcePickerDialog';
 
@@ -65,7 +65,7 @@ export function ImageSourcePicker(props: ImageSourcePickerProps) {
       counted="张图片"
       multiple={multiple}
       maxSelections={maxSelections}
-      isOffered={({ kind }) => kind === 'image'}
+      offered={{ kind: 'image' }}
       take={async (items, signal) => {
         const files = await readAssets(
           items,
@@ -103,9 +103,7 @@ export function MediaSourcePicker(props: MediaSourcePickerProps) {
       noun="素材"
       counted="个素材"
       multiple={multiple}
-      isOffered={({ originalFileName, mimeType }) =>
-        isAccepted({ name: originalFileName, type: mimeType }, accept)
-      }
+      offered={{ accept }}
       take={async (items, signal) => {
         if (onAssets) return () => onAssets(items);
         const files = await readAssets(

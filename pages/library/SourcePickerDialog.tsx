@@ -93,7 +93,7 @@ export function SourcePickerDialog(props: SourcePickerDialogProps) {
         <>
           <div className={styles.toolbar}>
             <span>
-              {pick.items.length} {counted}
+              {pick.total} {counted}
             </span>
             <Button
               look="quiet"
@@ -112,7 +112,7 @@ export function SourcePickerDialog(props: SourcePickerDialogProps) {
               <Ring />
               正在读取资产库…
             </p>
-          ) : pick.items.length === 0 ? (
+          ) : pick.total === 0 ? (
             !pick.error && <p className={styles.state}>资产库里还没有{noun}</p>
           ) : (
             <PickerEntries pick={pick} multiple={multiple} />

@@ -46,10 +46,10 @@ type ImportRequest = NonNullable<Parameters<typeof orvanta.importLocalAssets>[0]
 /** The library in the host's order: favourites first, then what was touched last. */
 export async function loadLocalAssets(
   filter: LocalAssetFilter = {},
-): Promise<{ items: LocalAssetItem[]; root: string }> {
-  if (!globalThis.orvanta) return { items: [], root: '' };
-  const { items, root } = await orvanta.listLocalAssets(filter);
-  return { items: items.map(normalizeLocalAsset), root };
+): Promise<{ items: LocalAssetItem[]; total: number; root: string }> {
+  if (!globalThis.orvanta) return { items: [], total: 0, root: '' };
+  const { items, total, root } = await orvanta.listLocalAssets(filter);
+  return { items: items.map(normalizeLocalAsset), total, root };
 }
 
 /** Without files or addresses the host asks the user to choose some. Without a type each file's name tells it. */

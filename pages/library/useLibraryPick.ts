@@ -1,13 +1,13 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
-import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { useEffect, useRef, useState } from 'react';
+import type { LocalAssetFilter } from '../../contracts/bridge/assetChannels';
 import { useSelector } from '../base/useSelector';
+import { AssetPages } from './AssetPages';
 import { libraryFailureText } from './libraryFailureText';
 import type { LocalAssetItem } from './localAssets';
-import { libraryStore, readUnknownLibrary } from './sharedLibrary';
 
 export interface LibraryPickOptions {
   /** Which entries are offered. */
-  isOffered: (item: LocalAssetItem) => boolean;
+  offered: LocalAssetFilter;
   /** Without it, a press on an entry takes it at once. */
   multiple: boolean;
   maxSelections?: number;
@@ -18,15 +18,16 @@ export interface LibraryPickOptions {
 
 /** Lists the local library and takes entries from it. What arrives after the picker has closed is dropped. */
 export function useLibraryPick(options: LibraryPickOptions) {
-  const { isOffered, take, onClose, multiple, maxSelections = Number.POSITIVE_INFINITY } = options;
-  const library = useSelector(libraryStore);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is offered doesn't change while the picker is open
-  const items = useMemo(() => library.items.filter((item) => item.id && isOffered(item)), [library]);
+  const { offered, take, onClose, multiple, maxSelections = Number.POSITIVE_INFINITY } = options;
+  const [pages] = useState(() => new AssetPages());
+  const { items, filter, error: listError } = useSelector(pages);
+  /** Of all that is offered, whatever is searched for. */
+  const [total, setTotal] = useState(0);
   const [listing, setListing] = useState(false);
   /** The entry that is being read. */
   const [reading, setReading] = useState<string>();
   const [error, setError] = useState('');
-  const [selected, setSelected] = useState<readonly string[]>([]);
+  const [selected, setSelected] = useState<readonly LocalAssetItem[]>([]);
 
   const closed = useRef<AbortController>(null);
   useEffect(() => {
@@ -35,29 +36,19 @@ export function useLibraryPick(options: LibraryPickOptions) {
     return () => controller.abort();
   }, []);
 
-  const fail = (signal: AbortSignal, failure: unknown, otherwise: string) => {
-    if (!signal.aborted) setError(libraryFailureText(failure, otherwise));
-  };
-
   const list = async () => {
-    const signal = closed.current?.signal;
-    if (listing || !signal) return;
+    if (!globalThis.orvanta) return setError('当前环境无法读取本地资产库');
     setListing(true);
     setError('');
-    try {
-      if (!globalThis.orvanta) throw new UserRefusal('当前环境无法读取本地资产库');
-      await readUnknownLibrary();
-    } catch (failure) {
-      fail(signal, failure, '读取本地资产库失败');
-    }
-    if (!signal.aborted) setListing(false);
+    await pages.show(offered);
+    setTotal(pages.getState().total);
+    setListing(false);
   };
 
-  const choose = async (ids: readonly string[]) => {
+  const choose = async (chosen: LocalAssetItem[]) => {
     const signal = closed.current?.signal;
-    const chosen = ids.flatMap((id) => items.find((item) => item.id === id) ?? []);
     const [first] = chosen;
-    if (reading !== undefined || !signal || !first || chosen.length < ids.length) return;
+    if (reading !== undefined || !signal || !first) return;
     setReading(first.id);
     setError('');
     try {
@@ -66,16 +57,17 @@ export function useLibraryPick(options: LibraryPickOptions) {
       handOver();
       onClose();
     } catch (failure) {
-      fail(signal, failure, '读取本地图片失败');
+      if (!signal.aborted) setError(libraryFailureText(failure, '读取本地图片失败'));
     }
     if (!signal.aborted) setReading(undefined);
   };
 
-  const press = (id: string) => {
-    if (!multiple) void choose([id]);
-    else if (selected.includes(id)) setSelected(selected.filter((other) => other !== id));
+  const isSelected = (item: LocalAssetItem) => selected.some(({ id }) => id === item.id);
+  const press = (item: LocalAssetItem) => {
+    if (!multiple) void choose([item]);
+    else if (isSelected(item)) setSelected(selected.filter(({ id }) => id !== item.id));
     else if (selected.length >= maxSelections) return setError(`本次最多选择 ${maxSelections} 张图片`);
-    else setSelected([...selected, id]);
+    else setSelected([...selected, item]);
     setError('');
   };
 
@@ -88,11 +80,17 @@ export function useLibraryPick(options: LibraryPickOptions) {
     items,
     listing,
     reading,
-    error,
+    error: error || listError,
+    total,
+    /** The words that `items` were found by. */
+    searched: filter?.search ?? '',
     selected,
+    isSelected,
     list,
+    search: (search: string) => void pages.show({ ...offered, search }),
+    loadMore: pages.loadMore,
     press,
     reset,
-    confirm: () => choose(selected),
+    confirm: () => choose([...selected]),
   };
 }

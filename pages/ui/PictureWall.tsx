@@ -23,6 +23,8 @@ interface PictureWallProps<Item> {
   maxColumns: number;
   /** Names what is shown; with another name it begins at the top again. */
   view: string;
+  /** Called when the last card comes near the viewport, for lists that load in pages. */
+  onNearEnd?: () => void;
   /** The card of an item, with the ratio that its picture has to take. */
   children: (item: Item, ratio: number) => ReactNode;
 }
@@ -85,6 +87,11 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
   };
 
   const near = size.width > 0 ? layout.within(scrolled - NEAR, scrolled + size.height + STEP + NEAR) : [];
+  const isNearEnd = near.includes(items.length - 1);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: new items may still end near the viewport
+  useEffect(() => {
+    if (isNearEnd) props.onNearEnd?.();
+  }, [isNearEnd, items]);
   // The keyboard doesn't lose its place when the user looks elsewhere.
   const shown = items[focused] && !near.includes(focused) ? [...near, focused].sort((a, b) => a - b) : near;
   return (

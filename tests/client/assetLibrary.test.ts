@@ -115,10 +115,10 @@ test('results of the account are there too, and are deleted where they were made
   await client.page.getByLabel('搜索资产').fill('');
 });
 
-test('of ten thousand assets only those in sight are drawn, down to the last', async () => {
+test('a large library is listed as the user scrolls, and only the assets in sight are rendered', async () => {
   const path = join(library, 'asset-index.json');
   const [first] = JSON.parse(readFileSync(path, 'utf8')) as LocalAssetRecord[];
-  const count = 10_000;
+  const count = 500;
   const index = Array.from({ length: count }, (_, place) => ({
     ...first,
     id: `asset_${place}`,
@@ -131,7 +131,12 @@ test('of ten thousand assets only those in sight are drawn, down to the last', a
   await text(`资产 · ${count + 1} 项`).waitFor();
   const wall = client.page.getByRole('list', { name: '资产' });
   await card('卖点 1').hover();
-  await client.page.mouse.wheel(0, 1e7);
-  await card(`卖点 ${count}`).waitFor();
+  expect(await card('卖点 1').getAttribute('aria-setsize')).toBe('120');
+  await expect
+    .poll(async () => {
+      await client.page.mouse.wheel(0, 1e7);
+      return card(`卖点 ${count}`).count();
+    })
+    .toBe(1);
   expect(await wall.getByRole('listitem').count()).toBeLessThan(100);
 });

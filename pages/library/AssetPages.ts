@@ -1,0 +1,70 @@
+import { createStore } from 'zustand/vanilla';
+import type { LocalAssetFilter } from '../../contracts/bridge/assetChannels';
+import { libraryFailureText } from './libraryFailureText';
+import { type LocalAssetItem, loadLocalAssets } from './localAssets';
+
+const PAGE_SIZE = 120;
+
+interface AssetPagesState {
+  /** The filter that `items` were listed with; they stay until those of the next one have arrived. */
+  readonly filter: LocalAssetFilter | null;
+  readonly items: readonly LocalAssetItem[];
+  readonly total: number;
+  readonly hasMore: boolean;
+  readonly root: string;
+  readonly error: string;
+}
+
+/** The start of the host's list of assets, which grows a page at a time. Only the latest request may answer. */
+export class AssetPages {
+  private readonly store = createStore<AssetPagesState>(() => ({
+    filter: null,
+    items: [],
+    total: 0,
+    hasMore: false,
+    root: '',
+    error: '',
+  }));
+  private filter: LocalAssetFilter = {};
+  /** The offset of the next page. */
+  private listed = 0;
+  private latest: object | null = null;
+
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
+
+  show = (filter: LocalAssetFilter): Promise<void> => {
+    this.filter = filter;
+    this.listed = 0;
+    return this.reload();
+  };
+
+  /** Lists as many as before, so that the view keeps its place. */
+  reload = (): Promise<void> => this.load(0, Math.max(this.listed, PAGE_SIZE));
+
+  loadMore = (): void => {
+    const { hasMore, filter } = this.getState();
+    if (hasMore && filter === this.filter && !this.latest) void this.load(this.listed, PAGE_SIZE);
+  };
+
+  private async load(offset: number, limit: number): Promise<void> {
+    const { filter } = this;
+    const request = {};
+    this.latest = request;
+    const changes = await loadLocalAssets({ ...filter, offset, limit }).then(
+      ({ items, total, root }) => {
+        if (this.latest !== request) return {};
+        this.listed = offset + items.length;
+        const before = offset > 0 ? this.getState().items : [];
+        // Using an asset moves it to the front, so pages can overlap.
+        const known = new Set(before.map(({ id }) => id));
+        const added = items.filter(({ id }) => !known.has(id));
+        return { filter, items: [...before, ...added], total, hasMore: this.listed < total, root, error: '' };
+      },
+      (failure) => ({ error: libraryFailureText(failure, '读取本地资产库失败') }),
+    );
+    if (this.latest !== request) return;
+    this.latest = null;
+    this.store.setState(changes);
+  }
+}
