@@ -68,7 +68,7 @@ export function Button({
           className,
         )}
       >
-        <span className={classNames(styles.face, busy && styles.hidden)}>
+        <span className={classNames(styles.face, busy && (busyText ? styles.hidden : styles.transparent))}>
           {Icon && <Icon className={styles.icon} aria-hidden />}
           {children}
         </span>
