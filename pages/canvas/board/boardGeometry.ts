@@ -1,27 +1,16 @@
-export interface Point {
-  x: number;
-  y: number;
-}
-
-export interface Size {
-  width: number;
-  height: number;
-}
-
-/** In world units: one unit is one pixel at zoom 1. */
-export interface CanvasBox extends Point, Size {}
-
-/** A world point p is drawn at p × zoom + (x, y) from the board's top-left corner. */
-interface Viewport extends Point {
-  zoom: number;
-}
+import type {
+  CanvasBox,
+  CanvasPoint,
+  CanvasSize,
+  CanvasViewport,
+} from '../../../contracts/canvas/CanvasDocument';
 
 export type PortSide = 'left' | 'right';
 
 export interface PortHit {
   id: string;
   side: PortSide;
-  center: Point;
+  center: CanvasPoint;
   distance: number;
 }
 
@@ -31,14 +20,14 @@ export const ZOOM_STEP = 1.2;
 export const clampZoom = (zoom: number): number =>
   Number.isFinite(zoom) ? Math.min(3, Math.max(0.1, zoom)) : 1;
 
-export const nodeBoxOf = ({ position, size }: { position: Point; size: Size }): CanvasBox => ({
+export const nodeBoxOf = ({ position, size }: { position: CanvasPoint; size: CanvasSize }): CanvasBox => ({
   x: position.x,
   y: position.y,
   width: size.width,
   height: size.height,
 });
 
-export const portPoint = (box: CanvasBox, side: PortSide): Point => ({
+export const portPoint = (box: CanvasBox, side: PortSide): CanvasPoint => ({
   x: side === 'left' ? box.x : box.x + box.width,
   y: box.y + box.height / 2,
 });
@@ -47,7 +36,7 @@ export const portPoint = (box: CanvasBox, side: PortSide): Point => ({
 export const boxesOverlap = (a: CanvasBox, b: CanvasBox): boolean =>
   a.x < b.x + b.width && a.x + a.width > b.x && a.y < b.y + b.height && a.y + a.height > b.y;
 
-export const boxContains = (box: CanvasBox, { x, y }: Point): boolean =>
+export const boxContains = (box: CanvasBox, { x, y }: CanvasPoint): boolean =>
   x >= box.x && x <= box.x + box.width && y >= box.y && y <= box.y + box.height;
 
 export const growBox = (box: CanvasBox, margin: number): CanvasBox => ({
@@ -57,7 +46,7 @@ export const growBox = (box: CanvasBox, margin: number): CanvasBox => ({
   height: box.height + 2 * margin,
 });
 
-export const boxBetween = (a: Point, b: Point): CanvasBox => ({
+export const boxBetween = (a: CanvasPoint, b: CanvasPoint): CanvasBox => ({
   x: Math.min(a.x, b.x),
   y: Math.min(a.y, b.y),
   width: Math.abs(a.x - b.x),
@@ -78,7 +67,7 @@ export function boundingBox(boxes: readonly CanvasBox[]): CanvasBox | null {
 
 /** On equal distances the first port visited wins: candidates in order, left before right. */
 export function nearestPort(
-  point: Point,
+  point: CanvasPoint,
   candidates: readonly { id: string; box: CanvasBox }[],
   { excludeId, maxDistance = 80 }: { excludeId?: string; maxDistance?: number } = {},
 ): PortHit | null {
@@ -96,18 +85,18 @@ export function nearestPort(
 }
 
 /** Both points are relative to the board's top-left corner. */
-export const screenToWorld = (point: Point, { x, y, zoom }: Viewport): Point => ({
+export const screenToWorld = (point: CanvasPoint, { x, y, zoom }: CanvasViewport): CanvasPoint => ({
   x: (point.x - x) / zoom,
   y: (point.y - y) / zoom,
 });
 
-export const worldToScreen = (point: Point, { x, y, zoom }: Viewport): Point => ({
+export const worldToScreen = (point: CanvasPoint, { x, y, zoom }: CanvasViewport): CanvasPoint => ({
   x: point.x * zoom + x,
   y: point.y * zoom + y,
 });
 
 /** The part of the world that a board of this size shows. */
-export function visibleArea(viewport: Viewport, stage: Size): CanvasBox {
+export function visibleArea(viewport: CanvasViewport, stage: CanvasSize): CanvasBox {
   const zoom = viewport.zoom || 1;
   return {
     x: -viewport.x / zoom,
@@ -118,7 +107,7 @@ export function visibleArea(viewport: Viewport, stage: Size): CanvasBox {
 }
 
 /** The world point under the anchor stays there, also when the zoom limits cut the step short. */
-export function zoomAround(viewport: Viewport, anchor: Point, factor: number): Viewport {
+export function zoomAround(viewport: CanvasViewport, anchor: CanvasPoint, factor: number): CanvasViewport {
   const zoom = clampZoom(viewport.zoom * factor);
   const ratio = zoom / viewport.zoom;
   return {
@@ -129,7 +118,7 @@ export function zoomAround(viewport: Viewport, anchor: Point, factor: number): V
 }
 
 /** Centres the boxes in the stage, as large as the margin and the zoom limits allow. */
-export function fitViewport(boxes: readonly CanvasBox[], stage: Size, margin = 80): Viewport {
+export function fitViewport(boxes: readonly CanvasBox[], stage: CanvasSize, margin = 80): CanvasViewport {
   const bounds = boundingBox(boxes);
   if (!bounds) return { x: 0, y: 0, zoom: 1 };
   const [width, height] = [Math.max(1, bounds.width), Math.max(1, bounds.height)];

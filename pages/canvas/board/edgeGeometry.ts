@@ -1,13 +1,14 @@
-import { boxBetween, type CanvasBox, type Point, portPoint } from './boardGeometry';
+import type { CanvasBox, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { boxBetween, portPoint } from './boardGeometry';
 
 export interface EdgeEnds {
-  start: Point;
-  end: Point;
+  start: CanvasPoint;
+  end: CanvasPoint;
 }
 
 /** Points at equal distances along a path, from its start to its end. */
 export interface SampledPath {
-  points: readonly Point[];
+  points: readonly CanvasPoint[];
   totalLength: number;
 }
 
@@ -26,7 +27,7 @@ export function edgeEndpoints(source: CanvasBox, target: CanvasBox): EdgeEnds {
 export const edgeHandleLength = (startX: number, endX: number): number =>
   Math.max(56, Math.abs(endX - startX) * 0.28);
 
-export function edgePathData(start: Point, end: Point): string {
+export function edgePathData(start: CanvasPoint, end: CanvasPoint): string {
   const handle = edgeHandleLength(start.x, end.x);
   return `M ${start.x},${start.y} C ${start.x + handle},${start.y} ${end.x - handle},${end.y} ${end.x},${end.y}`;
 }
@@ -55,7 +56,7 @@ export function samplePath(pathData: string): SampledPath | null {
   }
 }
 
-export function pointAtLength({ points, totalLength }: SampledPath, distance: number): Point {
+export function pointAtLength({ points, totalLength }: SampledPath, distance: number): CanvasPoint {
   const position = (Math.min(totalLength, Math.max(0, distance)) / totalLength) * (points.length - 1);
   const index = Math.floor(position);
   const from = points[index] ?? { x: 0, y: 0 };

@@ -1,7 +1,7 @@
 import type { ElkNode } from 'elkjs/lib/elk-api';
+import type { CanvasBox, CanvasPoint, CanvasSize } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { asPlainObject } from '../../../contracts/values/records';
-import type { CanvasBox, Point, Size } from '../board/boardGeometry';
 import { isPositive, MAX_SIDE } from './nodeSizing';
 import { runLayoutEngine } from './runLayoutEngine';
 
@@ -17,7 +17,7 @@ export interface LayoutGraph {
 }
 
 /** New positions by node id. Nodes without an entry stay where they are. */
-export type LayoutResult = ReadonlyMap<string, Point>;
+export type LayoutResult = ReadonlyMap<string, CanvasPoint>;
 
 const LAYOUT_OPTIONS = {
   'elk.algorithm': 'layered',
@@ -75,13 +75,13 @@ export const layoutChanged = (graph: LayoutGraph, result: LayoutResult, threshol
     return next !== undefined && (Math.abs(next.x - x) > threshold || Math.abs(next.y - y) > threshold);
   });
 
-export function layoutBoxOf(node: LayoutNode): Size {
+export function layoutBoxOf(node: LayoutNode): CanvasSize {
   const { width, height } = isPositive(node.width) && isPositive(node.height) ? node : estimatedSize(node);
   return { width: width + PADDING.width, height: height + PADDING.height };
 }
 
 /** For a node whose stored size is unusable. */
-function estimatedSize(node: LayoutNode): Size {
+function estimatedSize(node: LayoutNode): CanvasSize {
   const width = Math.min(MAX_SIDE, Math.max(320, isPositive(node.width) ? node.width : 320));
   const attributes = asPlainObject(node.current_payload?.attributes);
   const mediaWidth = Number(attributes.width_px ?? attributes.width);
@@ -92,7 +92,7 @@ function estimatedSize(node: LayoutNode): Size {
   return { width, height: isPositive(node.height) ? node.height : 220 };
 }
 
-const topLeftOf = (points: readonly Point[]): Point =>
+const topLeftOf = (points: readonly CanvasPoint[]): CanvasPoint =>
   points.reduce((corner, { x, y }) => ({ x: Math.min(corner.x, x), y: Math.min(corner.y, y) }), {
     x: Infinity,
     y: Infinity,

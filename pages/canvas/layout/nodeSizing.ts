@@ -1,4 +1,4 @@
-import type { CanvasBox, Size } from '../board/boardGeometry';
+import type { CanvasBox, CanvasSize } from '../../../contracts/canvas/CanvasDocument';
 
 /** The sides that a grip moves. */
 export type ResizeHandle = 'n' | 's' | 'e' | 'w' | 'ne' | 'nw' | 'se' | 'sw';
@@ -11,7 +11,7 @@ export const isPositive = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0;
 
 /** The card's size in the proportions of its media; the same object when it already matches. */
-export function aspectFitSize(size: Size, mediaWidth: number, mediaHeight: number): Size | null {
+export function aspectFitSize(size: CanvasSize, mediaWidth: number, mediaHeight: number): CanvasSize | null {
   if (!isPositive(mediaWidth) || !isPositive(mediaHeight)) return null;
   const ratio = mediaWidth / mediaHeight;
   const hasSize = isPositive(size.width) && isPositive(size.height);
@@ -47,7 +47,7 @@ export function resizeKeepingAspect(box: CanvasBox, handle: ResizeHandle, dx: nu
   return resized(box, handle, box.width * scale, box.height * scale);
 }
 
-const growthOf = (handle: ResizeHandle, dx: number, dy: number): Size => ({
+const growthOf = (handle: ResizeHandle, dx: number, dy: number): CanvasSize => ({
   width: handle.includes('e') ? dx : handle.includes('w') ? -dx : 0,
   height: handle.includes('s') ? dy : handle.includes('n') ? -dy : 0,
 });

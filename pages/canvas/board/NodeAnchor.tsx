@@ -1,0 +1,53 @@
+import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import type { CanvasBox } from '../../../contracts/canvas/CanvasDocument';
+import { useEditor } from '../editor/useEditor';
+import { nodeBoxOf, worldToScreen } from './boardGeometry';
+import styles from './NodeAnchor.module.css';
+
+interface AnchorProps {
+  side: 'above' | 'below';
+  children: ReactNode;
+}
+
+/** Keeps its children centred above or below a card, at their own size whatever the zoom. */
+export function NodeAnchor({ nodeId, ...rest }: AnchorProps & { nodeId: string }) {
+  const { document, gestures } = useEditor();
+  const getBox = () => {
+    const { live } = gestures.getState();
+    if (live?.nodeId === nodeId) return live.box;
+    const node = document.findNode(nodeId);
+    return node && nodeBoxOf(node);
+  };
+  return <BoardAnchor getBox={getBox} {...rest} />;
+}
+
+/** Follows a box of the world through pans, zooms and drags without rendering. */
+export function BoardAnchor({
+  getBox,
+  side,
+  children,
+}: AnchorProps & { getBox: () => CanvasBox | null | undefined }) {
+  const { document, gestures, view } = useEditor();
+  const ref = useRef<HTMLDivElement>(null);
+
+  useLayoutEffect(() => {
+    const place = () => {
+      const box = getBox();
+      if (!box || !ref.current) return;
+      const point = { x: box.x + box.width / 2, y: side === 'above' ? box.y : box.y + box.height };
+      const { x, y } = worldToScreen(point, view.viewport());
+      ref.current.style.translate = `${Math.round(x)}px ${Math.round(y)}px`;
+    };
+    place();
+    const subscriptions = [document.subscribe(place), gestures.subscribe(place)];
+    return () => {
+      for (const unsubscribe of subscriptions) unsubscribe();
+    };
+  });
+
+  return (
+    <div ref={ref} className={styles.anchor}>
+      <div className={styles[side]}>{children}</div>
+    </div>
+  );
+}

@@ -1,0 +1,73 @@
+import { type KeyboardEvent, useState } from 'react';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { classNames } from '../../ui/classNames';
+import { StatusChip } from '../../ui/StatusChip';
+import { Tooltip } from '../../ui/Tooltip';
+import { focusAndSelect } from '../board/boardElements';
+import floating from '../editor/floating.module.css';
+import styles from './NodeTitle.module.css';
+import { nodeKindIcon } from './nodeKindIcon';
+
+interface NodeTitleProps {
+  node: CanvasNode;
+  selected: boolean;
+  onRename: (title: string) => Promise<unknown>;
+}
+
+/** The row above a card. A double click, or Enter, turns the title into a field. */
+export function NodeTitle({ node, selected, onRename }: NodeTitleProps) {
+  const [editing, setEditing] = useState(false);
+  const [savingTitle, setSavingTitle] = useState<string | null>(null);
+  const title = savingTitle ?? node.title;
+  const Icon = nodeKindIcon(node);
+
+  const commit = async (text: string) => {
+    setEditing(false);
+    const next = text.trim();
+    if (!next || next === title) return;
+    setSavingTitle(next);
+    await onRename(next);
+    setSavingTitle((current) => (current === next ? null : current));
+  };
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    // An input method uses both keys itself while it composes.
+    if (event.nativeEvent.isComposing || (event.key !== 'Enter' && event.key !== 'Escape')) return;
+    if (event.key === 'Escape') event.currentTarget.value = title;
+    event.currentTarget.closest('article')?.focus();
+  };
+
+  return (
+    <div className={classNames(styles.row, selected && styles.selected)}>
+      <Icon aria-hidden />
+      {editing ? (
+        <input
+          ref={focusAndSelect}
+          className={classNames(floating.field, styles.field)}
+          aria-label="节点名称"
+          defaultValue={title}
+          onKeyDown={onKeyDown}
+          onBlur={(event) => commit(event.currentTarget.value)}
+        />
+      ) : (
+        <button
+          type="button"
+          className={styles.title}
+          title={title}
+          aria-label={`重命名：${title}`}
+          onDoubleClick={() => setEditing(true)}
+          onClick={(event) => event.detail === 0 && setEditing(true)}
+        >
+          {title}
+        </button>
+      )}
+      {node.status === 'failed' && (
+        <Tooltip text={node.last_run_error ?? ''}>
+          <span className={styles.failure}>
+            <StatusChip label="失败" tone="error" />
+          </span>
+        </Tooltip>
+      )}
+    </div>
+  );
+}

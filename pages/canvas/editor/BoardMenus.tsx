@@ -1,0 +1,90 @@
+import { ClipboardList, Copy, Trash2 } from 'lucide-react';
+import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { useSelector } from '../../base/useSelector';
+import { Menu, type MenuEntry } from '../../ui/Menu';
+import { NODE_KIND_ICONS } from '../cards/nodeKindIcon';
+import styles from './BoardMenus.module.css';
+import { copyNodeInfo } from './copyNodeInfo';
+import type { Editor } from './createEditor';
+import { type InsertPoint, pendingInsertPoint } from './editorState';
+import { type InsertKind, insertNode } from './insertNode';
+import { useEditor } from './useEditor';
+
+const INSERT_NODE_KINDS: readonly { kind: InsertKind; label: string }[] = [
+  { kind: 'markdown', label: '文本' },
+  { kind: 'image', label: '图片' },
+  { kind: 'video', label: '视频' },
+  { kind: 'audio', label: '音频' },
+];
+
+export const insertEntries = (editor: Editor, at: InsertPoint | null): MenuEntry[] =>
+  INSERT_NODE_KINDS.map(({ kind, label }) => ({
+    label,
+    icon: NODE_KIND_ICONS[kind],
+    onSelect: () => insertNode(editor, kind, at),
+  }));
+
+/** Opens where a connection was dropped on the empty board. */
+export function InsertMenuAtPoint() {
+  const editor = useEditor();
+  const at = useSelector(editor.state, pendingInsertPoint);
+  const size = useSelector(editor.view, (state) => state.size);
+  if (!at) return null;
+  const point = {
+    x: Math.max(8, Math.min(at.screen.x, size.width - 196)),
+    y: Math.max(8, Math.min(at.screen.y, size.height - 268)),
+  };
+  const close = () => editor.state.setState({ insertMenu: null });
+  return (
+    <MenuAtPoint label="添加节点" titled point={point} entries={insertEntries(editor, at)} onClose={close} />
+  );
+}
+
+export function NodeContextMenu() {
+  const editor = useEditor();
+  const { document, state } = editor;
+  const menu = useSelector(state, (current) => current.contextMenu);
+  if (!menu) return null;
+  const { nodeId, screen } = menu;
+  const entries = [
+    { label: '创建副本', icon: Copy, onSelect: () => document.duplicateNode(nodeId) },
+    { label: '复制节点信息', icon: ClipboardList, onSelect: () => copyNodeInfo(editor, nodeId) },
+    { label: '删除', icon: Trash2, danger: true, onSelect: () => document.removeNode(nodeId) },
+  ];
+  return (
+    <>
+      <div className={styles.cover} />
+      <MenuAtPoint
+        label="节点操作"
+        point={screen}
+        entries={entries}
+        onClose={() => state.setState({ contextMenu: null })}
+      />
+    </>
+  );
+}
+
+interface MenuAtPointProps {
+  label: string;
+  /** Shows the label as the menu's heading. */
+  titled?: boolean;
+  point: CanvasPoint;
+  entries: readonly MenuEntry[];
+  onClose: () => void;
+}
+
+function MenuAtPoint({ label, titled, point, entries, onClose }: MenuAtPointProps) {
+  const style = { left: point.x, top: point.y };
+  return (
+    <Menu
+      key={`${point.x},${point.y}`}
+      open
+      onOpenChange={onClose}
+      title={titled ? label : undefined}
+      trigger={
+        <button type="button" className={styles.point} style={style} aria-label={label} tabIndex={-1} />
+      }
+      entries={entries}
+    />
+  );
+}

@@ -1,0 +1,38 @@
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import styles from './EditorStatus.module.css';
+import { useEditor } from './useEditor';
+
+/** One message at the top of the board: failures of the document and the groups come before notices. */
+export function EditorStatus() {
+  const { document, groups, state } = useEditor();
+  const { error, conflict, notice } = useSelector(document, ({ error, conflict, notice }) => ({
+    error,
+    conflict,
+    notice,
+  }));
+  const groupsError = useSelector(groups, (current) => current.error);
+  const editorNotice = useSelector(state, (current) => current.notice);
+  const message = error || groupsError || notice || editorNotice;
+
+  const dismiss = () => {
+    document.clearNotice();
+    document.clearConflict();
+    groups.clearError();
+    state.setState({ notice: '' });
+  };
+
+  return (
+    <div role="status" className={styles.status}>
+      {message && (
+        <div className={classNames(styles.line, Boolean(error || conflict) && styles.danger)}>
+          <span>{message}</span>
+          <Button look="quiet" size="small" onClick={dismiss}>
+            知道了
+          </Button>
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,130 @@
+import { ArrowLeft, ChevronDown, MessageSquare, Save, Scan } from 'lucide-react';
+import { useState } from 'react';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import { Logo } from '../../ui/Logo';
+import { Menu } from '../../ui/Menu';
+import { StatusChip } from '../../ui/StatusChip';
+import { Tooltip } from '../../ui/Tooltip';
+import { agentHandoff } from './agentHandoff';
+import type { CanvasEditorProps } from './CanvasEditor';
+import styles from './EditorTopBar.module.css';
+import floating from './floating.module.css';
+import { formatPoints } from './formatPoints';
+import type { ColorModeControl } from './useColorMode';
+import { useEditor } from './useEditor';
+
+interface EditorTopBarProps
+  extends Pick<CanvasEditorProps, 'title' | 'remainingPoints' | 'onBack' | 'onOpenAgent'> {
+  colorMode: ColorModeControl;
+}
+
+export function EditorTopBar({ title, remainingPoints, onBack, onOpenAgent, colorMode }: EditorTopBarProps) {
+  const editor = useEditor();
+  const { document, view } = editor;
+  const loading = useSelector(document, (state) => state.loading);
+  const consumed = formatPoints(useSelector(document, (state) => state.workspace?.total_consumed_credits));
+  const remaining = formatPoints(remainingPoints);
+
+  const openAgent = () => {
+    try {
+      onOpenAgent?.(agentHandoff(editor));
+    } catch {
+      editor.notify('暂时无法打开 Agent，请稍后重试');
+    }
+  };
+
+  return (
+    <div className={styles.bar}>
+      <div className={floating.pill}>
+        <Button look="quiet" size="small" icon={ArrowLeft} onClick={onBack}>
+          返回画布
+        </Button>
+        <span className={floating.divider} />
+        <Menu
+          title="画布"
+          trigger={
+            <Button look="quiet" size="small" className={styles.project} aria-label="打开项目菜单">
+              <Logo size={18} />
+              <ChevronDown aria-hidden size={12} />
+            </Button>
+          }
+          entries={[
+            { label: '回到主页', onSelect: onBack },
+            { label: '全部画布', onSelect: onBack },
+            'separator',
+            { label: '创建新画布', onSelect: onBack },
+            'separator',
+            {
+              label: '跟随系统外观',
+              hint: colorMode.followsSystem ? '已开启' : '恢复',
+              onSelect: colorMode.followSystem,
+            },
+            { label: '删除画布', danger: true, onSelect: onBack },
+          ]}
+        />
+        <TitleField initialTitle={title} />
+        {loading && (
+          <span className={styles.note}>
+            <StatusChip label="保存中" tone="working" bare />
+          </span>
+        )}
+      </div>
+      <div className={floating.pill}>
+        <Tooltip text={`本画布消耗积分：${consumed}，剩余积分：${remaining}`} side="bottom">
+          <span className={styles.note}>
+            ✦ 已用 <b>{consumed}</b> · 剩余 <b>{remaining}</b>
+          </span>
+        </Tooltip>
+        <span className={floating.divider} />
+        <Button look="quiet" size="small" icon={Scan} onClick={view.fitView}>
+          整理视图
+        </Button>
+        {onOpenAgent && (
+          <Button
+            look="quiet"
+            size="small"
+            icon={MessageSquare}
+            aria-label="打开画布对话"
+            onClick={openAgent}
+          >
+            对话
+          </Button>
+        )}
+        <Button look="quiet" size="small" icon={Save} onClick={() => document.flushLayout()}>
+          保存
+        </Button>
+      </div>
+    </div>
+  );
+}
+
+/** Shows the saved title except while one is being typed or saved, so that a failed rename does not look saved. */
+function TitleField({ initialTitle }: { initialTitle: string }) {
+  const { document } = useEditor();
+  const saved = useSelector(document, (state) => state.workspace?.title) ?? initialTitle;
+  const [draft, setDraft] = useState<string | null>(null);
+
+  const commit = async () => {
+    if (draft === null) return;
+    const title = draft.trim() || '未命名画布';
+    setDraft(title);
+    if (title !== saved) await document.rename(title);
+    setDraft((current) => (current === title ? null : current));
+  };
+
+  return (
+    <input
+      className={classNames(floating.field, styles.title)}
+      aria-label="画布名称"
+      placeholder="未命名画布"
+      value={draft ?? saved}
+      onChange={(event) => setDraft(event.currentTarget.value)}
+      onBlur={commit}
+      onKeyDown={(event) =>
+        event.key === 'Enter' && !event.nativeEvent.isComposing && event.currentTarget.blur()
+      }
+    />
+  );
+}

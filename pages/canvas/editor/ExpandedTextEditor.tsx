@@ -1,0 +1,49 @@
+import { useState } from 'react';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
+import { StatusLine } from '../../ui/StatusLine';
+import styles from './ExpandedTextEditor.module.css';
+import { saveTextEdit } from './saveTextEdit';
+import { useEditor } from './useEditor';
+
+/** Edits the text of a card in a dialog. The draft stays when saving fails. */
+export function ExpandedTextEditor() {
+  const textEdit = useSelector(useEditor().state, (state) => state.textEdit);
+  return textEdit && <TextDialog {...textEdit} />;
+}
+
+function TextDialog({ nodeId, baseText }: { nodeId: string; baseText: string }) {
+  const editor = useEditor();
+  const [text, setText] = useState(baseText);
+  const [saving, setSaving] = useState(false);
+  const [error, setError] = useState('');
+  const close = () => editor.state.setState({ textEdit: null });
+
+  const save = async () => {
+    setSaving(true);
+    setError(await saveTextEdit(editor, text));
+    setSaving(false);
+  };
+
+  return (
+    <Dialog
+      title={editor.document.findNode(nodeId)?.title || '展开编辑'}
+      width={720}
+      onClose={close}
+      footer={
+        <>
+          <span className={styles.count}>{[...text].length} 字</span>
+          <Button onClick={close}>取消</Button>
+          <Button look="strong" busy={saving} busyText="保存中…" onClick={save}>
+            保存
+          </Button>
+        </>
+      }
+    >
+      <LabeledTextareaField label="正文" rows={16} value={text} readOnly={saving} onChange={setText} />
+      <StatusLine message={error} tone="error" className={styles.error} />
+    </Dialog>
+  );
+}

@@ -1,0 +1,38 @@
+import { createBoardView } from '../board/createBoardView';
+import { createGestures } from '../board/createGestures';
+import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import { createCanvasGroups } from '../groups/createCanvasGroups';
+import { createArrangement } from '../layout/createArrangement';
+import { createMediaFit } from '../layout/createMediaFit';
+import { createNodeMedia } from '../media/createNodeMedia';
+import { createHistory } from './createHistory';
+import { createSelection } from './createSelection';
+import { createEditorState } from './editorState';
+
+/**
+ * The stores of one open canvas. They live as long as the document store, which is replaced when the client, the
+ * canvas or the account changes; its `isCurrent` guards every step that resumes after a wait.
+ */
+export function createEditor(document: CanvasDocumentStore, outputDir: () => string) {
+  const state = createEditorState();
+  const { notify } = state;
+  const selection = createSelection(document, state);
+  const history = createHistory(document);
+  const view = createBoardView(document);
+  const mediaFit = createMediaFit(document);
+  return {
+    document,
+    state,
+    notify,
+    selection,
+    history,
+    view,
+    mediaFit,
+    gestures: createGestures({ document, state, selection, history, view, mediaFit }),
+    groups: createCanvasGroups(document),
+    arrangement: createArrangement({ document, history, notify, fitView: view.fitView }),
+    media: createNodeMedia({ document, notify, outputDir }),
+  };
+}
+
+export type Editor = ReturnType<typeof createEditor>;

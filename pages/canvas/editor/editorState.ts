@@ -1,0 +1,64 @@
+import { createStore } from 'zustand/vanilla';
+import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { surroundings } from '../../base/surroundings';
+import type { EdgeEnds } from '../board/edgeGeometry';
+
+export type BoardTool = 'select' | 'pan';
+export type RailPanel = 'template' | 'history';
+
+/** A connection released on the empty board, waiting for the user to choose the node at its end. */
+export interface InsertPoint {
+  sourceNodeId: string;
+  /** From the source's port to the release point, in world units. */
+  connection: EdgeEnds;
+  /** The release point relative to the board. */
+  screen: CanvasPoint;
+}
+
+/** What the editor shows beyond the document. None of it is saved. */
+export interface EditorState {
+  tool: BoardTool;
+  /** In the order of selection; independent of the document's selected node. */
+  multiSelection: readonly string[];
+  selectedEdgeId: string | null;
+  /** The card that holds the keyboard focus stays mounted wherever the view goes. */
+  focusedNodeId: string | null;
+  insertMenu: 'rail' | InsertPoint | null;
+  contextMenu: { nodeId: string; screen: CanvasPoint } | null;
+  panel: RailPanel | null;
+  /** The text open in the full-size editor, and what the node held at that time. */
+  textEdit: { nodeId: string; baseText: string } | null;
+  notice: string;
+}
+
+export const BRIEF_NOTICE_MS = 2600;
+
+export function createEditorState() {
+  const store = createStore<EditorState>(() => ({
+    tool: 'select',
+    multiSelection: [],
+    selectedEdgeId: null,
+    focusedNodeId: null,
+    insertMenu: null,
+    contextMenu: null,
+    panel: null,
+    textEdit: null,
+    notice: '',
+  }));
+  return {
+    ...store,
+    /** With a duration, the notice clears itself unless another has replaced it. */
+    notify(notice: string, milliseconds?: number) {
+      store.setState({ notice });
+      if (milliseconds === undefined) return;
+      surroundings.after(milliseconds, () => {
+        if (store.getState().notice === notice) store.setState({ notice: '' });
+      });
+    },
+  };
+}
+
+export type EditorStateStore = ReturnType<typeof createEditorState>;
+
+export const pendingInsertPoint = ({ insertMenu }: EditorState): InsertPoint | null =>
+  insertMenu === 'rail' ? null : insertMenu;

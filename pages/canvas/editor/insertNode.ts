@@ -1,0 +1,35 @@
+import type { CanvasBox, CanvasNodeType, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { NEW_NODE_SIZE } from '../document/canvasNodes';
+import type { Editor } from './createEditor';
+import { BRIEF_NOTICE_MS, type InsertPoint } from './editorState';
+
+/** An audio node is stored as a video node. */
+export type InsertKind = CanvasNodeType | 'audio';
+
+/** Adds a node in the middle of the view, or at the end of a dropped connection. */
+export async function insertNode(editor: Editor, kind: InsertKind, at: InsertPoint | null = null) {
+  const { document, history, view, selection, media } = editor;
+  const position = at
+    ? { x: at.connection.end.x, y: at.connection.end.y - NEW_NODE_SIZE.height / 2 }
+    : gridSlot(view.visibleArea(), document.getState().nodes.length);
+  history.recordHistory();
+  const node = await document.addNode(kind === 'audio' ? 'video' : kind, position);
+  if (!node) return;
+  if (at) await document.addEdge(at.sourceNodeId, node.id, 'instruction');
+  if (kind === 'audio') {
+    await document.patchNode(node.id, { editor_state: { ...node.editor_state, media_type: 'audio' } });
+  }
+  if (!document.isCurrent()) return;
+  selection.selectNode(node.id);
+  if (kind === 'markdown') editor.notify('已添加节点，从左侧连接点拉线到下游节点', BRIEF_NOTICE_MS);
+  else media.openLocalPicker(node.id, kind === 'audio' ? kind : undefined);
+}
+
+/** New nodes cycle through a 3 × 3 grid around the centre of the view. */
+function gridSlot(area: CanvasBox, nodeCount: number): CanvasPoint {
+  const slot = nodeCount % 9;
+  return {
+    x: area.x + area.width / 2 - 360 + (slot % 3) * 360,
+    y: area.y + area.height / 2 - 200 + Math.floor(slot / 3) * 300,
+  };
+}

@@ -1,0 +1,126 @@
+import { createStore } from 'zustand/vanilla';
+import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { surroundings } from '../../base/surroundings';
+import { boundingBox, nodeBoxOf } from '../board/boardGeometry';
+import { canvasErrorMessage, revisionConflictOf } from '../document/canvasProtocol';
+import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+
+interface GroupsState {
+  groups: readonly CanvasGroup[];
+  /** A write is running. */
+  busy: boolean;
+  error: string;
+}
+
+export const MAX_GROUP_TITLE = 200;
+const MAX_MEMBERS = 200;
+
+/** The named groups of one canvas. Writes take their turn in the document's queue and reload the document. */
+export function createCanvasGroups(document: CanvasDocumentStore) {
+  const { apiClient, canvasId } = document;
+  const store = createStore<GroupsState>(() => ({ groups: [], busy: false, error: '' }));
+  const update = (state: Partial<GroupsState>) => document.isCurrent() && store.setState(state);
+  /** A retry of the same change repeats its operation id, so that the service applies it once. */
+  const preparedRequests = new Map<string, CanvasOperation>();
+  let latestRead = 0;
+
+  async function refresh() {
+    if (!document.isCurrent()) return;
+    const read = ++latestRead;
+    const result = await apiClient.listCanvasGroups(canvasId).then(
+      ({ groups }) => ({ groups: Array.isArray(groups) ? groups : [], error: '' }),
+      (error) => ({ error: canvasErrorMessage(error, '读取分组失败') }),
+    );
+    if (read === latestRead) update(result);
+  }
+
+  async function prepare(key: string): Promise<CanvasOperation> {
+    const prepared = preparedRequests.get(key);
+    if (prepared) return prepared;
+    const { revision } = await apiClient.listCanvasGroups(canvasId);
+    if (!Number.isSafeInteger(revision) || revision < 0) throw new UserRefusal('画布版本无效，请重新打开');
+    const request = {
+      expected_revision: revision,
+      client_op_id: `canvas-group:${surroundings.randomUuid()}`,
+    };
+    preparedRequests.set(key, request);
+    return request;
+  }
+
+  async function write(
+    change: unknown[],
+    send: (request: CanvasOperation) => Promise<void>,
+  ): Promise<boolean> {
+    if (!document.isCurrent() || store.getState().busy) return false;
+    const key = JSON.stringify(change);
+    latestRead++;
+    update({ busy: true, error: '' });
+    try {
+      if (!(await document.flushLayout())) return false;
+      await document.writeAndReload(async () => send(await prepare(key)));
+      preparedRequests.delete(key);
+      return document.isCurrent();
+    } catch (error) {
+      if (revisionConflictOf(error)) {
+        preparedRequests.delete(key);
+        await refresh();
+      }
+      update({ error: canvasErrorMessage(error, '分组未能保存，请重试') });
+      return false;
+    } finally {
+      update({ busy: false });
+    }
+  }
+
+  const groupsWithout = (id: string) => store.getState().groups.filter((group) => group.id !== id);
+
+  function storeGroup({ group }: { group?: CanvasGroup }) {
+    if (!group?.id) throw new UserRefusal('服务端未返回分组');
+    update({ groups: [...groupsWithout(group.id), group] });
+  }
+
+  function refuse(error: string): false {
+    update({ error });
+    return false;
+  }
+
+  return {
+    getState: store.getState,
+    subscribe: store.subscribe,
+    refresh,
+    clearError: () => update({ error: '' }),
+
+    async create(nodes: readonly CanvasNode[]): Promise<boolean> {
+      const ids = nodes.map(({ id }) => id);
+      const bbox = boundingBox(nodes.map(nodeBoxOf));
+      if (!bbox || ids.length > MAX_MEMBERS || new Set(ids).size < ids.length) {
+        return refuse('请选择 1–200 个不重复的节点');
+      }
+      if (!Object.values(bbox).every(Number.isFinite) || bbox.width <= 0 || bbox.height <= 0) {
+        return refuse('节点位置无效');
+      }
+      const body = { title: '分组', node_ids: ids, bbox };
+      return write(['create', body], async (request) =>
+        storeGroup(await apiClient.createCanvasGroup(canvasId, { ...body, ...request })),
+      );
+    },
+
+    async rename(id: string, text: string): Promise<boolean> {
+      const title = [...text.trim()].slice(0, MAX_GROUP_TITLE).join('');
+      if (!title) return false;
+      return write(['rename', id, title], async (request) =>
+        storeGroup(await apiClient.patchCanvasGroup(canvasId, id, { title, ...request })),
+      );
+    },
+
+    /** Dissolves the group; its nodes stay. */
+    remove: (id: string): Promise<boolean> =>
+      write(['delete', id], async (request) => {
+        const { deleted } = await apiClient.deleteCanvasGroup(canvasId, id, request);
+        if (deleted !== true) throw new UserRefusal('服务端未确认分组删除');
+        update({ groups: groupsWithout(id) });
+      }),
+  };
+}

@@ -1,0 +1,76 @@
+import { createStore } from 'zustand/vanilla';
+import { nodeBoxOf } from '../board/boardGeometry';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import type { History } from '../editor/createHistory';
+import { autoLayout, type LayoutResult, layoutChanged } from './autoLayout';
+
+interface ArrangementContext {
+  document: CanvasDocumentStore;
+  history: History;
+  notify(text: string): void;
+  fitView(): void;
+}
+
+interface ArrangementState {
+  running: boolean;
+  /** Where the nodes were before the last layout, until the user keeps or restores it. */
+  restorePositions: LayoutResult | null;
+}
+
+/** Runs the automatic layout, one at a time, and offers to take it back. */
+export function createArrangement({ document, history, notify, fitView }: ArrangementContext) {
+  const store = createStore<ArrangementState>(() => ({ running: false, restorePositions: null }));
+
+  function moveNodes(positions: LayoutResult) {
+    const nodes = document
+      .getState()
+      .nodes.map((node) => ({ ...node, position: positions.get(node.id) ?? node.position }));
+    document.applyLayout({ nodes });
+  }
+
+  async function arrange(selectedIds?: ReadonlySet<string>) {
+    const { nodes, edges } = document.getState();
+    const graph = {
+      nodes: nodes.map((node) => ({ ...node, ...nodeBoxOf(node) })),
+      edges: edges.map((edge) => ({ source: edge.source_node_id, target: edge.target_node_id })),
+    };
+    const result = await autoLayout(graph, selectedIds);
+    if (!document.isCurrent()) return;
+    const now = document.getState();
+    if (now.nodes !== nodes || now.edges !== edges) return notify('画布已变化，请重新整理布局');
+    if (!layoutChanged(graph, result)) return notify('已经是最整齐的布局了');
+    history.recordHistory();
+    store.setState({ restorePositions: new Map(nodes.map(({ id, position }) => [id, position])) });
+    moveNodes(result);
+    if (!selectedIds) fitView();
+    await document.flushLayout();
+  }
+
+  return {
+    getState: store.getState,
+    subscribe: store.subscribe,
+
+    /** Without ids, arranges the whole canvas and fits the view to it. */
+    async arrangeNodes(selectedIds?: ReadonlySet<string>) {
+      if (store.getState().running || document.getState().nodes.length === 0) return;
+      store.setState({ running: true });
+      try {
+        await arrange(selectedIds);
+      } catch (error) {
+        notify(canvasErrorMessage(error, '整理布局失败，请重试'));
+      }
+      store.setState({ running: false });
+    },
+
+    keepArrange: () => store.setState({ restorePositions: null }),
+
+    async restoreArrange() {
+      const { restorePositions } = store.getState();
+      if (!restorePositions) return;
+      store.setState({ restorePositions: null });
+      moveNodes(restorePositions);
+      await document.flushLayout();
+    },
+  };
+}

@@ -1,0 +1,35 @@
+import { X } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { IconButton } from '../../ui/IconButton';
+import styles from './FloatingPanel.module.css';
+
+interface FloatingPanelProps {
+  title: string;
+  /** Stands between the title and the close button. */
+  aside?: ReactNode;
+  closeLabel?: string;
+  onClose: () => void;
+  children: ReactNode;
+}
+
+/** The frame of the panels that open beside the rail. */
+export function FloatingPanel({ title, aside, closeLabel = '关闭', onClose, children }: FloatingPanelProps) {
+  return (
+    <section className={styles.panel} aria-label={title}>
+      <header className={styles.header}>
+        <h2>{title}</h2>
+        {aside}
+        <IconButton size="small" icon={X} label={closeLabel} onClick={onClose} />
+      </header>
+      {children}
+    </section>
+  );
+}
+
+export function PanelMessage({ children }: { children: ReactNode }) {
+  return (
+    <p className={styles.message} role="status">
+      {children}
+    </p>
+  );
+}

@@ -1,0 +1,89 @@
+import { Folder } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import { asPlainObject } from '../../../contracts/values/records';
+import type { ApiClient } from '../../api/ApiClient';
+import { Picture } from '../../ui/Picture';
+import { Tabs } from '../../ui/Tabs';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import { FloatingPanel, PanelMessage } from './FloatingPanel';
+import styles from './TemplateLibraryPanel.module.css';
+
+interface PanelTemplate {
+  id: string;
+  name: string;
+  previewUrl: string;
+  tab: 'user' | 'system';
+}
+
+interface TemplateLibraryPanelProps {
+  apiClient: ApiClient;
+  onClose: () => void;
+  onUseTemplate: (template: PanelTemplate) => void;
+}
+
+const TABS = [
+  { value: 'user', label: '我的模版' },
+  { value: 'system', label: '系统模版' },
+] as const;
+
+export function TemplateLibraryPanel({ apiClient, onClose, onUseTemplate }: TemplateLibraryPanelProps) {
+  const [tab, setTab] = useState<PanelTemplate['tab']>('user');
+  const [listing, setListing] = useState<{ templates: PanelTemplate[]; error?: string } | null>(null);
+
+  useEffect(() => {
+    let open = true;
+    setListing(null);
+    apiClient
+      .listTemplates()
+      .then((reply) => ({ templates: readTemplates(reply) }))
+      .catch((error) => ({ templates: [], error: canvasErrorMessage(error, '模版加载失败') }))
+      .then((result) => open && setListing(result));
+    return () => {
+      open = false;
+    };
+  }, [apiClient]);
+
+  const shown = listing?.templates.filter((template) => template.tab === tab) ?? [];
+  return (
+    <FloatingPanel title="模板库" aside={<span className={styles.caption}>云端模板</span>} onClose={onClose}>
+      <Tabs label="模版类型" tabs={TABS} value={tab} onChange={setTab}>
+        {shown.length === 0 ? (
+          <PanelMessage>{listing ? (listing.error ?? '暂无模版') : '加载中…'}</PanelMessage>
+        ) : (
+          <ul className={styles.grid}>
+            {shown.map((template) => (
+              <li key={template.id}>
+                <button
+                  type="button"
+                  aria-label={`使用模版：${template.name}`}
+                  onClick={() => onUseTemplate(template)}
+                >
+                  <Picture src={template.previewUrl} alt="" icon={Folder} ratio="1" lazy />
+                  <span>{template.name}</span>
+                </button>
+              </li>
+            ))}
+          </ul>
+        )}
+      </Tabs>
+    </FloatingPanel>
+  );
+}
+
+function readTemplates(reply: unknown): PanelTemplate[] {
+  const { templates, items } = asPlainObject(reply);
+  const list: unknown[] = [templates, items, reply].find(Array.isArray) ?? [];
+  return list.flatMap((entry, index) => {
+    const template = asPlainObject(entry);
+    if (!entry || template.deleted_at) return [];
+    const payload = asPlainObject(template.payload);
+    return {
+      id: String(template.id ?? template.client_template_id ?? index),
+      name: String(template.name ?? '').trim() || '未命名模版',
+      previewUrl: String(
+        payload.cover_preview_url || payload.preview_url || template.cover_preview_url || '',
+      ),
+      tab: template.protected_template ? 'system' : 'user',
+    };
+  });
+}
