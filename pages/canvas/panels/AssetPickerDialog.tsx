@@ -1,7 +1,7 @@
 import { Upload } from 'lucide-react';
 import { useMemo, useState } from 'react';
 import { useSelector } from '../../base/useSelector';
-import { ASSET_KIND_LABELS } from '../../library/assetWords';
+import { ASSET_KIND_LABELS } from '../../library/assetLabels';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
