@@ -3,7 +3,16 @@
 import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { projectRoot } from './projectRoot.mjs';
@@ -129,15 +138,13 @@ function replaceFolder(draft, target) {
   mkdirSync(dist, { recursive: true });
   const old = `${draft}-old`;
   try {
-    renameSync(target, old);
-  } catch {
-    // The first build finds nothing to replace.
-  }
-  try {
+    if (existsSync(target)) renameSync(target, old);
     renameSync(draft, target);
-  } catch {
-    // Another build was quicker with the same thing.
-    rmSync(draft, { recursive: true, force: true });
+  } catch (error) {
+    // A parallel build of the same sources may have finished first; anything else leaves an old build in place.
+    if (readIfThere(join(target, '.sources')) !== readIfThere(join(draft, '.sources'))) {
+      throw new Error(`${target} could not be replaced. Is the client still running?`, { cause: error });
+    }
   }
   rmSync(old, { recursive: true, force: true });
 }

@@ -4,16 +4,19 @@ import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { projectRoot } from './projectRoot.mjs';
 
-const tool = (/** @type {string} */ name) => join(projectRoot, 'node_modules/.bin', name);
+// Node.js runs the packages' entry scripts directly: the wrappers in `.bin` need a shell on Windows.
+const tsc = join(projectRoot, 'node_modules/typescript/bin/tsc');
+const biome = join(projectRoot, 'node_modules/@biomejs/biome/bin/biome');
 
 const checks = [
-  { name: 'types of the host, the service and the scripts', command: [tool('tsc'), '-p', 'tsconfig.json'] },
-  { name: 'types of the contracts', command: [tool('tsc'), '-p', 'contracts'] },
-  { name: 'types of the pages', command: [tool('tsc'), '-p', 'pages'] },
-  { name: 'types of the tests', command: [tool('tsc'), '-p', 'tests'] },
-  { name: 'lint and format', command: [tool('biome'), 'check', '--error-on-warnings', '.'] },
-  { name: 'direction of imports', command: [process.execPath, 'scripts/checkImports.mjs'] },
-  { name: 'files named in the documentation', command: [process.execPath, 'scripts/checkDocs.mjs'] },
+  { name: 'types of the host, the service and the scripts', command: [tsc, '-p', 'tsconfig.json'] },
+  { name: 'types of the contracts', command: [tsc, '-p', 'contracts'] },
+  { name: 'types of the pages', command: [tsc, '-p', 'pages'] },
+  { name: 'types of the tests', command: [tsc, '-p', 'tests'] },
+  { name: 'lint and format', command: [biome, 'check', '--error-on-warnings', '.'] },
+  { name: 'direction of imports', command: ['scripts/checkImports.mjs'] },
+  { name: 'paths that differ only in case', command: ['scripts/checkCase.mjs'] },
+  { name: 'files named in the documentation', command: ['scripts/checkDocs.mjs'] },
 ];
 
 /**
@@ -22,8 +25,8 @@ const checks = [
  */
 export async function check() {
   const results = await Promise.all(
-    checks.map(async ({ name, command: [program = '', ...argv] }) => {
-      const { ok, output } = await run(program, argv);
+    checks.map(async ({ name, command }) => {
+      const { ok, output } = await run(command);
       console.log(ok ? `✓ ${name}` : `✗ ${name}\n\n${output}`);
       return ok;
     }),
@@ -33,13 +36,12 @@ export async function check() {
 }
 
 /**
- * @param {string} program
  * @param {string[]} argv
  * @returns {Promise<{ ok: boolean, output: string }>}
  */
-function run(program, argv) {
+function run(argv) {
   return new Promise((resolve) => {
-    const child = spawn(program, argv, { cwd: projectRoot, shell: process.platform === 'win32' });
+    const child = spawn(process.execPath, argv, { cwd: projectRoot });
     let output = '';
     for (const stream of [child.stdout, child.stderr]) {
       stream.on('data', (text) => {

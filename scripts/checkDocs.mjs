@@ -1,10 +1,9 @@
 // Whether the files and folders that the documentation names are still there. Usage: node scripts/checkDocs.mjs
-import { readdirSync, readFileSync } from 'node:fs';
-import { join, relative, sep } from 'node:path';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { projectPaths } from './projectPaths.mjs';
 import { projectRoot } from './projectRoot.mjs';
-
-const folders = ['contracts', 'desktop', 'docs', 'host', 'pages', 'scripts', 'service', 'tests'];
 
 /**
  * A path may begin in the project's folder or anywhere below, so that a text can go on with short names.
@@ -19,16 +18,6 @@ export function missingPaths(text, paths) {
   const isPath = (/** @type {string} */ name) => /^\w.*(\/|\.(tsx?|mjs|css|json|md|webp))$/.test(name);
   const isThere = (/** @type {string} */ name) => paths.some((path) => `/${path}`.endsWith(`/${name}`));
   return named.filter((name) => isPath(name) && !isThere(name));
-}
-
-function projectPaths() {
-  const inFolders = folders.flatMap((folder) =>
-    readdirSync(join(projectRoot, folder), { recursive: true, withFileTypes: true }).map((entry) => {
-      const path = relative(projectRoot, join(entry.parentPath, entry.name)).split(sep).join('/');
-      return entry.isDirectory() ? `${path}/` : path;
-    }),
-  );
-  return [...readdirSync(projectRoot), ...folders.map((folder) => `${folder}/`), ...inFolders];
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {

@@ -1,13 +1,16 @@
 // Installs what the project needs and the machine lacks, and nothing else: packages from the npm registry and,
 // on Debian and its kin, programs from the system's packages. Runs on Node.js alone.
-import { spawn, spawnSync } from 'node:child_process';
+import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync } from 'node:fs';
 import { delimiter, join } from 'node:path';
 import { projectRoot } from './projectRoot.mjs';
+import { runQuietly } from './runQuietly.mjs';
+
+/** @typedef {{ display?: boolean, tests?: boolean, wine?: boolean }} Needs */
 
 /**
  * A program counts as there when one of its names is on the path.
- * @type {{ names: string[], packages: string[], for?: 'display' | 'tests', found?: () => boolean }[]}
+ * @type {{ names: string[], packages: string[], for?: keyof Needs, found?: () => boolean }[]}
  */
 const programs = [
   {
@@ -16,7 +19,6 @@ const programs = [
   },
   { names: ['ffmpeg'], packages: ['ffmpeg'] },
   { names: ['zenity'], packages: ['zenity'] },
-  { names: ['openssl'], packages: ['openssl'] },
   { names: ['a Chinese font'], packages: ['fonts-noto-cjk'], found: hasChineseFont },
   { names: ['Xvfb'], packages: ['xvfb'], for: 'display' },
   { names: ['openbox'], packages: ['openbox'], for: 'display' },
@@ -24,9 +26,11 @@ const programs = [
   { names: ['xdotool'], packages: ['xdotool'], for: 'tests' },
   { names: ['gnome-keyring-daemon'], packages: ['gnome-keyring'], for: 'tests' },
   { names: ['dbus-run-session'], packages: ['dbus'], for: 'tests' },
+  { names: ['wine'], packages: ['wine', 'wine64'], for: 'wine' },
+  { names: ['ld'], packages: ['binutils'], for: 'wine' },
 ];
 
-/** @param {{ display?: boolean, tests?: boolean }} [needs] a virtual display; what only tests use */
+/** @param {Needs} [needs] a virtual display; what only tests use; what runs Windows programs */
 export async function installMissing(needs = {}) {
   const [major = 0, minor = 0] = process.versions.node.split('.').map(Number);
   if (major < 20 || (major === 20 && minor < 19)) {
@@ -47,7 +51,7 @@ export async function installMissing(needs = {}) {
 
 /**
  * @param {typeof programs[number]} program
- * @param {{ display?: boolean, tests?: boolean }} needs
+ * @param {Needs} needs
  */
 function isMissing(program, needs) {
   if (program.for && !needs[program.for]) return false;
@@ -84,7 +88,7 @@ function commandFor(missing) {
 /** @param {string[]} command */
 async function installPrograms(command) {
   console.log(`Installing programs: ${command.at(-1)}`);
-  await run(command, { DEBIAN_FRONTEND: 'noninteractive' });
+  await runQuietly(command, { environment: { DEBIAN_FRONTEND: 'noninteractive' } });
 }
 
 /** Compares the lock file with npm's own record of what it has installed. */
@@ -100,35 +104,7 @@ function npmPackagesAreInstalled() {
 
 async function installNpmPackages() {
   console.log('Installing the npm packages');
-  await run(['npm', 'install', '--no-audit', '--no-fund']);
-}
-
-/**
- * Runs a command to its end and shows what it said only when it failed.
- * @param {string[]} command
- * @param {Record<string, string>} [environment]
- * @returns {Promise<void>}
- */
-function run([program = '', ...argv], environment) {
-  return new Promise((resolve, reject) => {
-    const child = spawn(program, argv, {
-      cwd: projectRoot,
-      env: { ...process.env, ...environment },
-      stdio: ['ignore', 'pipe', 'pipe'],
-      shell: process.platform === 'win32',
-    });
-    let said = '';
-    for (const stream of [child.stdout, child.stderr]) {
-      stream.on('data', (text) => {
-        said += text;
-      });
-    }
-    child.on('error', (error) => reject(new Error(`${program}: ${error.message}`)));
-    child.on('close', (code) => {
-      if (code === 0) resolve();
-      else reject(new Error(`${said}\n"${[program, ...argv].join(' ')}" failed, see above.`));
-    });
-  });
+  await runQuietly(['npm', 'install', '--no-audit', '--no-fund']);
 }
 
 /**

@@ -1,8 +1,6 @@
-import { execFile } from 'node:child_process';
 import { createHash, X509Certificate } from 'node:crypto';
-import { mkdir, mkdtemp, readFile, rename, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { promisify } from 'node:util';
 
 export interface Certificate {
   certificateFile: string;
@@ -12,7 +10,7 @@ export interface Certificate {
   spkiHash: string;
 }
 
-const run = promisify(execFile);
+const dnsName = 2;
 const dayMs = 24 * 60 * 60 * 1000;
 
 /** Reads the certificate kept in `folder`; the first start, and one after it has run out, makes it there. */
@@ -39,25 +37,19 @@ async function read(home: string) {
 async function make(folder: string, home: string, name: string): Promise<void> {
   await mkdir(folder, { recursive: true });
   const draft = await mkdtemp(join(folder, 'certificate-'));
-  // Not an authority: whoever trusts this file trusts one name and nothing signed by its key.
-  const extensions = [`subjectAltName=DNS:${name}`, 'basicConstraints=critical,CA:FALSE'];
-  await run('openssl', [
-    'req',
-    '-x509',
-    '-newkey',
-    'ec',
-    '-pkeyopt',
-    'ec_paramgen_curve:prime256v1',
-    '-nodes',
-    '-days',
-    '820',
-    '-subj',
-    `/CN=${name}`,
-    ...extensions.flatMap((extension) => ['-addext', extension]),
-    '-keyout',
-    join(draft, 'key.pem'),
-    '-out',
-    join(draft, 'certificate.pem'),
-  ]);
+  // Loaded here, since most starts find their certificate.
+  const { generate } = await import('selfsigned');
+  const made = await generate([{ name: 'commonName', value: name }], {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    notAfterDate: new Date(Date.now() + 820 * dayMs),
+    extensions: [
+      { name: 'subjectAltName', altNames: [{ type: dnsName, value: name }] },
+      // Not an authority: whoever trusts this file trusts one name and nothing signed by its key.
+      { name: 'basicConstraints', cA: false, critical: true },
+    ],
+  });
+  await writeFile(join(draft, 'key.pem'), made.private, { mode: 0o600 });
+  await writeFile(join(draft, 'certificate.pem'), made.cert);
   await rename(draft, home).catch(() => rm(draft, { recursive: true, force: true }));
 }

@@ -46,6 +46,10 @@ function canRun(path: string): boolean {
 /** The installed browser that shows the windows. */
 export function findChromium(platform: string = process.platform, environment: Environment = process.env) {
   const found = candidates(platform, environment).find(canRun);
-  if (!found) throw new Error('No Chromium is installed. On Debian: apt-get install chromium');
-  return found;
+  if (found) return found;
+  throw new Error(
+    platform === 'linux'
+      ? '未找到 Chromium 浏览器，请安装后重新打开（Debian：apt-get install chromium）。'
+      : '未找到浏览器，请安装 Microsoft Edge 或 Google Chrome 后重新打开。',
+  );
 }

@@ -1,6 +1,6 @@
 import { request as forward, type IncomingMessage } from 'node:http';
 import { connect } from 'node:net';
-import { join, normalize } from 'node:path';
+import { join, posix } from 'node:path';
 import type { RequestHandler } from './PageServer';
 import { sendFile } from './sendFile';
 
@@ -28,12 +28,14 @@ function pagesInFolder(folder: string): RequestHandler {
   };
 }
 
-/** The path inside the folder; null for an address that can't be decoded. */
-function filePath(address: string): string | null {
+/** The path inside the folder; null for an address that can't be decoded or is not allowed. */
+export function filePath(address: string): string | null {
   try {
     const path = decodeURIComponent(new URL(address, 'http://pages').pathname);
-    // Rooted before it is normalised, so that no "..", however written, leads out of the folder.
-    return path.includes('\0') ? null : normalize(path.endsWith('/') ? `/${path}index.html` : `/${path}`);
+    // Backslashes and colons are path syntax on Windows, and no built file has one in its name.
+    if (/[\0\\:]/.test(path)) return null;
+    // The path starts with a slash, so normalising removes every "..". Windows rules would keep a UNC root.
+    return posix.normalize(path.endsWith('/') ? `${path}index.html` : path);
   } catch {
     return null;
   }

@@ -40,7 +40,9 @@ export class ProgramLife implements DesktopProcess {
   }
 
   registerScheme(scheme: string, command?: { program: string; args: string[] }): void {
-    const [program, ...args] = [process.execPath, ...process.argv.slice(1, 2)];
+    // A launcher script that started this process names itself, so that links start the same way.
+    const script = process.env.DESKTOP_LAUNCHER ?? process.argv[1];
+    const [program, args] = [process.execPath, script ? [script] : []];
     registerScheme(this.at.name, scheme, command ?? { program, args }).catch((error) => {
       console.error(`Links of ${scheme} could not be registered:`, error);
     });

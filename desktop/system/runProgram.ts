@@ -21,7 +21,6 @@ export function runProgram(
   return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
       stdio: ['ignore', 'pipe', 'pipe'],
-      windowsHide: true,
       env: { ...process.env, ...environment },
     });
     let output = '';

@@ -1,8 +1,8 @@
-import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import type { StandardFolders } from '../Desktop';
+import { readRegistryKey } from './readRegistryKey';
 
 type FolderName = Parameters<StandardFolders['path']>[0];
 type MediaFolder = 'pictures' | 'documents' | 'downloads';
@@ -54,14 +54,15 @@ const windowsNames: Record<MediaFolder, string> = {
   downloads: '{374DE290-123F-4565-9164-39C4925E467B}',
 };
 
+let shellFolders: Map<string, string> | undefined;
+
 /** The folders may have been moved, for example into a synchronised one. */
 function windowsFolder(name: MediaFolder): string | undefined {
-  const key = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders';
-  try {
-    const answer = execFileSync('reg', ['query', key, '/v', windowsNames[name]], { encoding: 'utf8' });
-    const value = /REG_(?:EXPAND_)?SZ\s+(.+?)\s*$/m.exec(answer)?.[1];
-    return value?.replace(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole);
-  } catch {
-    return undefined;
-  }
+  shellFolders ??= readRegistryKey(
+    'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\User Shell Folders',
+  );
+  const value = shellFolders.get(windowsNames[name]);
+  return (
+    value?.replace(/%([^%]+)%/g, (whole, variable: string) => process.env[variable] ?? whole) || undefined
+  );
 }

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import type { UpdatePackageRequest, UpdatePackageResult } from '../../contracts/bridge/cloudChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
+import { usableName } from '../files/usableName';
 import { maskedMessage } from './maskedMessage';
 
 const UPDATE_PACKAGE_MAX_BYTES = 838_860_800;
@@ -75,7 +76,7 @@ export async function downloadUpdatePackage(
 
 function fileName(given: string | undefined, digestStart: string): string {
   const name = safeFilePart(String(given ?? '').trim());
-  return /\.exe$/i.test(name) ? name : `orvx_setup_${digestStart}.exe`;
+  return /\.exe$/i.test(name) ? usableName(name) : `orvx_setup_${digestStart}.exe`;
 }
 
 /** Reads the file back from the disk: what was written counts, not what was received. */

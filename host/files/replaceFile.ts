@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { renameWithRetry } from './renameWithRetry';
 import { writeToDisk } from './writeToDisk';
 
 interface ReplaceOptions {
@@ -29,7 +30,7 @@ export async function replaceFile(
       : writeFile(temporary, content, { flag: 'wx', mode }));
     await writeToDisk(temporary);
     await check?.();
-    await rename(temporary, path);
+    await renameWithRetry(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {});
     throw error;

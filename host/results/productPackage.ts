@@ -4,6 +4,7 @@ import type { ProductPackageFile } from '../../contracts/bridge/resultChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';
+import { usableName } from '../files/usableName';
 import { defaultOutputRoot } from './defaultOutputRoot';
 
 /** Makes the folder of one product's package, or finds it again. */
@@ -12,7 +13,7 @@ export async function prepareProductPackage(
   request: { parentDir?: string; folderName?: string },
 ): Promise<{ ok: true; outputDir: string }> {
   const parent = String(request.parentDir ?? '').trim() || defaultOutputRoot(host);
-  const outputDir = join(parent, safeFilePart(request.folderName || '商品素材包'));
+  const outputDir = join(parent, usableName(safeFilePart(request.folderName || '商品素材包')));
   await mkdir(outputDir, { recursive: true });
   return { ok: true, outputDir };
 }
@@ -40,5 +41,5 @@ function safeParts(relativePath: string): string[] {
     .trim();
   const parts = path.split('/').filter(Boolean);
   if (parts.length === 0 || isAbsolute(path) || parts.includes('..')) throw new Error('写入文件路径不合法');
-  return parts.map(safeFilePart);
+  return parts.map((part) => usableName(safeFilePart(part)));
 }

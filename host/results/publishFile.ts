@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs';
-import { link, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { link, open, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codedError, errorCode } from '../files/errorCode';
+import { renameWithRetry } from '../files/renameWithRetry';
+import { usableName } from '../files/usableName';
 import { writeToDisk } from '../files/writeToDisk';
 
 const mostNames = 10_000;
@@ -9,8 +11,8 @@ const mostNames = 10_000;
 /** The ending of a file that is still being written. */
 export const unfinished = '.part';
 
-/** How file systems say that they have no hard links, or none here. */
-const linkRefusals = new Set(['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS']);
+/** How file systems say that they have no hard links, or none here. FAT and exFAT on Windows say EISDIR. */
+const linkRefusals = new Set(['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS', 'EISDIR']);
 
 /**
  * Lets a finished file appear whole, in the folder above its temporary one, under the first name that is free.
@@ -21,7 +23,7 @@ export async function publishFile(temporary: string, stem: string, extension: st
   await writeToDisk(temporary);
   const folder = dirname(dirname(temporary));
   for (let number = 0; number < mostNames; number++) {
-    const path = join(folder, `${stem}${number ? `_${number}` : ''}.${extension}`);
+    const path = join(folder, usableName(`${stem}${number ? `_${number}` : ''}.${extension}`));
     if (await appearAs(path, temporary)) return path;
   }
   throw codedError('EEXIST', '无法分配保存文件名');
@@ -56,7 +58,7 @@ async function moveWithoutLink(path: string, temporary: string): Promise<boolean
     throw error;
   }
   try {
-    await rename(temporary, path);
+    await renameWithRetry(temporary, path);
   } catch (error) {
     await rm(path, { force: true });
     throw error;

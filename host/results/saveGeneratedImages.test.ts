@@ -19,11 +19,11 @@ import { localPreviewUrl } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 import { makeTemporaryFolder, removeAbandonedFolders } from './temporaryFolders';
 
-const disk = vi.hoisted(() => ({ hasLinks: true }));
+const disk = vi.hoisted(() => ({ linkRefusal: '' }));
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof files>();
   const link: typeof real.link = async (from, to) => {
-    if (!disk.hasLinks) throw Object.assign(new Error('no links here'), { code: 'EPERM' });
+    if (disk.linkRefusal) throw Object.assign(new Error('no links here'), { code: disk.linkRefusal });
     return real.link(from, to);
   };
   return { ...real, link };
@@ -43,15 +43,15 @@ function start(options?: Parameters<typeof testHost>[0]) {
   return { host, outputDir, save };
 }
 
-it.each([true, false])(
-  'saving twice overwrites nothing (file system with hard links: %s)',
-  async (hasLinks) => {
-    disk.hasLinks = hasLinks;
+it.each(['', 'EPERM', 'EISDIR'])(
+  'saving twice overwrites nothing (hard links refused with "%s")',
+  async (linkRefusal) => {
+    disk.linkRefusal = linkRefusal;
     const { outputDir, save } = start();
     const images = [png, jpeg, webp].map((bytes) => inline('image/png', bytes));
     await save({ images, imageNumbers: [1, 2, 3] });
     const again = await save({ images: images.toReversed(), imageNumbers: [1, 2, 3] });
-    disk.hasLinks = true;
+    disk.linkRefusal = '';
     expect(again).toMatchObject({ savedCount: 3, expectedCount: 3, failures: [] });
     expect(again.savedPaths.map((path) => basename(path))).toEqual(['1_1.png', '2_1.png', '3_1.png']);
     const found = readdirSync(outputDir).map((name) => [name, readFileSync(join(outputDir, name))]);

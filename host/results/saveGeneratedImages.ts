@@ -9,6 +9,7 @@ import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
 import { logLocalStep } from '../cloud/logLocalStep';
+import { usableName } from '../files/usableName';
 import { writeToDisk } from '../files/writeToDisk';
 import { chooseFileNames } from './chooseFileNames';
 import { defaultOutputRoot } from './defaultOutputRoot';
@@ -67,7 +68,10 @@ export async function saveGeneratedImages(
 function targetFolder(host: Host, { outputDir, subDirs }: SaveGeneratedImagesRequest): string {
   const root = typeof outputDir === 'string' ? outputDir.trim() : '';
   const parts = Array.isArray(subDirs) ? subDirs.filter(Boolean) : [];
-  return join(root || defaultOutputRoot(host), ...parts.map((part) => safeFilePart(String(part))));
+  return join(
+    root || defaultOutputRoot(host),
+    ...parts.map((part) => usableName(safeFilePart(String(part)))),
+  );
 }
 
 interface Place {

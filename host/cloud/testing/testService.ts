@@ -1,7 +1,7 @@
-import { execFileSync } from 'node:child_process';
 import { createServer as createPlainServer, type RequestListener, type Server } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import { generate } from 'selfsigned';
 import { onTestFinished } from 'vitest';
 import { testHost } from '../../bridge/testing/testHost';
 import type { DevelopmentService } from '../developmentService';
@@ -23,14 +23,13 @@ export async function testServer(answer: RequestListener): Promise<string> {
 /** The same as a development start's own service, which is found by its name. */
 export async function testService(answer: RequestListener): Promise<DevelopmentService> {
   const name = 'cloud.orvanta.test';
-  const request = ['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes'];
-  const forName = ['-subj', `/CN=${name}`, '-addext', `subjectAltName=DNS:${name}`];
-  const keyAndCertificate = execFileSync('openssl', [...request, ...forName, '-keyout', '-', '-out', '-'], {
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'ignore'],
+  const { cert, private: key } = await generate([{ name: 'commonName', value: name }], {
+    keyType: 'ec',
+    algorithm: 'sha256',
+    extensions: [{ name: 'subjectAltName', altNames: [{ type: 2, value: name }] }],
   });
-  const port = await listen(createServer({ cert: keyAndCertificate, key: keyAndCertificate }, answer));
-  return { name, port, certificate: keyAndCertificate, spkiHash: '', login: null };
+  const port = await listen(createServer({ cert, key }, answer));
+  return { name, port, certificate: cert, spkiHash: '', login: null };
 }
 
 async function listen(server: Server): Promise<number> {

@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { usableName } from './usableName';
+
+test.each([
+  ['CON', 'CON_'],
+  ['nul.png', 'nul_.png'],
+  ['COM1 .tar.gz', 'COM1_ .tar.gz'],
+  ['新品...', '新品.._'],
+  ['新品 ', '新品_'],
+  ['CONTROL.png', 'CONTROL.png'],
+  ['COM10', 'COM10'],
+  ['新品..png', '新品..png'],
+])('"%s" becomes "%s" on Windows only', (name, onWindows) => {
+  expect(usableName(name, 'win32')).toBe(onWindows);
+  expect(usableName(name, 'linux')).toBe(name);
+});
