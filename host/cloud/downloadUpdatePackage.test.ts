@@ -31,7 +31,7 @@ test.each([
   const { download } = await updateHost();
   const result = await download({ fileName, sha256: ` ${sha256.toUpperCase()} `, size: 0 });
   expect(result).toMatchObject({ ok: true, status: 200, actualSha256: sha256, size: installer.length });
-  expect(result.path).toMatch(path);
+  expect(result.path.replaceAll('\\', '/')).toMatch(path);
   expect(await readFile(result.path, 'utf8')).toBe(installer);
 });
 

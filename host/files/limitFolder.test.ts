@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { limitFolder } from './limitFolder';
 
-test('a full folder keeps what was read last', async () => {
+// Wine can't set access times.
+test.skipIf(process.env.WINEPREFIX)('a full folder keeps what was read last', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'limit-'));
   const readAt = { a: 500, b: 100, c: 400, d: 200, e: 300 };
   for (const [name, time] of Object.entries(readAt)) {

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import type * as files from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
 import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
@@ -113,12 +114,12 @@ it('takes results in every form, and tells what is wrong with the others', async
     [inline('image/png', jpeg), 'png'],
     [inline('image/x-unknown', webp), 'webp'],
     [localPreviewUrl(local), 'png'],
-    [`file://${encodeURI(local)}`, 'png'],
+    [pathToFileURL(local).href, 'png'],
     [web('/declared'), 'webp'],
     [web('/told-by-bytes'), 'jpg'],
     [web('/named.JPEG?v=1'), 'jpeg'],
     [web('/unknown'), 'bin'],
-    [local, `${read} unsupported_asset read`],
+    ['/pictures/x.png', `${read} unsupported_asset read`],
     ['blob:x', `${read} unsupported_asset read`],
     [inline('image/png', Buffer.alloc(0)), `${read} read_failed read`],
     [localPreviewUrl('/nowhere/x.png'), `${read} ENOENT read`],

@@ -39,7 +39,8 @@ const pixelsOf = (
   area?: Parameters<ReturnType<typeof picture>['extract']>[0],
 ) => {
   const opened = openPicture(bytes as Uint8Array);
-  return (area ? opened.extract(area) : opened).raw().toBuffer();
+  // The workers used on Windows write tiles with an alpha channel.
+  return (area ? opened.extract(area) : opened).ensureAlpha().raw().toBuffer();
 };
 
 let number = 0;
