@@ -1,4 +1,5 @@
 import type { BusinessMode } from '../../contracts/values/businessMode';
+import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHandoff';
 import type { PageKey } from '../../contracts/values/pages';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
@@ -21,6 +22,8 @@ export interface ScreenProps {
   rechargeWallet: 'image' | 'video';
   onRechargeWalletChange: (wallet: 'image' | 'video') => void;
   onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
+  /** Opens the agent page with pictures of a canvas. Throws when they cannot be handed over. */
+  onOpenAgent: (handoff: CanvasAgentHandoff) => void;
   /** Opens the video tools of the same market with this request. */
   onOpenVideoTools: (request: Readonly<Record<string, unknown>>) => void;
   videoToolsRequest: VideoToolsOpenRequest | undefined;

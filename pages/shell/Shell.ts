@@ -1,11 +1,14 @@
 import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../contracts/values/businessMode';
+import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHandoff';
 import { type PageKey, workspaceKey } from '../../contracts/values/pages';
+import { handoffStorageKey } from '../agents/conversationStorageKey';
 import type { AccountSession } from '../api/AccountSession';
 import { type ApiClient, createApiClient } from '../api/ApiClient';
 import { openExternalLink } from '../api/openExternalLink';
 import { clearRememberedLogin } from '../api/rememberedLogin';
 import { type AccountScope, beginAccountScope, isCurrentAccountScope } from '../base/accountScope';
+import { surroundings } from '../base/surroundings';
 import { setTemplateLibraryUnlocked } from '../templates/lock/templateLock';
 import { type Message, noMessage } from '../ui/Tone';
 import { bindPlatformAccountSession } from './bindPlatformAccountSession';
@@ -146,6 +149,12 @@ export class Shell {
   openRechargeWallet = (wallet: ShellState['rechargeWallet']): void => {
     this.setRechargeWallet(wallet);
     this.navigateTo('recharge');
+  };
+
+  openAgent = (handoff: CanvasAgentHandoff): void => {
+    const key = handoffStorageKey(this.state.signedIn?.scope.accountScope ?? '');
+    surroundings.windowStorage.setItem(key, JSON.stringify(handoff));
+    this.navigateTo('ai_agent_workflow');
   };
 
   openVideoTools = (request: Readonly<Record<string, unknown>>, businessMode: BusinessMode): void => {

@@ -4,6 +4,7 @@ import { type ReactElement, useRef } from 'react';
 import { classNames } from './classNames';
 import styles from './Menu.module.css';
 import { useTheme } from './Theme';
+import { Tooltip } from './Tooltip';
 
 export type MenuEntry =
   | {
@@ -11,6 +12,8 @@ export type MenuEntry =
       icon?: LucideIcon;
       /** Muted text at the end of the row. */
       hint?: string;
+      /** Such as the reason why it is disabled. */
+      tooltip?: string;
       danger?: boolean;
       disabled?: boolean;
       onSelect: () => void;
@@ -59,18 +62,19 @@ export function Menu({ trigger, entries, title, side, align = 'start', open, onO
               // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart
               <DropdownMenu.Separator key={index} className={styles.separator} />
             ) : (
-              <DropdownMenu.Item
-                key={entry.label}
-                className={classNames(styles.entry, entry.danger && styles.danger)}
-                disabled={entry.disabled}
-                onSelect={() => {
-                  chosen.current = entry.onSelect;
-                }}
-              >
-                {entry.icon && <entry.icon aria-hidden />}
-                {entry.label}
-                {entry.hint && <span className={styles.hint}>{entry.hint}</span>}
-              </DropdownMenu.Item>
+              <Tooltip key={entry.label} text={entry.tooltip} side="right">
+                <DropdownMenu.Item
+                  className={classNames(styles.entry, entry.danger && styles.danger)}
+                  disabled={entry.disabled}
+                  onSelect={() => {
+                    chosen.current = entry.onSelect;
+                  }}
+                >
+                  {entry.icon && <entry.icon aria-hidden />}
+                  {entry.label}
+                  {entry.hint && <span className={styles.hint}>{entry.hint}</span>}
+                </DropdownMenu.Item>
+              </Tooltip>
             ),
           )}
         </DropdownMenu.Content>

@@ -3,18 +3,14 @@ import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
-import { createLimiter } from '../../base/createLimiter';
-import { pageWide } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { EMPTY_CANVAS_STATE } from './CanvasDocumentState';
 import { canvasErrorMessage, isDefiniteRefusal, nextCanvasOpId, revisionConflictOf } from './canvasProtocol';
+import { canvasQueue } from './canvasQueue';
 import { mergeLoadedDocument, noLayoutMarks } from './mergeLoadedDocument';
 
 /** A request without an answer must not block the queue for ever. */
 export const WRITE_TIMEOUT_MS = 120_000;
-
-/** Shared by all editors of a canvas: a reopened editor loads only after the closed one's edits were sent. */
-const queues = pageWide(() => new Map<string, ReturnType<typeof createLimiter>>());
 
 /**
  * The local copy of one canvas with its revision. Every request that reads or raises the revision takes a turn in one
@@ -63,10 +59,8 @@ export class CanvasReplica {
 
   /** Gives the step its turn, also after the editor has closed. Answers null when the account has changed. */
   enqueue<Result>(step: () => Promise<Result>): Promise<Result | null> {
-    const key = `${this.scope.generation}:${this.canvasId}`;
-    const queue = queues().get(key) ?? createLimiter(1);
-    queues().set(key, queue);
-    return queue(async () => {
+    const inTurn = canvasQueue(this.canvasId, this.scope);
+    return inTurn(async () => {
       if (this.isStale) await this.load();
       return isCurrentAccountScope(this.scope) ? step() : null;
     });

@@ -1,5 +1,5 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const canvasScreens: ScreenRows = {
-  canvas: later, // canvas/CanvasStudioPage
+  canvas: screen(async () => (await import('../../canvas/CanvasStudioPage')).CanvasStudioPage),
 };

@@ -50,6 +50,7 @@ function KeptPage({
       onReturnFromGuide: shell.returnFromGuide,
       onRechargeWalletChange: shell.setRechargeWallet,
       onOpenRechargeWallet: shell.openRechargeWallet,
+      onOpenAgent: shell.openAgent,
       onOpenVideoTools: (request: Readonly<Record<string, unknown>>) =>
         shell.openVideoTools(request, businessMode),
       onApplySmartScript: (script: Parameters<Shell['applySmartScript']>[0]) =>

@@ -1,0 +1,63 @@
+import { useLayoutEffect, useMemo } from 'react';
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHandoff';
+import type { AccountSession } from '../api/AccountSession';
+import type { ApiClient } from '../api/ApiClient';
+import { useSelector } from '../base/useSelector';
+import { CanvasEditor } from './editor/CanvasEditor';
+import type { OpenVideoTools } from './inspector/VideoActions';
+import { CanvasList } from './list/CanvasList';
+import styles from './list/CanvasList.module.css';
+import { createCanvasList } from './list/createCanvasList';
+
+interface CanvasStudioPageProps {
+  apiClient: ApiClient;
+  session: AccountSession;
+  businessMode: BusinessMode;
+  active?: boolean;
+  onTaskSettled?: () => void;
+  onOpenVideoTools?: OpenVideoTools;
+  onOpenAgent?: (handoff: CanvasAgentHandoff) => void;
+}
+
+/** The list of canvases, or the editor of the open one. */
+export function CanvasStudioPage(props: CanvasStudioPageProps) {
+  const { apiClient, session, businessMode, active = true } = props;
+  const list = useMemo(() => createCanvasList(apiClient), [apiClient]);
+  const openCanvas = useSelector(list, (state) => state.openCanvas);
+  const isFullWindow = active && openCanvas !== null;
+
+  // The workbench hides its bars while the body has this flag.
+  useLayoutEffect(() => {
+    if (!isFullWindow) return;
+    document.body.dataset.canvasFullBleed = 'true';
+    return () => {
+      delete document.body.dataset.canvasFullBleed;
+    };
+  }, [isFullWindow]);
+
+  if (openCanvas) {
+    return (
+      <CanvasEditor
+        key={openCanvas.id}
+        apiClient={apiClient}
+        session={session}
+        businessMode={businessMode}
+        active={active}
+        canvasId={openCanvas.id}
+        title={openCanvas.title}
+        remainingPoints={session.billing_account_balance}
+        onBack={list.close}
+        onQuotaChanged={props.onTaskSettled}
+        onOpenAgent={props.onOpenAgent}
+        onOpenVideoTools={props.onOpenVideoTools}
+      />
+    );
+  }
+  return (
+    <div className={styles.page}>
+      <h1 className={styles.unseen}>创作画布</h1>
+      <CanvasList list={list} />
+    </div>
+  );
+}

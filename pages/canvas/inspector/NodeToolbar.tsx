@@ -1,0 +1,135 @@
+import { Bookmark, Copy, Download, FolderDown, Maximize2, Play, Trash2 } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { IconButton } from '../../ui/IconButton';
+import { Ring } from '../../ui/Ring';
+import { isVideoNode } from '../document/canvasNodes';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import { useEditor } from '../editor/useEditor';
+import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
+import { nodeAssetRecord } from '../media/nodeMedia';
+import styles from './NodeToolbar.module.css';
+import type { SelectedNode } from './useSelectedNode';
+import { VideoActions, type VideoActionsProps } from './VideoActions';
+
+interface NodeToolbarProps extends Omit<VideoActionsProps, 'isMediaBlocked'> {
+  /** The button "模型" with its list. */
+  modelPicker: ReactNode;
+}
+
+export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolbarProps) {
+  const { document, media } = useEditor();
+  const { node } = selected.request;
+  const [isPreviewOpen, setPreviewOpen] = useState(false);
+  const asset = nodeAssetRecord(node);
+  const isSaving = useSelector(media, (state) => state.saving);
+  const isMediaBlocked = !asset || isSaving;
+
+  return (
+    <fieldset className={styles.toolbar} aria-label="节点工具栏">
+      <RunControl selected={selected} />
+      {modelPicker}
+      {isVideoNode(node) && (
+        <>
+          <hr />
+          <VideoActions selected={selected} isMediaBlocked={isMediaBlocked} {...videoProps} />
+        </>
+      )}
+      <hr />
+      <IconButton
+        size="small"
+        icon={Copy}
+        label="复制节点"
+        onClick={() => void document.duplicateNode(node.id)}
+      />
+      <IconButton
+        size="small"
+        icon={Trash2}
+        label="删除节点"
+        danger
+        onClick={() => void document.removeNode(node.id)}
+      />
+      <hr />
+      <IconButton
+        size="small"
+        icon={Download}
+        label="下载产出"
+        disabled={isMediaBlocked}
+        onClick={() => void media.saveNodesMedia([node], 'download')}
+      />
+      <IconButton
+        size="small"
+        icon={FolderDown}
+        label="保存到资产库"
+        disabled={isMediaBlocked}
+        onClick={() => void media.saveNodesMedia([node], 'library')}
+      />
+      <CoverButton nodeId={node.id} isMediaBlocked={isMediaBlocked} />
+      <IconButton
+        size="small"
+        icon={Maximize2}
+        label="预览"
+        disabled={isMediaBlocked}
+        onClick={() => setPreviewOpen(true)}
+      />
+      {isPreviewOpen && asset && (
+        <MediaPreviewDialog url={asset.previewUrl} kind={asset.kind} onClose={() => setPreviewOpen(false)} />
+      )}
+    </fieldset>
+  );
+}
+
+function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNode }) {
+  if (phase === 'running' || phase === 'recovering') {
+    return (
+      <span role="status" className={styles.status}>
+        <Ring small />
+        处理中
+      </span>
+    );
+  }
+  const reason = phase === 'submitting' ? '处理中，已受理的任务暂不支持停止' : '请先连接上游节点或填写提示词';
+  return (
+    <Button
+      look="quiet"
+      size="small"
+      icon={Play}
+      className={canRun ? styles.run : undefined}
+      tooltip="运行这个节点"
+      disabled={!canRun && reason}
+      busy={phase === 'submitting'}
+      busyText="处理中"
+      onClick={run}
+    >
+      运行
+    </Button>
+  );
+}
+
+function CoverButton({ nodeId, isMediaBlocked }: { nodeId: string; isMediaBlocked: boolean }) {
+  const { document, notify } = useEditor();
+  const isCover = useSelector(document, ({ workspace }) => workspace?.cover_node_id === nodeId);
+  const [isSetting, setSetting] = useState(false);
+
+  async function setCoverNode(): Promise<void> {
+    setSetting(true);
+    try {
+      if (await document.setCover(nodeId)) notify('已设为画布封面');
+    } catch (error) {
+      notify(canvasErrorMessage(error, '设置封面失败'));
+    }
+    setSetting(false);
+  }
+
+  return (
+    <IconButton
+      size="small"
+      icon={Bookmark}
+      label="设为画布封面"
+      aria-pressed={isCover}
+      disabled={(isCover && '当前画布封面') || (isSetting && '设置中') || isMediaBlocked}
+      onClick={setCoverNode}
+    />
+  );
+}

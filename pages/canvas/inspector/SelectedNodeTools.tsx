@@ -1,0 +1,90 @@
+import { useRef, useState } from 'react';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import type { AccountSession } from '../../api/AccountSession';
+import { useSelector } from '../../base/useSelector';
+import { DirectorConsole } from '../../video/DirectorConsole';
+import { NodeAnchor } from '../board/NodeAnchor';
+import { isVisualNode, needsMedia, nodeText } from '../document/canvasNodes';
+import { useEditor } from '../editor/useEditor';
+import { BottomComposer } from './BottomComposer';
+import { createNodeDrafts, type NodeDrafts } from './createNodeDrafts';
+import { ModelPicker } from './ModelPicker';
+import { NodeInspector } from './NodeInspector';
+import { NodeToolbar } from './NodeToolbar';
+import { SourcePanel } from './SourcePanel';
+import { useSelectedNode } from './useSelectedNode';
+import type { OpenVideoTools } from './VideoActions';
+
+interface SelectedNodeToolsProps {
+  session?: AccountSession;
+  onOpenVideoTools?: OpenVideoTools;
+}
+
+/** The toolbar, inspector and composer of the selected node. It holds the drafts of all nodes, so it stays mounted. */
+export function SelectedNodeTools(props: SelectedNodeToolsProps) {
+  const { document } = useEditor();
+  const [drafts] = useState(createNodeDrafts);
+  const node = useSelector(document, ({ selectedId }) => document.findNode(selectedId));
+  return node ? <NodeTools key={node.id} node={node} drafts={drafts} {...props} /> : null;
+}
+
+function NodeTools({
+  node,
+  drafts,
+  session,
+  onOpenVideoTools,
+}: SelectedNodeToolsProps & { node: CanvasNode; drafts: NodeDrafts }) {
+  const { media } = useEditor();
+  const selected = useSelectedNode(node, drafts);
+  const [isInspectorChosen, setInspectorChosen] = useState(false);
+  const [isDirectorOpen, setDirectorOpen] = useState(false);
+  const belowNode = useRef<HTMLDivElement>(null);
+  const canGenerate = isVisualNode(node) && !node.editor_state.canvas_derivative_spec;
+  const showsSourcePanel = needsMedia(node) && !isInspectorChosen && selected.phase === 'idle';
+
+  return (
+    <>
+      <NodeAnchor nodeId={node.id} side="above">
+        <NodeToolbar
+          selected={selected}
+          modelPicker={
+            <ModelPicker selected={selected} anchor={belowNode} onOpen={() => setInspectorChosen(true)} />
+          }
+          scriptAssistActive={isDirectorOpen}
+          scriptAssistDisabledReason={session ? '' : '请先登录后使用智能编导'}
+          onToggleScriptAssist={() => setDirectorOpen(!isDirectorOpen)}
+          onOpenVideoTools={onOpenVideoTools}
+        />
+      </NodeAnchor>
+      <NodeAnchor nodeId={node.id} side="below">
+        <div ref={belowNode} />
+        {canGenerate && showsSourcePanel && (
+          <SourcePanel
+            isVideo={node.type === 'video'}
+            onUpload={() => media.openLocalPicker(node.id)}
+            onPickAsset={() => media.openAssetPicker(node.id)}
+            onGenerate={() => setInspectorChosen(true)}
+          />
+        )}
+        {canGenerate && !showsSourcePanel && <NodeInspector selected={selected} />}
+      </NodeAnchor>
+      {canGenerate && !showsSourcePanel && <BottomComposer selected={selected} />}
+      {isDirectorOpen && (
+        <DirectorConsole
+          open
+          initialPrompt={nodeText(node).slice(0, 500) || selected.request.form.prompt}
+          initialImageRefs={[]}
+          durationSeconds={15}
+          aspectRatio="16:9"
+          resolution="1080p"
+          initialGenerateAudio={false}
+          onClose={() => setDirectorOpen(false)}
+          onApply={(script) => {
+            selected.setPrompt(script);
+            setInspectorChosen(true);
+          }}
+        />
+      )}
+    </>
+  );
+}

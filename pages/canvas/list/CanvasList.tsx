@@ -1,0 +1,99 @@
+import { Plus, Workflow } from 'lucide-react';
+import { type MouseEvent, useEffect } from 'react';
+import type { CanvasListItem } from '../../../contracts/canvas/CanvasDocument';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { Picture } from '../../ui/Picture';
+import { StatusLine } from '../../ui/StatusLine';
+import styles from './CanvasList.module.css';
+import { type CanvasListStore, CREATE_KEY, UNTITLED_CANVAS } from './createCanvasList';
+import { formatRelativeTime } from './formatRelativeTime';
+
+const PLACEHOLDERS = [1, 2, 3, 4, 5];
+
+/** The account's canvases. It loads them whenever it is mounted. */
+export function CanvasList({ list }: { list: CanvasListStore }) {
+  const { items, loading, error, busyKey } = useSelector(list);
+  useEffect(() => void list.load(), [list]);
+  return (
+    <section className={styles.section} aria-label="我的创作" aria-busy={loading}>
+      <h2 className={styles.unseen}>我的创作</h2>
+      <StatusLine message={error} tone="error" className={styles.error} />
+      {!loading && items.length === 0 ? (
+        <EmptyState icon={Workflow} title="还没有画布，点「新建」开始。" alone className={styles.empty} />
+      ) : (
+        <ul className={styles.grid}>
+          {loading && PLACEHOLDERS.map((key) => <li key={key} className={styles.placeholder} aria-hidden />)}
+          {items.map((item) => (
+            <CanvasCard key={item.id} item={item} list={list} isBusy={busyKey === item.id} />
+          ))}
+        </ul>
+      )}
+      <div className={styles.foot}>
+        <Button look="strong" icon={Plus} busy={busyKey === CREATE_KEY} busyText="新建" onClick={list.create}>
+          新建
+        </Button>
+      </div>
+    </section>
+  );
+}
+
+/** The cards move after either action, so the second click of a double click would hit another canvas. */
+const singleClick = (act: () => void) => (event: MouseEvent) => {
+  if (event.detail <= 1) act();
+};
+
+function CanvasCard({
+  item,
+  list,
+  isBusy,
+}: {
+  item: CanvasListItem;
+  list: CanvasListStore;
+  isBusy: boolean;
+}) {
+  const title = item.title || UNTITLED_CANVAS;
+  const facts = [`${item.node_count} 个节点`, formatRelativeTime(item.updated_at)].filter(Boolean);
+  return (
+    <li className={styles.card}>
+      <button
+        type="button"
+        className={styles.cover}
+        aria-label={`打开画布：${title}`}
+        onClick={() => list.open(item)}
+      >
+        <Picture
+          src={item.cover_preview_url}
+          alt={item.title || '画布封面'}
+          icon={Workflow}
+          ratio="24 / 13"
+          lazy
+        />
+      </button>
+      <div className={styles.facts}>
+        <div>
+          <b>{title}</b>
+          <p>{facts.join(' · ')}</p>
+        </div>
+        <Button
+          look="quiet"
+          size="small"
+          disabled={isBusy}
+          onClick={singleClick(() => list.duplicate(item.id))}
+        >
+          复制
+        </Button>
+        <Button
+          look="quiet"
+          size="small"
+          danger
+          disabled={isBusy}
+          onClick={singleClick(() => list.remove(item.id))}
+        >
+          删除
+        </Button>
+      </div>
+    </li>
+  );
+}

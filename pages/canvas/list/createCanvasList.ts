@@ -1,0 +1,90 @@
+import { createStore } from 'zustand/vanilla';
+import type { CanvasListItem } from '../../../contracts/canvas/CanvasDocument';
+import type { ApiClient } from '../../api/ApiClient';
+import { wait } from '../../base/wait';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import { canvasQueue } from '../document/canvasQueue';
+
+export const UNTITLED_CANVAS = '未命名画布';
+export const CREATE_KEY = 'create';
+
+const LIST_LIMIT = 50;
+const LONGEST_WAIT_FOR_EDITS_MS = 3_000;
+
+export interface CanvasListState {
+  items: readonly CanvasListItem[];
+  loading: boolean;
+  error: string;
+  /** `CREATE_KEY`, or the id of the canvas that is being deleted or duplicated. */
+  busyKey: string;
+  openCanvas: { id: string; title: string } | null;
+}
+
+export function createCanvasList(apiClient: ApiClient) {
+  const store = createStore<CanvasListState>(() => ({
+    items: [],
+    loading: true,
+    error: '',
+    busyKey: '',
+    openCanvas: null,
+  }));
+  const { setState } = store;
+  let latestLoad = 0;
+  let lastOpenedId = '';
+
+  async function load(): Promise<void> {
+    latestLoad += 1;
+    const turn = latestLoad;
+    setState({ loading: true, error: '' });
+    let outcome: Partial<CanvasListState>;
+    try {
+      // The editor that has just closed may still be saving its title or its last card.
+      if (lastOpenedId)
+        await Promise.race([canvasQueue(lastOpenedId)(async () => {}), wait(LONGEST_WAIT_FOR_EDITS_MS)]);
+      const reply = await apiClient.listCanvases(LIST_LIMIT);
+      outcome = { items: Array.isArray(reply?.items) ? reply.items : [] };
+    } catch (error) {
+      outcome = { error: canvasErrorMessage(error, '画布列表加载失败') };
+    }
+    if (turn === latestLoad) setState({ ...outcome, loading: false });
+  }
+
+  async function whileBusy(busyKey: string, fallback: string, step: () => Promise<void>): Promise<void> {
+    setState({ busyKey });
+    try {
+      await step();
+    } catch (error) {
+      setState({ error: canvasErrorMessage(error, fallback) });
+    }
+    if (store.getState().busyKey === busyKey) setState({ busyKey: '' });
+  }
+
+  function open({ id, title }: { id: string; title: string }): void {
+    lastOpenedId = id;
+    setState({ openCanvas: { id, title } });
+  }
+
+  return {
+    getState: store.getState,
+    subscribe: store.subscribe,
+    load,
+    open,
+    close: () => setState({ openCanvas: null, loading: true }),
+    create: () =>
+      whileBusy(CREATE_KEY, '新建画布失败', async () =>
+        open(await apiClient.createCanvas({ title: UNTITLED_CANVAS })),
+      ),
+    duplicate: (id: string) =>
+      whileBusy(id, '复制失败', async () => {
+        await apiClient.duplicateCanvas(id);
+        await load();
+      }),
+    remove: (id: string) =>
+      whileBusy(id, '删除失败', async () => {
+        await apiClient.deleteCanvas(id);
+        setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
+      }),
+  };
+}
+
+export type CanvasListStore = ReturnType<typeof createCanvasList>;
