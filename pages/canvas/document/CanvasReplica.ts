@@ -9,6 +9,8 @@ import { canvasErrorMessage, isDefiniteRefusal, nextCanvasOpId, revisionConflict
 import { canvasQueue } from './canvasQueue';
 import { mergeLoadedDocument, noLayoutMarks } from './mergeLoadedDocument';
 
+export const CANVAS_REFRESHED = '画布已在别处更新，已为你刷新';
+
 /** A request without an answer must not block the queue for ever. */
 export const WRITE_TIMEOUT_MS = 120_000;
 
@@ -100,7 +102,7 @@ export class CanvasReplica {
   async report(error: unknown, fallback: string): Promise<void> {
     const conflict = revisionConflictOf(error);
     if (!conflict) return this.showNotice(canvasErrorMessage(error, fallback));
-    this.setState({ conflict, notice: '画布已在别处更新，已为你刷新' });
+    this.setState({ conflict, notice: CANVAS_REFRESHED });
     await this.load();
   }
 

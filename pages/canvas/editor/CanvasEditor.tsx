@@ -10,6 +10,7 @@ import { Board } from '../board/Board';
 import { EmptyBoardPrompt } from '../board/EmptyBoardPrompt';
 import { useCanvasDocument } from '../document/useCanvasDocument';
 import { MultiSelectionTools } from '../groups/MultiSelection';
+import { SelectedNodeTools, type SelectedNodeToolsProps } from '../inspector/SelectedNodeTools';
 import { NodeAssetPicker } from '../panels/AssetPickerDialog';
 import { RailPanels } from '../panels/RailPanels';
 import { InsertMenuAtPoint, NodeContextMenu } from './BoardMenus';
@@ -24,12 +25,12 @@ import { EditorContext, useEditor } from './useEditor';
 import { useShortcuts } from './useShortcuts';
 import { ViewportDock } from './ViewportDock';
 
-export interface CanvasEditorProps {
+export interface CanvasEditorProps extends SelectedNodeToolsProps {
   apiClient: ApiClient;
   canvasId: string;
   title: string;
   businessMode: BusinessMode;
-  remainingPoints?: number | string;
+  remainingPoints?: number | string | null;
   /** False while another page is shown. */
   active?: boolean;
   onBack: () => void;
@@ -58,6 +59,7 @@ export function CanvasEditor(props: CanvasEditorProps) {
           <Board />
           <EmptyBoard />
           <MultiSelectionTools />
+          <SelectedNodeTools session={props.session} onOpenVideoTools={props.onOpenVideoTools} />
           <ViewportDock colorMode={colorMode} />
           <EditorStatus />
           <InsertMenuAtPoint />

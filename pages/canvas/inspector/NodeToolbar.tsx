@@ -2,10 +2,12 @@ import { Bookmark, Copy, Download, FolderDown, Maximize2, Play, Trash2 } from 'l
 import { type ReactNode, useState } from 'react';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
 import { Ring } from '../../ui/Ring';
 import { isVideoNode } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
+import floating from '../editor/floating.module.css';
 import { useEditor } from '../editor/useEditor';
 import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
 import { nodeAssetRecord } from '../media/nodeMedia';
@@ -27,16 +29,16 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
   const isMediaBlocked = !asset || isSaving;
 
   return (
-    <fieldset className={styles.toolbar} aria-label="节点工具栏">
+    <fieldset className={classNames(floating.pill, styles.toolbar)} aria-label="节点工具栏">
       <RunControl selected={selected} />
       {modelPicker}
       {isVideoNode(node) && (
         <>
-          <hr />
+          <span className={floating.divider} />
           <VideoActions selected={selected} isMediaBlocked={isMediaBlocked} {...videoProps} />
         </>
       )}
-      <hr />
+      <span className={floating.divider} />
       <IconButton
         size="small"
         icon={Copy}
@@ -50,7 +52,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
         danger
         onClick={() => void document.removeNode(node.id)}
       />
-      <hr />
+      <span className={floating.divider} />
       <IconButton
         size="small"
         icon={Download}

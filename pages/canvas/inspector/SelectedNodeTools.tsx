@@ -15,7 +15,7 @@ import { SourcePanel } from './SourcePanel';
 import { useSelectedNode } from './useSelectedNode';
 import type { OpenVideoTools } from './VideoActions';
 
-interface SelectedNodeToolsProps {
+export interface SelectedNodeToolsProps {
   session?: AccountSession;
   onOpenVideoTools?: OpenVideoTools;
 }

@@ -1,4 +1,4 @@
-import { formatDateOnly } from '../../../contracts/values/stamps';
+import { localIsoWithOffset } from '../../../contracts/values/stamps';
 
 const MINUTE = 60_000;
 const HOUR = 60 * MINUTE;
@@ -10,5 +10,5 @@ export function formatRelativeTime(text: string, now = Date.now()): string {
   if (age < MINUTE) return '刚刚';
   if (age < HOUR) return `${Math.floor(age / MINUTE)} 分钟前`;
   if (age < DAY) return `${Math.floor(age / HOUR)} 小时前`;
-  return age < 30 * DAY ? `${Math.floor(age / DAY)} 天前` : formatDateOnly(text);
+  return age < 30 * DAY ? `${Math.floor(age / DAY)} 天前` : localIsoWithOffset(new Date(text)).slice(0, 10);
 }

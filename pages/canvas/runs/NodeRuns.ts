@@ -2,7 +2,7 @@ import type { CanvasNode, CanvasRun, CanvasRunReply } from '../../../contracts/c
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
-import type { CanvasReplica } from '../document/CanvasReplica';
+import { CANVAS_REFRESHED, type CanvasReplica } from '../document/CanvasReplica';
 import { isNodeBusy } from '../document/canvasNodes';
 import { canvasErrorMessage, isDefiniteRefusal, revisionConflictOf } from '../document/canvasProtocol';
 import type { LayoutSaver } from '../document/createLayoutSaver';
@@ -77,7 +77,7 @@ export class NodeRuns {
       replica.showNotice('');
       return await this.whileSubmitting(nodeId, async () => {
         if (!(await prepare(node)) || !(await this.layout.flushLayout())) return null;
-        return replica.change(SUBMIT_FAILED, () => this.submit(nodeId));
+        return replica.change(SUBMIT_FAILED, () => this.submit(node));
       });
     } catch (error) {
       if (replica.isCurrent()) replica.showNotice(canvasErrorMessage(error, fallback));
@@ -129,10 +129,15 @@ export class NodeRuns {
     return true;
   };
 
-  private async submit(nodeId: string): Promise<CanvasRunReply | null> {
+  private async submit({
+    id: nodeId,
+    current_version: seenVersion,
+  }: CanvasNode): Promise<CanvasRunReply | null> {
     const { replica } = this;
     const node = replica.findNode(nodeId);
     if (!replica.isCurrent() || !node) return null;
+    // A load since the user asked may have brought a run or a result that they have not seen.
+    if (node.active_run || node.current_version !== seenVersion) throw new UserRefusal(CANVAS_REFRESHED);
     const snapshot = runSnapshot(node, replica.getState().edges, replica.findNode);
     const entry = { nodeId, request: replica.nextOperation(), snapshot };
     try {
@@ -199,6 +204,7 @@ export class NodeRuns {
     this.cancelSweep();
     if (!this.replica.isCurrent()) return;
     this.cancelSweep = surroundings.after(SWEEP_INTERVAL_MS, () => this.sweep());
+    if (this.replica.isStale) void this.replica.reload();
     const { nodes, recoveryNodeIds } = this.replica.getState();
     const nodeIds = new Set([
       ...recoveryNodeIds,
