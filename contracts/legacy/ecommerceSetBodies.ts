@@ -3,13 +3,13 @@ import { contentFieldText, recordText, textList } from '../values/fieldText';
 import { asPlainObject, type PlainRecord, record, recordsIn } from '../values/records';
 import {
   type EcommerceSetAsset,
-  requireEveryIndex,
-  setAssets,
-  setItems,
-  setMentions,
-  setTargetItems,
+  assertEcommerceItemIndexes,
+  normalizeEcommerceSetAssets,
+  normalizeEcommerceSetItems,
+  normalizeEcommerceSetMentions,
+  normalizeEcommerceSetTargetItems,
 } from './ecommerceSetEntries';
-import { setPromptQualityRules, stripRatioMentions } from './ecommerceSetPrompts';
+import { SET_PROMPT_STRATEGY_ID, setPromptQualityRules, stripRatioMentions } from './ecommerceSetPrompts';
 import { filledFields } from './filledFields';
 import { stripForbiddenFieldsKeepingImageTokens } from './forbiddenFields';
 
@@ -29,22 +29,22 @@ export const ecommerceSetTaskPath = (kind: string, id: unknown): string =>
 
 export function buildEcommerceSetAnalyzeBody(request: PlainRecord): PlainRecord {
   const count = requireEcommerceSetCount(request.image_count);
-  const assets = setAssets(request.assets);
+  const assets = normalizeEcommerceSetAssets(request.assets);
   const notes = asPlainObject(request.notes);
-  const profile = analysisProfile(request.analysis_profile, assets);
-  const targetItems = setTargetItems(request.target_items || profile?.target_items);
+  const profile = normalizeEcommerceAnalysisProfile(request.analysis_profile, assets);
+  const targetItems = normalizeEcommerceSetTargetItems(request.target_items || profile?.target_items);
   if (profile && profile.image_count !== count) throw new UserRefusal('套图分析配置数量与所选数量不一致');
-  if (request.target_items !== undefined || profile?.target_items) requireEveryIndex(targetItems, count);
+  if (request.target_items !== undefined || profile?.target_items) assertEcommerceItemIndexes(targetItems, count);
   return stripForbiddenFieldsKeepingImageTokens({
     client_request_id: request.client_request_id,
     mode: request.mode,
     image_count: count,
     language: request.language || 'zh',
     assets,
-    notes: { plain_text: contentFieldText(notes.plain_text), mentions: setMentions(notes.mentions, assets) },
+    notes: { plain_text: contentFieldText(notes.plain_text), mentions: normalizeEcommerceSetMentions(notes.mentions, assets) },
     analysis_requirement: contentFieldText(request.analysis_requirement),
     ...filledFields({ target_items: targetItems }),
-    prompt_quality_requirements: promptQualityRequirements(
+    prompt_quality_requirements: normalizePromptQualityRequirements(
       request.prompt_quality_requirements || profile?.prompt_quality_requirements,
     ),
     ...filledFields({ analysis_profile: profile }),
@@ -53,12 +53,12 @@ export function buildEcommerceSetAnalyzeBody(request: PlainRecord): PlainRecord 
 
 export function buildEcommerceSetGenerateBody(request: PlainRecord): PlainRecord {
   const isManual = request.input_mode === 'manual';
-  const assets = isManual ? setAssets(request.assets) : [];
+  const assets = isManual ? normalizeEcommerceSetAssets(request.assets) : [];
   const given = listOf(request.items);
   const count = requireEcommerceSetCount(isManual ? request.image_count : given.length);
   // What the user typed is sent as typed; the prompts of an analysis lose their mentions of a ratio.
-  const items = setItems(given, isManual ? (prompt) => prompt : stripRatioMentions);
-  requireEveryIndex(items, count);
+  const items = normalizeEcommerceSetItems(given, isManual ? (prompt) => prompt : stripRatioMentions);
+  assertEcommerceItemIndexes(items, count);
   if ((request.item_contract_version ?? 2) !== 2) throw new UserRefusal('套图逐图合同版本不受支持');
   if (isManual && assets.length < listOf(request.assets).length) {
     throw new UserRefusal('参考图片尚未上传完成，请稍后再生成');
@@ -82,10 +82,10 @@ export function buildEcommerceSetGenerateBody(request: PlainRecord): PlainRecord
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
-function promptQualityRequirements(value: unknown): typeof setPromptQualityRules {
+function normalizePromptQualityRequirements(value: unknown): typeof setPromptQualityRules {
   const given = asPlainObject(value);
   const rules = setPromptQualityRules;
-  const listOr = (name: string, defaults: string[]) => {
+  const stringListOr = (name: string, defaults: string[]) => {
     const list = textList(given[name]);
     return list.length > 0 ? list : defaults;
   };
@@ -93,11 +93,11 @@ function promptQualityRequirements(value: unknown): typeof setPromptQualityRules
     ratio_rule: contentFieldText(given.ratio_rule || rules.ratio_rule),
     no_length_limit: rules.no_length_limit,
     prompt_length_policy: rules.prompt_length_policy,
-    forbidden_in_prompt: listOr('forbidden_in_prompt', rules.forbidden_in_prompt),
-    required_visual_details: listOr('required_visual_details', rules.required_visual_details),
-    required_prompt_sections: listOr('required_prompt_sections', rules.required_prompt_sections),
+    forbidden_in_prompt: stringListOr('forbidden_in_prompt', rules.forbidden_in_prompt),
+    required_visual_details: stringListOr('required_visual_details', rules.required_visual_details),
+    required_prompt_sections: stringListOr('required_prompt_sections', rules.required_prompt_sections),
     detail_rule: contentFieldText(given.detail_rule || rules.detail_rule),
-    reject_if_missing: listOr('reject_if_missing', rules.reject_if_missing),
+    reject_if_missing: stringListOr('reject_if_missing', rules.reject_if_missing),
   };
 }
 
@@ -110,7 +110,7 @@ const OUTPUT_SCHEMA = {
   required_result_fields: ['items[].image_type', 'items[].ratio', 'items[].references', 'items[].prompt'],
 };
 
-function analysisProfile(value: unknown, assets: EcommerceSetAsset[]) {
+function normalizeEcommerceAnalysisProfile(value: unknown, assets: EcommerceSetAsset[]) {
   const profile = record(value);
   if (!profile) return null;
   const entriesOf = <Value>(name: string, read: (value: unknown) => Value) =>
@@ -121,7 +121,7 @@ function analysisProfile(value: unknown, assets: EcommerceSetAsset[]) {
     prompt_strategy_id: recordText(
       profile,
       ['prompt_strategy_id'],
-      'ecommerce_set_product_reference_reverse_v1',
+      SET_PROMPT_STRATEGY_ID,
     ),
     prompt_owner: 'server',
     ai_prompt_generation_required: true,
@@ -134,11 +134,11 @@ function analysisProfile(value: unknown, assets: EcommerceSetAsset[]) {
     asset_roles: recordsIn(profile.asset_roles)
       .map((entry) => ({ token: recordText(entry, ['token']), role: recordText(entry, ['role']) }))
       .filter(({ token, role }) => tokens.has(token) && role),
-    ...filledFields({ target_items: setTargetItems(profile.target_items) }),
+    ...filledFields({ target_items: normalizeEcommerceSetTargetItems(profile.target_items) }),
     reference_behaviors: Object.fromEntries(
       entriesOf('reference_behaviors', contentFieldText).filter(([, behavior]) => behavior),
     ),
-    prompt_quality_requirements: promptQualityRequirements(profile.prompt_quality_requirements),
+    prompt_quality_requirements: normalizePromptQualityRequirements(profile.prompt_quality_requirements),
     output_schema: OUTPUT_SCHEMA,
   };
 }

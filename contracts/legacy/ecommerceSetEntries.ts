@@ -36,7 +36,7 @@ export interface EcommerceSetItem {
   negative_prompt: string;
 }
 
-export function requireEveryIndex(items: { index: number }[], count: number): void {
+export function assertEcommerceItemIndexes(items: { index: number }[], count: number): void {
   if (items.length !== count || items.some((item, position) => item.index !== position + 1)) {
     throw new UserRefusal('套图图片索引必须从 1 连续对应所选数量');
   }
@@ -50,7 +50,7 @@ const indexOf = (entry: PlainRecord): number => Math.max(1, Math.round(Number(en
 const referencesOf = (entry: PlainRecord): string[] =>
   textList(entry.references).filter((token) => /^@图片\d+$/.test(token));
 
-export function setAssets(value: unknown): EcommerceSetAsset[] {
+export function normalizeEcommerceSetAssets(value: unknown): EcommerceSetAsset[] {
   return recordsIn(value).flatMap((entry) => {
     const token = recordText(entry, ['token']);
     const ids = {
@@ -71,7 +71,7 @@ export function setAssets(value: unknown): EcommerceSetAsset[] {
 }
 
 /** Where the user's notes name a picture. */
-export function setMentions(value: unknown, assets: EcommerceSetAsset[]): PlainRecord[] {
+export function normalizeEcommerceSetMentions(value: unknown, assets: EcommerceSetAsset[]): PlainRecord[] {
   return recordsIn(value).flatMap((entry) => {
     const asset = assets.findLast(({ token }) => token === recordText(entry, ['token']));
     if (!asset || hasForbiddenKey(entry, 'token')) return [];
@@ -80,7 +80,7 @@ export function setMentions(value: unknown, assets: EcommerceSetAsset[]): PlainR
   });
 }
 
-export function setTargetItems(value: unknown): EcommerceSetTargetItem[] {
+export function normalizeEcommerceSetTargetItems(value: unknown): EcommerceSetTargetItem[] {
   return recordsIn(value)
     .map((entry) => ({
       index: indexOf(entry),
@@ -93,7 +93,7 @@ export function setTargetItems(value: unknown): EcommerceSetTargetItem[] {
     .filter((item) => item.image_type && item.ratio);
 }
 
-export function setItems(value: unknown, sentPrompt: (prompt: string) => string): EcommerceSetItem[] {
+export function normalizeEcommerceSetItems(value: unknown, sentPrompt: (prompt: string) => string): EcommerceSetItem[] {
   return recordsIn(value)
     .filter((entry) => !hasForbiddenKey(entry))
     .map((entry) => ({

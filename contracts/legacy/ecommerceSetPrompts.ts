@@ -1,6 +1,8 @@
 // The service writes the prompts of an image set. These rules say what they must hold, and page and request use
 // the same ones to tell a finished prompt from a leftover template.
 
+export const SET_PROMPT_STRATEGY_ID = 'ecommerce_set_product_reference_reverse_v1';
+
 /** Sent with every analysis. */
 export const setPromptQualityRules = {
   ratio_rule:
@@ -26,17 +28,17 @@ export const setPromptQualityRules = {
 };
 
 /** The digits around it are checked, so that a model built at "1:12" keeps its scale. */
-const RATIO = String.raw`(?<!\d)(?:1\s*[:：]\s*1|4\s*[:：]\s*[35]|3\s*[:：]\s*4|9\s*[:：]\s*16|16\s*[:：]\s*9)(?!\d)`;
+const RATIO_MENTION_PATTERN = String.raw`(?<!\d)(?:1\s*[:：]\s*1|4\s*[:：]\s*[35]|3\s*[:：]\s*4|9\s*[:：]\s*16|16\s*[:：]\s*9)(?!\d)`;
 
 const LEADING_RATIO = new RegExp(
-  String.raw`^\s*${RATIO}\s*(?:竖版|横版|方图|画幅|画布|比例|移动端|主图|详情页|海报|图片)?[，,、；;：:\s-]*`,
+  String.raw`^\s*${RATIO_MENTION_PATTERN}\s*(?:竖版|横版|方图|画幅|画布|比例|移动端|主图|详情页|海报|图片)?[，,、；;：:\s-]*`,
 );
 const NAMED_RATIO = new RegExp(
-  String.raw`(?:画布比例|图片比例|输出比例|比例|尺寸|画幅)\s*[:：为是]?\s*${RATIO}[，,、；;。]?`,
+  String.raw`(?:画布比例|图片比例|输出比例|比例|尺寸|画幅)\s*[:：为是]?\s*${RATIO_MENTION_PATTERN}[，,、；;。]?`,
   'g',
 );
 const RATIO_OF_PICTURE = new RegExp(
-  String.raw`(?:按|以|采用|使用)?\s*${RATIO}\s*(?:比例|画布|画幅|竖版|横版|构图|尺寸)[，,、；;。]?`,
+  String.raw`(?:按|以|采用|使用)?\s*${RATIO_MENTION_PATTERN}\s*(?:比例|画布|画幅|竖版|横版|构图|尺寸)[，,、；;。]?`,
   'g',
 );
 

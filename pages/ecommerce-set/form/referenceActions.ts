@@ -1,0 +1,151 @@
+import {
+  MAX_SET_REFERENCES,
+  productTokens,
+  renumberReferences,
+  type SetReferenceRole,
+  type UnnumberedReference,
+} from '../../../contracts/ecommerce-set/setReferences';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { surroundings } from '../../base/surroundings';
+import type { LocalAssetItem } from '../../library/localAssets';
+import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import { noMessage } from '../../ui/Tone';
+import type { SetDesigner } from '../state/SetDesigner';
+import { markAnalysisStale } from './formActions';
+import { libraryReference, uploadReferenceImage } from './uploadReferences';
+
+export function releaseThumbnail({ thumbnailUrl }: UnnumberedReference): void {
+  if (thumbnailUrl.startsWith('blob:')) URL.revokeObjectURL(thumbnailUrl);
+}
+
+function changeReferences(designer: SetDesigner, references: readonly UnnumberedReference[]): void {
+  const kept = renumberReferences(references.slice(0, MAX_SET_REFERENCES));
+  const isShown = (old: UnnumberedReference) => kept.some((now) => now.thumbnailUrl === old.thumbnailUrl);
+  designer.state.references.filter((old) => !isShown(old)).forEach(releaseThumbnail);
+  markAnalysisStale(designer, { references: kept });
+}
+
+const refuse = (designer: SetDesigner, text: string): void =>
+  designer.set({ uploadNotice: { text, tone: 'error' } });
+
+/**
+ * One upload at a time, all or nothing. `apply` runs only while the page is current and returns the notice. Resolves
+ * to the failure's text, which is empty when there was none.
+ */
+async function withUploadLock<Result>(
+  designer: SetDesigner,
+  upload: (isCurrent: () => boolean) => Promise<Result>,
+  apply: (result: Result) => string,
+): Promise<string> {
+  if (designer.state.isUploading) return '';
+  const isCurrent = designer.beginOperation();
+  designer.set({ isUploading: true, uploadNotice: noMessage });
+  try {
+    const result = await upload(isCurrent);
+    if (isCurrent()) designer.set({ uploadNotice: { text: apply(result), tone: 'neutral' } });
+    return '';
+  } catch (error) {
+    return customerMessage(error);
+  } finally {
+    designer.set({ isUploading: false });
+  }
+}
+
+const pickedFileFields = (file: File) =>
+  ({ fileName: file.name, source: 'upload', thumbnailUrl: URL.createObjectURL(file) }) as const;
+
+const hasProduct = (designer: SetDesigner): boolean => productTokens(designer.state.references).length > 0;
+
+/** The first file becomes a product image when that is asked for, or when the list has none. */
+export async function uploadSetReferences(
+  designer: SetDesigner,
+  picked: readonly File[],
+  askedRole: 'product' | 'reference' = 'product',
+): Promise<void> {
+  const files = acceptedImageFiles(picked);
+  const { length } = designer.state.references;
+  const room = MAX_SET_REFERENCES - length;
+  if (!designer.isSignedIn) return refuse(designer, '请先登录Orvanta');
+  if (files.length === 0) return refuse(designer, '请上传 JPG、PNG 或 WEBP 图片，最多 5 张');
+  if (files.length > room) return refuse(designer, `最多 5 张图片，当前已有 ${length} 张，还可添加 ${room} 张`);
+  const firstRole = hasProduct(designer) ? askedRole : 'product';
+  const upload = async (file: File, place: number) => {
+    const role: SetReferenceRole = place === 0 ? firstRole : 'reference';
+    return { file, role, image: await uploadReferenceImage(designer.api, file, role) };
+  };
+  const failure = await withUploadLock(
+    designer,
+    () => Promise.all(files.map(upload)),
+    (uploads) => {
+      const added = uploads.map(({ file, role, image }, place) => ({
+        id: `upload-${surroundings.now()}-${place}`,
+        role,
+        ...image,
+        ...pickedFileFields(file),
+      }));
+      changeReferences(designer, [...designer.state.references, ...added]);
+      return `已上传 ${added.length} 张图片`;
+    },
+  );
+  if (failure) refuse(designer, failure);
+}
+
+function changeReference(designer: SetDesigner, id: string, changes: Partial<UnnumberedReference>): void {
+  const { references } = designer.state;
+  changeReferences(
+    designer,
+    references.map((reference) => (reference.id === id ? { ...reference, ...changes } : reference)),
+  );
+}
+
+export async function replaceSetReference(
+  designer: SetDesigner,
+  id: string,
+  picked: readonly File[],
+): Promise<void> {
+  const target = designer.state.references.find((reference) => reference.id === id);
+  const [file] = acceptedImageFiles(picked);
+  if (!target) return;
+  if (!file) return refuse(designer, '替换图片仅支持 JPG、PNG 或 WEBP');
+  const failure = await withUploadLock(
+    designer,
+    () => uploadReferenceImage(designer.api, file, target.role),
+    (image) => {
+      changeReference(designer, id, { ...image, ...pickedFileFields(file) });
+      return '已替换图片';
+    },
+  );
+  if (failure) refuse(designer, failure);
+}
+
+/** Resolves to what the library dialog should say; empty when all were added. */
+export async function addLibraryReferences(
+  designer: SetDesigner,
+  assets: readonly LocalAssetItem[],
+): Promise<string> {
+  if (designer.state.references.length + assets.length > MAX_SET_REFERENCES) {
+    return '最多 5 张图片，请减少选择数量';
+  }
+  const upload = async (isCurrent: () => boolean) => {
+    const added: UnnumberedReference[] = [];
+    for (const asset of assets) {
+      if (!isCurrent()) break;
+      const role = added.length > 0 || hasProduct(designer) ? 'reference' : 'product';
+      added.push(await libraryReference(designer.api, asset, role));
+    }
+    return added;
+  };
+  return withUploadLock(designer, upload, (added) => {
+    changeReferences(designer, [...designer.state.references, ...added]);
+    return `已从资产库添加 ${added.length} 张图片`;
+  });
+}
+
+export const removeReference = (designer: SetDesigner, id: string): void =>
+  changeReferences(
+    designer,
+    designer.state.references.filter((reference) => reference.id !== id),
+  );
+
+export const setReferenceRole = (designer: SetDesigner, id: string, role: SetReferenceRole): void =>
+  changeReference(designer, id, { role });

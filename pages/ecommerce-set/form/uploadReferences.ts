@@ -1,0 +1,75 @@
+import type { SetReferenceRole, UnnumberedReference } from '../../../contracts/ecommerce-set/setReferences';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { hasHttpScheme } from '../../../contracts/values/addresses';
+import { recordText } from '../../../contracts/values/fieldText';
+import { resultImageBlob } from '../../api/browserImages';
+import { uploadedUrlFromResponse } from '../../api/taskReply';
+import { type UploadClient, uploadAssetFile } from '../../api/uploads/uploadAssetFile';
+import { type LocalAssetItem, readLocalAssetAsFile } from '../../library/localAssets';
+import { IMAGE_FILE_TYPES, isAccepted } from '../../ui/acceptedImageFiles';
+
+type UploadedImage = Pick<UnnumberedReference, 'asset_id' | 'image_id' | 'url' | 'preview_url'>;
+
+const serviceIds = (source: unknown, assetNames: readonly string[]) => ({
+  asset_id: recordText(source, assetNames) || undefined,
+  image_id: recordText(source, ['image_id', 'imageId']) || undefined,
+});
+
+function uploadedAssetRef(reply: unknown): UploadedImage {
+  const ids = serviceIds(reply, ['asset_id', 'assetId', 'id']);
+  const url = uploadedUrlFromResponse(null, reply);
+  if (!url || !(ids.asset_id || ids.image_id)) {
+    throw new UserRefusal('上传完成但服务端未返回可用素材 ID，请联系管理员检查上传接口');
+  }
+  return { ...ids, url, preview_url: url };
+}
+
+export const uploadReferenceImage = async (
+  api: UploadClient,
+  file: File,
+  role: SetReferenceRole,
+): Promise<UploadedImage> =>
+  uploadedAssetRef(await uploadAssetFile(api, file, role === 'product' ? 'product' : 'reference'));
+
+/** The library also lists the results of tasks, which have no copy in its folder. */
+async function readLibraryImage(asset: LocalAssetItem): Promise<File> {
+  if (asset.filePath) return readLocalAssetAsFile(asset);
+  const bytes = await resultImageBlob(asset.url);
+  return new File([bytes], `${asset.name}.${bytes.type.replace('image/', '')}`, { type: bytes.type });
+}
+
+async function uploadLibraryImage(api: UploadClient, asset: LocalAssetItem, role: SetReferenceRole) {
+  const file = await readLibraryImage(asset).catch(() => {
+    throw new UserRefusal(`「${asset.name}」无法读取本地素材，请重新本地上传`);
+  });
+  if (!isAccepted(file, IMAGE_FILE_TYPES)) throw new UserRefusal(`「${asset.name}」不是支持的图片格式`);
+  const uploaded = await uploadReferenceImage(api, file, role);
+  if (!uploaded.asset_id || !hasHttpScheme(uploaded.url)) {
+    throw new UserRefusal(`「${asset.name}」上传未完成，请重试`);
+  }
+  return uploaded;
+}
+
+export const libraryReferenceId = (asset: LocalAssetItem): string => `library-${asset.id}`;
+
+/** An asset that the service already has is used without uploading it again. */
+export async function libraryReference(
+  api: UploadClient,
+  asset: LocalAssetItem,
+  role: SetReferenceRole,
+): Promise<UnnumberedReference> {
+  const known = serviceIds(asset.metadata, ['asset_id', 'assetId']);
+  const url = asset.url || asset.previewUrl;
+  const image =
+    known.asset_id && hasHttpScheme(url)
+      ? { ...known, url, preview_url: hasHttpScheme(asset.previewUrl) ? asset.previewUrl : url }
+      : await uploadLibraryImage(api, asset, role);
+  return {
+    ...image,
+    id: libraryReferenceId(asset),
+    role,
+    fileName: asset.originalFileName || asset.name,
+    source: 'library',
+    thumbnailUrl: asset.thumbnailUrl || image.preview_url,
+  };
+}

@@ -1,0 +1,44 @@
+import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
+import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { SET_PAGE } from '../records/setRecords';
+import type { SetDesigner } from '../state/SetDesigner';
+
+/** The fields that a set's records have on both routes. Each route adds its status and its request. */
+export function buildSetRecords(designer: SetDesigner, batchId: string, modelLabel: string) {
+  const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
+  const now = new Date(surroundings.now()).toISOString();
+  const modeLabel = imageSetModeLabel(mode);
+  const details = { 模式: modeLabel, 模型: modelLabel, 比例: ratio, 分辨率: resolution, 格式: format };
+  const family = {
+    generationBatchId: batchId,
+    page: SET_PAGE,
+    workspace: '商品套图',
+    ownerKey: designer.ownerKey,
+    storageAccountScope: designer.scope.accountScope,
+    businessMode: designer.businessMode,
+    operator: designer.session.actor_user_name || '当前账号',
+    outputDir,
+    createdAt: now,
+    updatedAt: now,
+  } as const;
+  const parent: GenerationTask = {
+    ...family,
+    id: batchId,
+    title: `${modeLabel} · ${count} 张`,
+    outputCount: String(count),
+    details: { ...details, ...(analysisId ? { '分析 ID': analysisId } : { 提示词来源: '手动输入' }) },
+  };
+  const childOf = (item: EcommerceSetItem) =>
+    ({
+      ...family,
+      id: `${batchId}-${item.index}`,
+      title: `${modeLabel} · 第 ${item.index}/${count} 张`,
+      outputCount: '1',
+      resultIndex: 0,
+      generationSubmissionState: 'unconfirmed',
+      details: { ...details, 比例: item.ratio, 结果序号: `${item.index}/${count}` },
+    }) as const;
+  return { parent, childOf };
+}

@@ -1,0 +1,100 @@
+import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { cardState } from '../../tasks/cards/cardState';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { canReplayTask } from '../../tasks/replay/canReplayTask';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { readSetPreview, setGroupOf } from '../records/setPreview';
+import { childrenOf, hasEnded, imageNumberOf, parentIdOf } from '../records/setRecords';
+import type { SetDesigner } from '../state/SetDesigner';
+import type { SetDesignerState } from '../state/SetDesignerState';
+
+const IN_PROGRESS = '这张图片正在处理，结果会自动更新';
+const NO_SOURCE = '原任务缺少这张图的独立生成参数，无法一键重新生成';
+const INCOMPLETE_SOURCE = '原任务缺少完整的独立生成参数，无法一键重新生成';
+
+/** Waiting doesn't help with these, so the row shows them. */
+export const isLastingRedoReason = (reason: string): boolean =>
+  reason === NO_SOURCE || reason === INCOMPLETE_SOURCE;
+
+function currentSetGroup({ records, currentSetId }: SetDesignerState): string {
+  const current = records.find(({ id }) => id === currentSetId);
+  return current ? setGroupOf(current, records) : currentSetId;
+}
+
+const redoKey = (state: SetDesignerState, index: number): string => `${currentSetGroup(state)}:${index}`;
+
+export const isRedoing = (state: SetDesignerState, index: number): boolean =>
+  state.redoing.includes(redoKey(state, index));
+
+function redoSourceRecord(state: SetDesignerState, index: number): GenerationTask | undefined {
+  const { records, currentSetId, results } = state;
+  const current = records.find(({ id }) => id === currentSetId);
+  if (!current) return undefined;
+  const requests = records.filter(({ regenerateRequest }) => regenerateRequest);
+  const taskId = results[index]?.taskId;
+  const group = currentSetGroup(state);
+  return (
+    requests.find((record) => taskId && record.taskId === taskId && setGroupOf(record, records) === group) ??
+    childrenOf(parentIdOf(current) || current.id, requests).find((child) => imageNumberOf(child) === index) ??
+    requests.find((record) => record === current && (imageNumberOf(record) || 1) === index)
+  );
+}
+
+function hasOpenStoredRedo(state: SetDesignerState, index: number): boolean {
+  const { records } = state;
+  return records.some(
+    (record) =>
+      readSetPreview(record)?.index === index &&
+      setGroupOf(record, records) === currentSetGroup(state) &&
+      !childrenOf(record.id, records).every(hasEnded),
+  );
+}
+
+const replaysOf = (source: GenerationTask, records: readonly GenerationTask[]) =>
+  records.filter(({ details }) => details?.replaySourceTaskId === source.id);
+
+/** Why this image can't be redone now; empty when it can. */
+export function redoBlockReason(state: SetDesignerState, index: number): string {
+  if (state.pending?.kind === 'analysis') return '商品图正在分析，请等待分析完成';
+  const status = state.results[index]?.status;
+  const isOpen = status === 'running' || status === 'queued';
+  if (isOpen || isRedoing(state, index) || hasOpenStoredRedo(state, index)) return IN_PROGRESS;
+  const source = redoSourceRecord(state, index);
+  if (!source) return NO_SOURCE;
+  const { step } = cardState(source);
+  // Its image is there, and still being saved.
+  if (step === 'running' || step === 'saving') return IN_PROGRESS;
+  const isOpenReplay = (replay: GenerationTask) =>
+    replay.generationSubmissionState === 'unknown' || !hasEnded(replay);
+  if (replaysOf(source, state.records).some(isOpenReplay)) {
+    return '这张图的重做请求仍在处理或等待恢复，请勿重复提交';
+  }
+  return canReplayTask(source, state.records) ? '' : INCOMPLETE_SOURCE;
+}
+
+/** Sends the stored request of one image again. The set keeps its image; the new one is a record of its own. */
+export async function redoSetImage(designer: SetDesigner, index: number): Promise<void> {
+  const { state } = designer;
+  if (!designer.isSignedIn) return;
+  const source = redoSourceRecord(state, index);
+  const reason = redoBlockReason(state, index);
+  if (reason || !source) return designer.say(reason);
+
+  const key = redoKey(state, index);
+  const earlier = new Set(state.records.map(({ id }) => id));
+  designer.set({ redoing: [...state.redoing, key] });
+  designer.say(`第 ${index} 张已按原任务参数提交单张重做，原图已保留；新结果会出现在任务历史`, 'generating');
+  try {
+    await replayTask(source, designer.api, designer.session);
+    // It also resolves when the task has failed, or its image could not be saved.
+    const replay = replaysOf(source, designer.state.records).find(({ id }) => !earlier.has(id));
+    const step = replay && cardState(replay).step;
+    const failure = sanitizeTaskMessage(replay?.message) || '生成失败';
+    if (step !== 'done') designer.say(failure, step === 'unsaved' ? 'save_failed' : 'generation_failed');
+    else designer.say(`第 ${index} 张重做已完成，原图已保留；新结果可在任务历史查看`, 'all_success');
+  } catch (error) {
+    const isOpen = replaysOf(source, designer.state.records).some((replay) => !hasEnded(replay));
+    designer.say(customerMessage(error), isOpen ? state.phase : 'generation_failed');
+  }
+  designer.set({ redoing: designer.state.redoing.filter((other) => other !== key) });
+}

@@ -1,0 +1,82 @@
+import { surroundings } from '../../base/surroundings';
+import { neverSentTexts } from '../../tasks/legacy/needsLegacyRecovery';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { patchGenerationTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
+import type { SetDesigner } from '../state/SetDesigner';
+import { readSetPreview } from './setPreview';
+import { childrenOf, designerTaskRecords, isWholeSetV2, parentIdOf } from './setRecords';
+import { setRecordView } from './setRecordView';
+import { refreshSetParentSummary } from './summariseSet';
+
+const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
+
+/** Only what changed in the records is shown anew: a later message about the form or a redo stays. */
+function showCurrentSet(designer: SetDesigner): void {
+  const { records, currentSetId, lastView, mode } = designer.state;
+  const record = records.find(({ id }) => id === currentSetId);
+  const view = record && setRecordView(record, records, mode);
+  if (!view || isSame(view, lastView)) return;
+  const { results, spec, phase, statusLine } = view;
+  const hasNews = phase !== lastView?.phase || statusLine !== lastView.statusLine;
+  designer.set({ lastView: view, results, spec, ...(hasNews && { phase, statusLine }) });
+}
+
+export function showSet(designer: SetDesigner, id: string): void {
+  designer.set({ currentSetId: id, lastView: null });
+  showCurrentSet(designer);
+}
+
+/** Shows an entry of the history. The child of a stored redo is shown within its set. */
+export function restoreSetRecord(designer: SetDesigner, record: GenerationTask): void {
+  if (!designer.isSignedIn || String(record.ownerKey) !== designer.ownerKey) return;
+  const parent = designer.state.records.find(({ id }) => id === parentIdOf(record));
+  showSet(designer, parent && readSetPreview(parent) ? parent.id : record.id);
+}
+
+/** A generation-v2 parent is stored before its children. One that stayed alone has sent nothing. */
+export function endChildlessParents(designer: SetDesigner, message = neverSentTexts.message): void {
+  const records = designerTaskRecords(designer.ownerKey);
+  const isChildless = ({ id, businessMode, status, regenerateRequest }: GenerationTask) =>
+    businessMode === designer.businessMode &&
+    status === '准备生成' &&
+    !regenerateRequest &&
+    childrenOf(id, records).length === 0;
+  for (const { id } of records.filter(isChildless)) patchGenerationTask(id, { ...neverSentTexts, message });
+}
+
+/** Keeps every parent and the screen up with the stored children, whoever changes them. Returns its stop. */
+export function followSetRecords(designer: SetDesigner): () => void {
+  let isRefreshing = false;
+  const refresh = () => {
+    if (isRefreshing || !designer.isSignedIn) return;
+    isRefreshing = true;
+    try {
+      const stored = designerTaskRecords(designer.ownerKey);
+      for (const parent of stored) {
+        const children = childrenOf(parent.id, stored);
+        if (children.length > 0) refreshSetParentSummary(parent, children);
+      }
+    } finally {
+      isRefreshing = false;
+    }
+    const records = designerTaskRecords(designer.ownerKey);
+    const before = designer.state.records;
+    if (records.length === before.length && records.every((record, place) => record === before[place])) return;
+    designer.set({ records });
+    showCurrentSet(designer);
+  };
+  const showWholeSetV2Request = () => {
+    const request = designer.wholeSet.getState().pending.find(isWholeSetV2);
+    const { currentSetId, pending } = designer.state;
+    if (request && !currentSetId && !pending) showSet(designer, request.id);
+  };
+
+  const { events } = surroundings;
+  events.addEventListener(TASK_STORE_CHANGE_EVENT, refresh);
+  const unsubscribe = designer.wholeSet.subscribe(showWholeSetV2Request);
+  refresh();
+  return () => {
+    events.removeEventListener(TASK_STORE_CHANGE_EVENT, refresh);
+    unsubscribe();
+  };
+}

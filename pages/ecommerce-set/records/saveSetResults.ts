@@ -1,0 +1,113 @@
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { saveCardResults } from '../../tasks/cards/saveCardResults';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import {
+  patchGenerationTask,
+  patchGenerationTaskAfterSave,
+  storedTask,
+} from '../../tasks/records/generationTaskStore';
+import { claimTaskSave } from '../../tasks/records/taskClaims';
+import {
+  ecommerceSetSaveNaming,
+  savedPathDetails,
+  saveResultsForPreview,
+} from '../../tasks/saving/saveResults';
+import type { SetDesigner } from '../state/SetDesigner';
+import {
+  childrenOf,
+  hasSaveFailed,
+  imagesToSave,
+  SET_PAGE,
+  SET_SAVED_MESSAGE,
+  SET_UNSAVED_MESSAGE,
+} from './setRecords';
+import type { ShownSetImage } from './setRecordView';
+
+/**
+ * Saves a record that holds a whole set, once unless forced. The images of children are saved by the route that sent
+ * them.
+ */
+export async function autoSaveSetRecord(
+  designer: SetDesigner,
+  id: string,
+  images: string[],
+  force = false,
+): Promise<void> {
+  const record = designer.isSignedIn ? storedTask(id) : undefined;
+  if (!record || images.length === 0 || (record.details?.自动保存 && !force)) return;
+  const release = claimTaskSave(designer.scope.accountScope, record);
+  if (!release) return;
+  const outputDir = record.outputDir || designer.state.outputDir;
+  patchGenerationTask(id, { outputDir, details: { ...record.details, 自动保存: '保存中' } });
+  const outcome = await saveResultsForPreview({
+    images,
+    outputDir,
+    baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}`,
+    ...ecommerceSetSaveNaming(record, images.length),
+  }).finally(release);
+  const { complete, previewImages } = outcome;
+  const savedStatus = record.details?.生成状态 || (record.status === '部分成功' ? '部分成功' : '已完成');
+  patchGenerationTaskAfterSave(id, record.ownerKey ?? '', designer.scope, {
+    status: complete ? savedStatus : '保存失败',
+    message: complete ? SET_SAVED_MESSAGE : SET_UNSAVED_MESSAGE,
+    generationOriginalResultImages: images,
+    resultImages: complete ? previewImages : images,
+    details: { ...record.details, ...savedPathDetails(outputDir, outcome), 自动保存: complete ? '成功' : '失败' },
+  });
+}
+
+async function resave(designer: SetDesigner, task: GenerationTask): Promise<void> {
+  const images = imagesToSave(task);
+  // Through the cards' save, so that recovery and journal learn of the files and don't save them again.
+  const isOwnRequest = task.regenerateRequest && !task.details?.自动保存 && !task.details?.replaySourceTaskId;
+  if (isOwnRequest) await saveCardResults({ task, images, target: 'own folder', isPartial: false });
+  else await autoSaveSetRecord(designer, task.id, images, true);
+}
+
+/** Saves the shown set again: only the images whose save failed, if there are any. */
+export async function resaveSetRecords(designer: SetDesigner): Promise<void> {
+  const { records, currentSetId, isResaving } = designer.state;
+  const parent = records.find(({ id }) => id === currentSetId);
+  if (!parent || isResaving) return;
+  const children = childrenOf(parent.id, records);
+  const unsaved = children.filter(hasSaveFailed);
+  const chosen = [unsaved, children].find((list) => list.length > 0) ?? [parent];
+  const saved = chosen.filter((record) => imagesToSave(record).length > 0);
+  const isCurrent = makeScopeGuard(designer.scope.accountScope);
+  designer.set({ isResaving: true, saveNotice: null });
+  for (const record of saved) if (isCurrent()) await resave(designer, record);
+  const failed = saved.some((record) => hasSaveFailed(storedTask(record.id) ?? record));
+  const text = failed ? SET_UNSAVED_MESSAGE : SET_SAVED_MESSAGE;
+  designer.set({ isResaving: false, saveNotice: { setId: parent.id, text, tone: failed ? 'error' : 'success' } });
+}
+
+/** Saves images that the user picks on the screen into the page's folder, each under its number. */
+export async function saveShownSetImages(
+  designer: SetDesigner,
+  images: readonly ShownSetImage[],
+): Promise<void> {
+  const { isSaving, currentSetId: setId, records, outputDir } = designer.state;
+  if (images.length === 0 || isSaving || !designer.isSignedIn) return;
+  const unstored = { id: setId || 'manual', page: SET_PAGE, businessMode: designer.businessMode } as const;
+  const record: GenerationTask = records.find(({ id }) => id === setId) ?? { ...unstored, workspace: '' };
+  designer.set({ isSaving: true, saveNotice: { setId, text: '保存中…', tone: 'working' } });
+  const { complete, savedCount, failureMessage } = await saveResultsForPreview({
+    images: images.map(({ url }) => url),
+    outputDir,
+    baseName: 'ecommerce_set',
+    subDirs: record.resultFiles?.subDirs ?? ecommerceSetSaveNaming(record, images.length).subDirs,
+    imageNumbers: images.map(({ number }) => number),
+  });
+  const text = complete
+    ? `已保存 ${savedCount} 张图片到保存路径`
+    : `${failureMessage || '保存失败，请检查保存路径'}；预览已保留，可再次保存`;
+  designer.set({ isSaving: false, saveNotice: { setId, text, tone: complete ? 'success' : 'error' } });
+}
+
+/** Saves a set of the retired generation-v2 route again, through the runner that journals it. */
+export function saveWholeSetV2(designer: SetDesigner): Promise<void> {
+  const { records, currentSetId } = designer.state;
+  const record = records.find(({ id }) => id === currentSetId);
+  if (record) designer.wholeSet.selectTask(record);
+  return designer.wholeSet.saveSelected();
+}

@@ -1,0 +1,152 @@
+import { compactPointText, sumPointsExact } from '../../../contracts/values/points';
+import { cardState } from '../../tasks/cards/cardState';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
+import type { EcommerceSetItemResult, SetItemResults } from '../replies/mapSetItemResults';
+import type { DesignerPhase } from '../state/designerPhase';
+import {
+  hasEnded,
+  hasSaveFailed,
+  imageNumberOf,
+  imagesToSave,
+  isQueuedChild,
+  SET_UNSAVED_MESSAGE,
+  setChildResult,
+} from './setRecords';
+
+interface SetSummary {
+  /** The parent's fields. None while nothing has happened yet: it keeps its first words. */
+  changes: Partial<GenerationTask>;
+  results: SetItemResults;
+  phase: DesignerPhase;
+  statusLine: string;
+}
+
+const LEGACY_ROUTE = {
+  submitting: '正在提交',
+  progress: (share: number) => 40 + Math.round(55 * share),
+  failedMessage: (failed: number) => `${failed} 张失败，已保留成功图片`,
+  failedLine: (failed: number) => `${failed} 张生成失败；成功图片已保留`,
+};
+
+const v2Failure = (failed: number) => `${failed} 张失败，成功图片已保留`;
+const V2_ROUTE = {
+  submitting: '逐张校验费用并提交',
+  progress: (share: number) => 30 + Math.round(65 * share),
+  failedMessage: v2Failure,
+  failedLine: v2Failure,
+};
+
+const OUTCOME_STATUS = {
+  all_success: '已完成',
+  save_failed: '保存失败',
+  partial_success: '部分成功',
+  generation_failed: '生成失败',
+} as const;
+
+interface Slot {
+  /** From 0. */
+  position: number;
+  child?: GenerationTask;
+  /** None while the image waits for the user, and when it was deleted without a result. */
+  result?: EcommerceSetItemResult;
+  original?: string;
+  isFinished: boolean;
+  isUnsaved: boolean;
+}
+
+/** The parent remembers the image of a child that was deleted or has aged out of the list. */
+function rememberedSlot(parent: GenerationTask, position: number): Slot {
+  const place = parent.generationResultIndexes?.indexOf(position) ?? -1;
+  const url = parent.resultImages?.[place];
+  return {
+    position,
+    result: url ? { status: 'succeeded', url } : undefined,
+    original: imagesToSave(parent)[place],
+    isFinished: true,
+    isUnsaved: hasSaveFailed(parent) && url !== undefined && url === imagesToSave(parent)[place],
+  };
+}
+
+function slotsOf(parent: GenerationTask, children: readonly GenerationTask[]): Slot[] {
+  const count = Number(parent.outputCount) || children.length;
+  // The child of a stored redo carries its number within the original set.
+  const isNumbered = children.every((child) => imageNumberOf(child) >= 1 && imageNumberOf(child) <= count);
+  return Array.from({ length: count }, (_, position) => {
+    const child = isNumbered
+      ? children.find((candidate) => imageNumberOf(candidate) === position + 1)
+      : children[position];
+    if (!child) return rememberedSlot(parent, position);
+    return {
+      position,
+      child,
+      result: cardState(child).step === 'waiting' ? undefined : setChildResult(child),
+      original: imagesToSave(child)[0],
+      isFinished: hasEnded(child),
+      isUnsaved: hasSaveFailed(child),
+    };
+  });
+}
+
+function outcomeOf(made: number, count: number, isUnsaved: boolean): keyof typeof OUTCOME_STATUS {
+  if (made === count) return isUnsaved ? 'save_failed' : 'all_success';
+  return made > 0 ? 'partial_success' : 'generation_failed';
+}
+
+/** What a set's parent and the screen say, given its stored children. */
+export function summariseSet(parent: GenerationTask, children: readonly GenerationTask[]): SetSummary {
+  const route = children.some(({ generationRoute }) => generationRoute === 'v2') ? V2_ROUTE : LEGACY_ROUTE;
+  const slots = slotsOf(parent, children);
+  const results = Object.fromEntries(
+    slots.flatMap(({ position, result }) => (result ? [[position + 1, result]] : [])),
+  );
+  if (children.every(isQueuedChild)) {
+    return { changes: {}, results, phase: 'submitting', statusLine: route.submitting };
+  }
+
+  const made = slots.filter(({ result }) => result?.url);
+  const open = slots.filter(({ isFinished }) => !isFinished);
+  const points = sumPointsExact(slots.map(({ child }) => child?.chargedPoints));
+  const facts = {
+    resultImages: made.flatMap(({ result }) => result?.url ?? []),
+    generationOriginalResultImages: made.flatMap(({ original }) => original ?? []),
+    generationResultIndexes: made.map(({ position }) => position),
+    ...(points !== null && { chargedPoints: compactPointText(points) }),
+  };
+
+  if (open.length > 0) {
+    const finished = slots.length - open.length;
+    const message = `生成中，已完成 ${finished}/${slots.length} 张`;
+    const changes = { ...facts, status: '生成中', progress: route.progress(finished / slots.length), message };
+    return open.some(({ result }) => result)
+      ? { changes, results, phase: 'generating', statusLine: message }
+      : { changes, results, phase: 'idle', statusLine: `还有 ${open.length} 张尚未提交，没有扣点` };
+  }
+
+  const failed = slots.length - made.length;
+  const isUnsaved = slots.some((slot) => slot.isUnsaved);
+  const phase = outcomeOf(made.length, slots.length, isUnsaved);
+  const say = (failure: (failed: number) => string) => {
+    if (isUnsaved) return SET_UNSAVED_MESSAGE;
+    return failed > 0 ? failure(failed) : '全部生成完成';
+  };
+  const details = { ...parent.details, ...(made.length > 0 && { 自动保存: isUnsaved ? '失败' : '成功' }) };
+  return {
+    changes: { ...facts, status: OUTCOME_STATUS[phase], progress: 100, message: say(route.failedMessage), details },
+    results,
+    phase,
+    statusLine: say(route.failedLine),
+  };
+}
+
+/** The store drops an empty list of images, so empty and absent compare as equal. */
+const comparable = (value: unknown): string => JSON.stringify(value ?? []);
+
+/** Writes only when something differs, so that the store's change event doesn't loop. */
+export function refreshSetParentSummary(parent: GenerationTask, children: readonly GenerationTask[]): void {
+  const { changes } = summariseSet(parent, children);
+  const fields = Object.keys(changes) as (keyof GenerationTask)[];
+  if (fields.some((field) => comparable(changes[field]) !== comparable(parent[field]))) {
+    patchGenerationTask(parent.id, changes);
+  }
+}

@@ -1,0 +1,85 @@
+import type { SetFormat, SetModel } from '../../../contracts/ecommerce-set/setModels';
+import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
+import { ecommerceSetErrorText } from '../../../contracts/errors/ecommerceSetErrorText';
+import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { recordText } from '../../../contracts/values/fieldText';
+import type { SetRequestKind } from '../replies/setErrorText';
+
+/** The settings by which two requests count as equal. */
+export interface SetSpec {
+  kind: SetRequestKind;
+  mode: SetMode;
+  imageCount: number;
+  outputRatio: string;
+  /** The tokens of the product images. */
+  references: readonly string[];
+  selectedModel: SetModel;
+  resolution: string;
+  format: SetFormat;
+  /** Empty for an analysis. */
+  items: readonly EcommerceSetItem[];
+}
+
+/** A request that may still run on the service. Only earlier versions stored those of kind "generation". */
+export interface EcommerceSetPendingRequest extends SetSpec {
+  version: 1;
+  ownerKey: string;
+  /** `deferred`: nobody polls it in the foreground. `completed_analysis`: the outcome is in `analysisSnapshot`. */
+  status: 'submitting' | 'polling' | 'query_interrupted' | 'deferred' | 'completed_analysis';
+  clientRequestId: string;
+  taskId?: string;
+  startedAt: number;
+  /** The end of the foreground wait. */
+  deadlineAt: number;
+  analysisSnapshot?: unknown;
+  analysisId?: string;
+  /** A generation's record in the task list. */
+  localTaskId?: string;
+  outputDir?: string;
+}
+
+export const SET_TASK_WAIT_MS = 300_000;
+/** An analysis can't be looked up by its request id, so one whose reply was lost blocks equal ones this long. */
+const LOST_REQUEST_MS = 20 * 60_000;
+
+export const taskIdOf = (request: unknown): string => recordText(request, ['taskId', 'task_id']);
+
+const specText = (spec: SetSpec): string =>
+  JSON.stringify([
+    spec.kind,
+    spec.mode,
+    spec.imageCount,
+    spec.outputRatio,
+    spec.selectedModel,
+    spec.resolution,
+    spec.format,
+    spec.references,
+    spec.kind === 'generation' && spec.items,
+  ]);
+
+export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean => specText(a) === specText(b);
+
+export const ecommercePendingWithTask = (
+  request: EcommerceSetPendingRequest,
+  taskId: string,
+  stoppedWaiting: boolean,
+): EcommerceSetPendingRequest => ({
+  ...request,
+  taskId: taskId.trim() || undefined,
+  status: stoppedWaiting ? 'deferred' : 'polling',
+});
+
+export const failedEcommerceStatus = (text: string) => ({
+  status: 'failed',
+  message: ecommerceSetErrorText(text),
+});
+
+export function ecommercePendingAction(request: EcommerceSetPendingRequest | null) {
+  if (!request) return 'none';
+  if (String(request.status).toLowerCase() !== 'deferred') return 'cancel_wait';
+  return taskIdOf(request) ? 'resume' : 'release';
+}
+
+/** The distance counts in both directions, so that a clock that was set back doesn't prolong the block. */
+export const isExpiredLostRequest = (request: EcommerceSetPendingRequest, now: number): boolean =>
+  ecommercePendingAction(request) === 'release' && !(Math.abs(now - request.startedAt) < LOST_REQUEST_MS);

@@ -1,0 +1,47 @@
+import { defaultSetItems } from '../../../contracts/ecommerce-set/setModes';
+import type { SetDesigner } from '../state/SetDesigner';
+import type { SetDesignerState } from '../state/SetDesignerState';
+import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
+import { removePendingSetRequest, replacePendingSetRequest } from './pendingSetRequests';
+
+/** The one analysis or retired generation that the page follows. Each change is stored before it is shown. */
+
+export function updatePendingRequest(
+  designer: SetDesigner,
+  request: EcommerceSetPendingRequest,
+  changes: Partial<EcommerceSetPendingRequest> = {},
+): EcommerceSetPendingRequest {
+  const pending = { ...request, ...changes };
+  if (JSON.stringify(pending) === JSON.stringify(designer.state.pending)) return pending;
+  // Guarded by the id: the page of the other market may have parked this request and stored its own.
+  replacePendingSetRequest(pending);
+  designer.set({ pending });
+  return pending;
+}
+
+export function endPendingRequest(designer: SetDesigner, request: EcommerceSetPendingRequest): void {
+  removePendingSetRequest(request.ownerKey, request.clientRequestId);
+  designer.set({ pending: null });
+}
+
+/** A generation that isn't on screen only updates its record. */
+export const isForegroundRequest = (
+  { currentSetId }: SetDesignerState,
+  { kind, localTaskId }: EcommerceSetPendingRequest,
+): boolean => kind === 'analysis' || !currentSetId || currentSetId === localTaskId;
+
+export function sayWaiting(designer: SetDesigner, request: EcommerceSetPendingRequest, text: string): void {
+  if (isForegroundRequest(designer.state, request)) {
+    designer.say(text, request.kind === 'analysis' ? 'analyzing' : 'generating');
+  }
+}
+
+/** The form as it was when the request started. */
+export function formOfRequest(
+  { rememberedPrompts }: SetDesignerState,
+  request: EcommerceSetPendingRequest,
+): Partial<SetDesignerState> {
+  const { mode, imageCount: count, outputRatio: ratio, selectedModel: model, resolution, format } = request;
+  const items = request.items?.length ? request.items : defaultSetItems(mode, count, ratio, rememberedPrompts);
+  return { mode, count, ratio, model, resolution, format, items, analysisId: request.analysisId ?? '' };
+}

@@ -1,0 +1,35 @@
+import type { SetRequestKind } from '../replies/setErrorText';
+import type { SetDesigner } from '../state/SetDesigner';
+import { sameSpecRunning } from '../state/setDraft';
+import { listParkedSetRequests, parkedSetRequestsOf, parkSetRequest } from './parkedSetRequests';
+import { readPendingSetRequest, removePendingSetRequest } from './pendingSetRequests';
+
+export const SET_RUNNING_MESSAGE = '这份套图任务正在处理，结果会自动更新';
+export const SET_NOT_OFFERED_MESSAGE = '当前模型尚未开放所选套图数量或比例，请调整后重试';
+
+/**
+ * Makes room for a new request by parking the current one, which goes on at the service. Returns why the new one must
+ * not start; empty when it may.
+ */
+export function guardOlderSetRequests(designer: SetDesigner, kind: SetRequestKind): string {
+  const { ownerKey } = designer;
+  if (designer.state.submissionGuard) return '任务提交中';
+  const parked = parkedSetRequestsOf(ownerKey);
+  if (!parked) return '本地任务记录无法读取，新任务暂未提交';
+  designer.set({ parked });
+  if (sameSpecRunning(designer.state, kind)) return SET_RUNNING_MESSAGE;
+
+  // Both markets share one entry per account, and a new analysis would overwrite that of the other page.
+  const stored = kind === 'analysis' ? readPendingSetRequest(ownerKey) : null;
+  if (stored?.status === 'submitting' && !designer.state.pending) return '任务提交中';
+  const older = designer.state.pending ?? stored;
+  if (!older) return '';
+  if (!parkSetRequest(older)) return '本地无法保存旧任务，新任务暂未提交';
+  removePendingSetRequest(ownerKey, older.clientRequestId);
+  if (readPendingSetRequest(ownerKey)?.clientRequestId === older.clientRequestId) {
+    return '旧任务记录尚未保存完整，新任务暂未提交';
+  }
+  designer.endPoll();
+  designer.set({ pending: null, parked: listParkedSetRequests(ownerKey) });
+  return '';
+}

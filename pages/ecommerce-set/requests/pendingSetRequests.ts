@@ -1,0 +1,104 @@
+import { contentFieldText } from '../../../contracts/values/fieldText';
+import { sameRequestId } from '../../../contracts/values/ids';
+import { asPlainObject, record } from '../../../contracts/values/records';
+import { surroundings } from '../../base/surroundings';
+import { writeVerified } from '../../base/writeVerified';
+import { type EcommerceSetPendingRequest, taskIdOf } from './EcommerceSetPendingRequest';
+
+/**
+ * The current request of each account, in one map under one key. A late reply can therefore still be stored for an
+ * account that has signed out. Every change but the first write is guarded by the request's id.
+ */
+export const ECOMMERCE_SET_PENDING_KEY = 'orvx.ecommerce-set.pending-task.v1';
+
+type PendingMap = Record<string, EcommerceSetPendingRequest | undefined>;
+
+/** Version 1 held a single request. Unparsable text reads as empty. */
+function readPendingMap(raw: string | null): PendingMap {
+  try {
+    const stored = asPlainObject(JSON.parse(raw || '{}'));
+    if (stored.version === 2) return { ...record(stored.tasks) } as PendingMap;
+    const isSingle = stored.version === 1 && typeof stored.ownerKey === 'string';
+    return isSingle ? ({ [String(stored.ownerKey)]: stored } as unknown as PendingMap) : {};
+  } catch {
+    return {};
+  }
+}
+
+const mapText = (tasks: PendingMap): string => JSON.stringify({ version: 2, tasks });
+
+interface MapChange {
+  raw: string;
+  changed: boolean;
+}
+
+/** Without a request it only reads. With an expected id it replaces only the entry that has this id. */
+function upsertEcommerceSetPendingTask(
+  raw: string | null,
+  ownerKey: string,
+  request?: EcommerceSetPendingRequest,
+  expectedId?: string,
+): MapChange & { task?: EcommerceSetPendingRequest } {
+  const tasks = readPendingMap(raw);
+  const task = tasks[ownerKey];
+  if (!request || (expectedId !== undefined && !sameRequestId(task?.clientRequestId, expectedId))) {
+    return { task, raw: mapText(tasks), changed: false };
+  }
+  return { task: request, raw: mapText({ ...tasks, [ownerKey]: request }), changed: true };
+}
+
+function removeEcommerceSetPendingTask(raw: string | null, ownerKey: string, id: string): MapChange {
+  const { [ownerKey]: task, ...others } = readPendingMap(raw);
+  const changed = sameRequestId(task?.clientRequestId, id);
+  return { raw: changed ? mapText(others) : (raw ?? ''), changed };
+}
+
+function markEcommerceAnalysisCompleted(
+  raw: string | null,
+  ownerKey: string,
+  id: string,
+  analysisSnapshot: unknown,
+): MapChange {
+  const { task } = upsertEcommerceSetPendingTask(raw, ownerKey);
+  const completed = task && ({ ...task, status: 'completed_analysis', analysisSnapshot } as const);
+  return upsertEcommerceSetPendingTask(raw, ownerKey, completed, id);
+}
+
+/** True when the change was written and read back. */
+function change(apply: (raw: string | null) => MapChange): boolean {
+  try {
+    const { raw, changed } = apply(surroundings.storage.getItem(ECOMMERCE_SET_PENDING_KEY));
+    if (changed) writeVerified(ECOMMERCE_SET_PENDING_KEY, raw, '');
+    return changed;
+  } catch {
+    return false;
+  }
+}
+
+export function readPendingSetRequest(ownerKey: string): EcommerceSetPendingRequest | null {
+  try {
+    const raw = surroundings.storage.getItem(ECOMMERCE_SET_PENDING_KEY);
+    const { task } = upsertEcommerceSetPendingTask(raw, ownerKey);
+    const isValid =
+      task?.version === 1 &&
+      task.ownerKey === ownerKey &&
+      (task.kind === 'analysis' || task.kind === 'generation') &&
+      contentFieldText(task.clientRequestId) !== '';
+    return isValid ? { ...task, taskId: taskIdOf(task) || undefined } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Nothing may be sent unless this returns true. */
+export const writePendingSetRequest = (request: EcommerceSetPendingRequest): boolean =>
+  change((raw) => upsertEcommerceSetPendingTask(raw, request.ownerKey, request));
+
+export const replacePendingSetRequest = (request: EcommerceSetPendingRequest): boolean =>
+  change((raw) => upsertEcommerceSetPendingTask(raw, request.ownerKey, request, request.clientRequestId));
+
+export const completePendingSetAnalysis = (request: EcommerceSetPendingRequest, snapshot: unknown): boolean =>
+  change((raw) => markEcommerceAnalysisCompleted(raw, request.ownerKey, request.clientRequestId, snapshot));
+
+export const removePendingSetRequest = (ownerKey: string, clientRequestId: string): boolean =>
+  change((raw) => removeEcommerceSetPendingTask(raw, ownerKey, clientRequestId));

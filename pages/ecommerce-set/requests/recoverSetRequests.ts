@@ -1,0 +1,116 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { surroundings } from '../../base/surroundings';
+import { storedTask } from '../../tasks/records/generationTaskStore';
+import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
+import { hasEnded } from '../records/setRecords';
+import { ANALYSIS_UNCONFIRMED_MESSAGE } from '../replies/readSetAnalysis';
+import type { SetDesigner } from '../state/SetDesigner';
+import { endPendingRequest, formOfRequest, sayWaiting, updatePendingRequest } from './currentRequest';
+import {
+  type EcommerceSetPendingRequest,
+  ecommercePendingAction,
+  isExpiredLostRequest,
+  SET_TASK_WAIT_MS,
+} from './EcommerceSetPendingRequest';
+import { acceptSetAnalysis, isLastReply, pollSetTask, querySetTask } from './followSetRequest';
+import { listParkedSetRequests, unparkSetRequest } from './parkedSetRequests';
+import { readPendingSetRequest } from './pendingSetRequests';
+import { applySetGenerationReply } from './wholeSetReply';
+
+const RESUME_DELAY_MS = 5_000;
+/** The service doesn't know the task, and never will. */
+const TASK_GONE_STATUSES: readonly unknown[] = [400, 404, 410];
+
+function takeUp(designer: SetDesigner, request: EcommerceSetPendingRequest): void {
+  if (request.status === 'completed_analysis' && request.analysisSnapshot) {
+    acceptSetAnalysis(designer, request, request.analysisSnapshot);
+  } else if (!request.taskId) {
+    updatePendingRequest(designer, request, { status: 'deferred' });
+    designer.say('服务响应超时，提交结果尚未确认；客户端没有重复创建任务。请到任务记录查看。', 'submitting');
+  } else {
+    const text = request.kind === 'analysis' ? '正在恢复未完成的分析任务' : '正在恢复未完成的整套生成任务';
+    sayWaiting(designer, request, text);
+    void pollSetTask(designer, request);
+  }
+}
+
+/** Takes up the account's stored request, unless the page of the other market follows it. */
+export function recoverPendingOnMount(designer: SetDesigner): void {
+  const request = readPendingSetRequest(designer.ownerKey);
+  if (!request || !acquireBatchPollTask(request.clientRequestId)) return;
+  designer.set({ ...formOfRequest(designer.state, request), pending: request });
+  takeUp(designer, request);
+}
+
+function resumeDeferredRequest(designer: SetDesigner): void {
+  const { pending } = designer.state;
+  if (!pending || !designer.isSignedIn) return;
+  void pollSetTask(designer, { ...pending, deadlineAt: surroundings.now() + SET_TASK_WAIT_MS });
+}
+
+/** Holds the claim on the current request, and resumes it whenever it is deferred. Returns its stop. */
+export function watchCurrentRequest(designer: SetDesigner): () => void {
+  let cancelResume = () => {};
+  const unsubscribe = designer.store.subscribe(({ pending }, { pending: before }) => {
+    if (pending === before) return;
+    if (before) releaseBatchPollTask(before.clientRequestId);
+    if (pending) acquireBatchPollTask(pending.clientRequestId);
+    cancelResume();
+    if (ecommercePendingAction(pending) === 'resume') {
+      cancelResume = surroundings.after(RESUME_DELAY_MS, () => resumeDeferredRequest(designer));
+    }
+  });
+  return () => {
+    designer.set({ pending: null });
+    unsubscribe();
+  };
+}
+
+/** A current request without a task id: an earlier sign-in may still store its late reply, else it expires. */
+export function checkLostRequest(designer: SetDesigner): void {
+  const { pending } = designer.state;
+  if (!pending || ecommercePendingAction(pending) !== 'release') return;
+  const stored = readPendingSetRequest(designer.ownerKey);
+  if (stored?.clientRequestId === pending.clientRequestId && (stored.taskId || stored.analysisSnapshot)) {
+    takeUp(designer, stored);
+  } else if (isExpiredLostRequest(pending, surroundings.now())) {
+    endPendingRequest(designer, pending);
+    designer.releaseGuard(pending.clientRequestId);
+    designer.say(ANALYSIS_UNCONFIRMED_MESSAGE, 'analysis_failed');
+  }
+}
+
+/** Whether nothing is left to do for a parked request. Nobody reads the result of a parked analysis. */
+async function settleParked(
+  designer: SetDesigner,
+  request: EcommerceSetPendingRequest,
+  isCurrent: () => boolean,
+): Promise<boolean> {
+  if (request.status === 'completed_analysis') return true;
+  if (!request.taskId) return isExpiredLostRequest(request, surroundings.now());
+  try {
+    const reply = await querySetTask(designer, request);
+    if (!isCurrent() || !isLastReply(request, reply)) return false;
+    if (request.kind === 'analysis') return true;
+    await applySetGenerationReply(designer, request, reply);
+    const record = storedTask(request.localTaskId ?? '');
+    return record !== undefined && (hasEnded(record) || Boolean(record.resultImages?.length));
+  } catch (error) {
+    return TASK_GONE_STATUSES.includes(apiErrorStatus(error));
+  }
+}
+
+export async function sweepParkedRequests(designer: SetDesigner): Promise<void> {
+  const { ownerKey } = designer;
+  const isCurrent = designer.beginOperation();
+  const showParked = () => {
+    const parked = listParkedSetRequests(ownerKey);
+    if (JSON.stringify(parked) !== JSON.stringify(designer.state.parked)) designer.set({ parked });
+    return parked;
+  };
+  for (const request of showParked()) {
+    if (!isCurrent()) return;
+    if (await settleParked(designer, request, isCurrent)) unparkSetRequest(ownerKey, request.clientRequestId);
+  }
+  showParked();
+}

@@ -1,0 +1,111 @@
+import { buildSetAnalysisRequest } from '../../../contracts/ecommerce-set/buildSetAnalysisRequest';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
+import { makeClientRequestId } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
+import { SET_NOT_STORED_MESSAGE } from '../records/setRecords';
+import { ANALYSIS_UNCONFIRMED_MESSAGE, setAnalysisSnapshot } from '../replies/readSetAnalysis';
+import { setErrorText } from '../replies/setErrorText';
+import { hasAnalysisResult, isFailedSetReply, setTaskIdOf } from '../replies/setReplies';
+import type { SetDesigner } from '../state/SetDesigner';
+import { noCurrentSet } from '../state/SetDesignerState';
+import { currentSetSpec } from '../state/setDraft';
+import { setFormStatus } from '../state/setFormStatus';
+import { sayWaiting, updatePendingRequest } from './currentRequest';
+import {
+  type EcommerceSetPendingRequest,
+  ecommercePendingWithTask,
+  failedEcommerceStatus,
+  SET_TASK_WAIT_MS,
+} from './EcommerceSetPendingRequest';
+import {
+  acceptSetAnalysis,
+  DEFERRED_MESSAGE,
+  failSetRequest,
+  leavesOutcomeOpen,
+  pollSetTask,
+} from './followSetRequest';
+import { guardOlderSetRequests, SET_NOT_OFFERED_MESSAGE } from './guardOlderSetRequests';
+import { completePendingSetAnalysis, replacePendingSetRequest, writePendingSetRequest } from './pendingSetRequests';
+
+type Submission =
+  | { kind: 'finished'; reply: unknown }
+  | { kind: 'failed'; failure: unknown }
+  | { kind: 'accepted'; taskId: string }
+  /** It may have been accepted and charged. Without a task id it can't be queried, and is never sent again. */
+  | { kind: 'unknown'; error?: unknown };
+
+async function submit(designer: SetDesigner, clientRequestId: string): Promise<Submission> {
+  try {
+    const reply = await designer.api.analyzeEcommerceSet(buildSetAnalysisRequest(designer.state, clientRequestId));
+    if (isFailedSetReply(reply)) return { kind: 'failed', failure: reply };
+    if (hasAnalysisResult(reply)) return { kind: 'finished', reply };
+    const taskId = setTaskIdOf(reply);
+    return taskId ? { kind: 'accepted', taskId } : { kind: 'unknown' };
+  } catch (error) {
+    if (!leavesOutcomeOpen(error)) return { kind: 'failed', failure: error };
+    const taskId = setTaskIdOf(errorPayloadOrSelf(error));
+    return taskId ? { kind: 'accepted', taskId } : { kind: 'unknown', error };
+  }
+}
+
+/** The page has closed or the account has changed: the account's next recovery shows the outcome. */
+function storeForLater(request: EcommerceSetPendingRequest, submission: Submission): void {
+  if (submission.kind === 'finished') completePendingSetAnalysis(request, setAnalysisSnapshot(submission.reply));
+  else if (submission.kind === 'failed') {
+    completePendingSetAnalysis(request, failedEcommerceStatus(setErrorText(submission.failure, 'analysis')));
+  } else {
+    const taskId = submission.kind === 'accepted' ? submission.taskId : '';
+    replacePendingSetRequest(ecommercePendingWithTask(request, taskId, true));
+  }
+}
+
+async function follow(designer: SetDesigner, request: EcommerceSetPendingRequest, submission: Submission) {
+  const stoppedWaiting = request.status === 'deferred';
+  if (submission.kind === 'finished') return acceptSetAnalysis(designer, request, submission.reply);
+  if (submission.kind === 'failed') return failSetRequest(designer, request, submission.failure);
+  if (submission.kind === 'accepted') {
+    const accepted = ecommercePendingWithTask(request, submission.taskId, stoppedWaiting);
+    updatePendingRequest(designer, accepted);
+    if (stoppedWaiting) return sayWaiting(designer, accepted, DEFERRED_MESSAGE);
+    sayWaiting(designer, accepted, '分析中，任务已进入后台处理');
+    return pollSetTask(designer, accepted);
+  }
+  if (submission.error) {
+    updatePendingRequest(designer, request, { status: 'deferred' });
+    sayWaiting(designer, request, setErrorText(submission.error, 'analysis'));
+  } else if (!stoppedWaiting) failSetRequest(designer, request, new UserRefusal(ANALYSIS_UNCONFIRMED_MESSAGE));
+}
+
+/** Asks the service to plan the set. The request is paid, so it is stored and read back before it is sent. */
+export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
+  const { hasProduct, analysisCountOk, ratioOk } = setFormStatus(designer.state);
+  if (!designer.isSignedIn) return designer.say('请先登录Orvanta');
+  if (!hasProduct) return designer.say('未上传图片：请至少上传 1 张商品图', 'analysis_failed');
+  if (!analysisCountOk || !ratioOk) return designer.say(SET_NOT_OFFERED_MESSAGE);
+  const refusal = guardOlderSetRequests(designer, 'analysis');
+  if (refusal) return designer.say(refusal);
+
+  const clientRequestId = makeClientRequestId('ecommerce-set-analyze', designer.session);
+  const startedAt = surroundings.now();
+  const request: EcommerceSetPendingRequest = {
+    ...currentSetSpec(designer.state, 'analysis'),
+    version: 1,
+    ownerKey: designer.ownerKey,
+    status: 'submitting',
+    clientRequestId,
+    startedAt,
+    deadlineAt: startedAt + SET_TASK_WAIT_MS,
+  };
+  if (!writePendingSetRequest(request)) return designer.say(SET_NOT_STORED_MESSAGE, 'analysis_failed');
+  designer.set({ ...noCurrentSet, pending: request, submissionGuard: clientRequestId });
+  designer.say('提交中', 'submitting');
+
+  const isCurrent = designer.beginOperation();
+  const submission = await submit(designer, clientRequestId);
+  // Released before polling, so that a request with other settings can park this one.
+  designer.releaseGuard(clientRequestId);
+  const { pending } = designer.state;
+  if (isCurrent() && pending?.clientRequestId === clientRequestId) await follow(designer, pending, submission);
+  else storeForLater(request, submission);
+}

@@ -1,0 +1,66 @@
+import { parseSetCapabilities } from '../../contracts/ecommerce-set/setModels';
+import { surroundings } from '../base/surroundings';
+import { applyRatioFallback } from './form/formActions';
+import { followOutputFolder } from './form/outputFolder';
+import { keepPromptDraft } from './form/promptDraft';
+import { releaseThumbnail } from './form/referenceActions';
+import { resumePreviewChild } from './generation/resumePreviewChild';
+import { endChildlessParents, followSetRecords } from './records/followSetRecords';
+import {
+  checkLostRequest,
+  recoverPendingOnMount,
+  sweepParkedRequests,
+  watchCurrentRequest,
+} from './requests/recoverSetRequests';
+import type { SetDesigner } from './state/SetDesigner';
+
+const PARKED_SWEEP_MS = 15_000;
+const PREVIEW_REQUERY_MS = 30_000;
+
+/** Runs the step now, and again each time the pause after it has passed. */
+function repeat(designer: SetDesigner, pauseMs: number, step: (designer: SetDesigner) => unknown): () => void {
+  const isCurrent = designer.beginOperation();
+  let cancel = () => {};
+  const run = async () => {
+    if (!isCurrent()) return;
+    await step(designer);
+    if (isCurrent()) cancel = surroundings.after(pauseMs, run);
+  };
+  void run();
+  return () => cancel();
+}
+
+/** Without an answer the defaults stay in force. */
+async function loadCapabilities(designer: SetDesigner): Promise<void> {
+  const isCurrent = designer.beginOperation();
+  const reply = await designer.api.getEcommerceSetCapabilities().catch(() => null);
+  if (isCurrent()) designer.set({ capabilities: parseSetCapabilities(reply) });
+}
+
+/** Restores the page and starts all that goes on while it is mounted, shown or not. Returns its stop. */
+export function startSetDesigner(designer: SetDesigner): () => void {
+  endChildlessParents(designer);
+  const stops = [
+    followOutputFolder(designer),
+    keepPromptDraft(designer),
+    designer.store.subscribe(() => applyRatioFallback(designer)),
+    followSetRecords(designer),
+    watchCurrentRequest(designer),
+  ];
+  recoverPendingOnMount(designer);
+  designer.poster.start();
+  designer.wholeSet.start();
+  stops.push(
+    repeat(designer, PARKED_SWEEP_MS, checkLostRequest),
+    repeat(designer, PARKED_SWEEP_MS, sweepParkedRequests),
+    repeat(designer, PREVIEW_REQUERY_MS, resumePreviewChild),
+  );
+  void loadCapabilities(designer);
+  return () => {
+    designer.endOperations();
+    designer.poster.stop();
+    designer.wholeSet.stop();
+    for (const stop of stops) stop();
+    designer.state.references.forEach(releaseThumbnail);
+  };
+}

@@ -1,0 +1,87 @@
+import type { EcommerceSetCapabilities, SetFormat, SetModel } from '../../../contracts/ecommerce-set/setModels';
+import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/setModes';
+import type { SetPlan } from '../../../contracts/ecommerce-set/setReferences';
+import { emptyState, type WorkflowState } from '../../tasks/generation-v2/WorkflowState';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { type Message, noMessage } from '../../ui/Tone';
+import type { SetView } from '../records/setRecordView';
+import type { EcommerceSetPendingRequest } from '../requests/EcommerceSetPendingRequest';
+
+export interface SetDesignerState extends SetPlan, SetView {
+  ownerKey: string;
+  mode: SetMode;
+  count: number;
+  ratio: string;
+  model: SetModel;
+  resolution: string;
+  format: SetFormat;
+  outputDir: string;
+  notes: string;
+  /** What was last typed for each image, also for those beyond the current count. */
+  rememberedPrompts: readonly { index: number; prompt: string }[];
+  /** References or notes have changed since the analysis. */
+  isStale: boolean;
+  capabilities: EcommerceSetCapabilities;
+
+  isUploading: boolean;
+  uploadNotice: Message;
+
+  pending: EcommerceSetPendingRequest | null;
+  parked: readonly EcommerceSetPendingRequest[];
+  /** The id of the analysis, set or image that is being sent. One at a time. */
+  submissionGuard: string;
+  /** The redo keys of the images that are being redone. */
+  redoing: readonly string[];
+  /** The runner that sends one generation-v2 request per image. */
+  poster: WorkflowState;
+  /** The runner that follows whole-set requests of earlier versions. */
+  wholeSet: WorkflowState;
+  /** Why the last press left generation-v2 requests unsent. */
+  quoteFailure: string;
+
+  /** The designer's records in the task list, last changed first. */
+  records: readonly GenerationTask[];
+  currentSetId: string;
+  /** The current set as its records last described it. */
+  lastView: SetView | null;
+  isSaving: boolean;
+  isResaving: boolean;
+  saveNotice: (Message & { setId: string }) | null;
+}
+
+export const noCurrentSet = { currentSetId: '', lastView: null, results: {}, spec: null } as const;
+
+export const initialDesignerState = (ownerKey: string): SetDesignerState => ({
+  ownerKey,
+  mode: 'detail_page_set',
+  count: 4,
+  ratio: '4:5',
+  model: 'image_gpt',
+  resolution: '1K',
+  format: 'jpeg',
+  outputDir: '',
+  notes: '',
+  items: defaultSetItems('detail_page_set', 4, '4:5'),
+  rememberedPrompts: [],
+  references: [],
+  analysisId: '',
+  analysisPrompts: {},
+  isStale: false,
+  capabilities: {},
+  isUploading: false,
+  uploadNotice: noMessage,
+  pending: null,
+  parked: [],
+  submissionGuard: '',
+  redoing: [],
+  poster: emptyState,
+  wholeSet: emptyState,
+  quoteFailure: '',
+  records: [],
+  ...noCurrentSet,
+  phase: 'idle',
+  statusLine: '',
+  isSaving: false,
+  isResaving: false,
+  saveNotice: null,
+});
