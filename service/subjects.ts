@@ -1,4 +1,5 @@
 import { canvasSubject } from './canvas/canvasSubject';
+import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
 import { poseSubject } from './pose/poseSubject';
 import { coreSubject } from './routes/coreSubject';
 import type { Subject } from './Subject';
@@ -10,6 +11,7 @@ import { videoSubject } from './video/videoSubject';
 export const subjects: Subject[] = Object.values({
   canvas: canvasSubject,
   core: coreSubject,
+  ecommerceSet: ecommerceSetSubject,
   pose: poseSubject,
   templates: templateSubject,
   video: videoSubject,

@@ -67,7 +67,10 @@ export interface EcommerceSetNotes {
   mentions: ReturnType<typeof referenceMentionForm>[];
 }
 
-export function serializeNotes(text: string, references: readonly EcommerceSetReference[]): EcommerceSetNotes {
+export function serializeNotes(
+  text: string,
+  references: readonly EcommerceSetReference[],
+): EcommerceSetNotes {
   const lines = text.replaceAll('\u00a0', ' ').split('\n');
   const plainText = lines.map((line) => line.trimEnd()).join('\n');
   const mentioned = referencesByToken(references, promptReferenceTokens(plainText));

@@ -2,8 +2,8 @@ import { UserRefusal } from '../errors/customerMessage';
 import { contentFieldText, recordText, textList } from '../values/fieldText';
 import { asPlainObject, type PlainRecord, record, recordsIn } from '../values/records';
 import {
-  type EcommerceSetAsset,
   assertEcommerceItemIndexes,
+  type EcommerceSetAsset,
   normalizeEcommerceSetAssets,
   normalizeEcommerceSetItems,
   normalizeEcommerceSetMentions,
@@ -34,14 +34,18 @@ export function buildEcommerceSetAnalyzeBody(request: PlainRecord): PlainRecord 
   const profile = normalizeEcommerceAnalysisProfile(request.analysis_profile, assets);
   const targetItems = normalizeEcommerceSetTargetItems(request.target_items || profile?.target_items);
   if (profile && profile.image_count !== count) throw new UserRefusal('套图分析配置数量与所选数量不一致');
-  if (request.target_items !== undefined || profile?.target_items) assertEcommerceItemIndexes(targetItems, count);
+  if (request.target_items !== undefined || profile?.target_items)
+    assertEcommerceItemIndexes(targetItems, count);
   return stripForbiddenFieldsKeepingImageTokens({
     client_request_id: request.client_request_id,
     mode: request.mode,
     image_count: count,
     language: request.language || 'zh',
     assets,
-    notes: { plain_text: contentFieldText(notes.plain_text), mentions: normalizeEcommerceSetMentions(notes.mentions, assets) },
+    notes: {
+      plain_text: contentFieldText(notes.plain_text),
+      mentions: normalizeEcommerceSetMentions(notes.mentions, assets),
+    },
     analysis_requirement: contentFieldText(request.analysis_requirement),
     ...filledFields({ target_items: targetItems }),
     prompt_quality_requirements: normalizePromptQualityRequirements(
@@ -118,11 +122,7 @@ function normalizeEcommerceAnalysisProfile(value: unknown, assets: EcommerceSetA
   const tokens = new Set(assets.map(({ token }) => token));
   return {
     profile_version: recordText(profile, ['profile_version'], '1'),
-    prompt_strategy_id: recordText(
-      profile,
-      ['prompt_strategy_id'],
-      SET_PROMPT_STRATEGY_ID,
-    ),
+    prompt_strategy_id: recordText(profile, ['prompt_strategy_id'], SET_PROMPT_STRATEGY_ID),
     prompt_owner: 'server',
     ai_prompt_generation_required: true,
     client_prompt_template_allowed: false,

@@ -93,7 +93,10 @@ export function normalizeEcommerceSetTargetItems(value: unknown): EcommerceSetTa
     .filter((item) => item.image_type && item.ratio);
 }
 
-export function normalizeEcommerceSetItems(value: unknown, sentPrompt: (prompt: string) => string): EcommerceSetItem[] {
+export function normalizeEcommerceSetItems(
+  value: unknown,
+  sentPrompt: (prompt: string) => string,
+): EcommerceSetItem[] {
   return recordsIn(value)
     .filter((entry) => !hasForbiddenKey(entry))
     .map((entry) => ({

@@ -1,5 +1,6 @@
 import { accountCalls } from './calls/accountCalls';
 import { canvasCalls } from './calls/canvasCalls';
+import { ecommerceSetCalls } from './calls/ecommerceSetCalls';
 import { generationV2Calls } from './calls/generationV2Calls';
 import { legacyCalls } from './calls/legacyCalls';
 import { poseAssetCalls } from './calls/poseAssetCalls';
@@ -16,6 +17,7 @@ export function createApiClient(options?: ConnectionOptions) {
   return {
     ...accountCalls(service),
     ...canvasCalls(service),
+    ...ecommerceSetCalls(service),
     ...supportCalls(service),
     ...generationV2Calls(service),
     ...legacyCalls(service),

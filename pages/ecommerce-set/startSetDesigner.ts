@@ -18,7 +18,11 @@ const PARKED_SWEEP_MS = 15_000;
 const PREVIEW_REQUERY_MS = 30_000;
 
 /** Runs the step now, and again each time the pause after it has passed. */
-function repeat(designer: SetDesigner, pauseMs: number, step: (designer: SetDesigner) => unknown): () => void {
+function repeat(
+  designer: SetDesigner,
+  pauseMs: number,
+  step: (designer: SetDesigner) => unknown,
+): () => void {
   const isCurrent = designer.beginOperation();
   let cancel = () => {};
   const run = async () => {

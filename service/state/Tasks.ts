@@ -100,9 +100,11 @@ export class Tasks {
       const output = task.outputs[index];
       if (output) output.failed = true;
     }
-    if (task.outputs.every(({ failed }) => failed) && status === 'completed') task.status = 'failed';
-    const delivered = task.status === 'completed' ? task.outputs.filter(({ failed }) => !failed).length : 0;
-    const refund = task.charged - Math.round((task.estimated * delivered) / task.outputs.length);
+    // A task without outputs, such as an analysis, delivers its reply.
+    const { length } = task.outputs;
+    const share = length === 0 ? 1 : task.outputs.filter(({ failed }) => !failed).length / length;
+    if (share === 0 && status === 'completed') task.status = 'failed';
+    const refund = task.charged - (task.status === 'completed' ? Math.round(task.estimated * share) : 0);
     if (refund <= 0) return;
     task.charged -= refund;
     task.refunded += refund;

@@ -21,7 +21,8 @@ export function followOutputFolder(designer: SetDesigner): () => void {
   const { businessMode } = designer;
   const show = () => designer.edit({ outputDir: initialOutputDir(SET_PAGE, businessMode) });
   const showHostDefault = (root: string) => {
-    if (!designer.state.outputDir) designer.set({ outputDir: defaultOutputDir(SET_PAGE, businessMode, root) });
+    if (!designer.state.outputDir)
+      designer.set({ outputDir: defaultOutputDir(SET_PAGE, businessMode, root) });
   };
   show();
   if (!designer.state.outputDir) globalThis.orvanta?.getDefaultOutputRoot().then(showHostDefault, () => {});

@@ -42,9 +42,17 @@ function loadSetPromptDraft(key: string): EcommerceSetPromptDraft | null {
   }
 }
 
-function draftOf({ mode, count, model, items, rememberedPrompts }: SetDesignerState): EcommerceSetPromptDraft {
+function draftOf({
+  mode,
+  count,
+  model,
+  items,
+  rememberedPrompts,
+}: SetDesignerState): EcommerceSetPromptDraft {
   const known = [...items, ...rememberedPrompts];
-  const prompts = SET_COUNT_CHOICES.map((index) => known.find((entry) => entry.index === index)?.prompt ?? '');
+  const prompts = SET_COUNT_CHOICES.map(
+    (index) => known.find((entry) => entry.index === index)?.prompt ?? '',
+  );
   return { version: 1, mode, count, model, prompts };
 }
 

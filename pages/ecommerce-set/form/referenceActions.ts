@@ -67,7 +67,8 @@ export async function uploadSetReferences(
   const room = MAX_SET_REFERENCES - length;
   if (!designer.isSignedIn) return refuse(designer, '请先登录Orvanta');
   if (files.length === 0) return refuse(designer, '请上传 JPG、PNG 或 WEBP 图片，最多 5 张');
-  if (files.length > room) return refuse(designer, `最多 5 张图片，当前已有 ${length} 张，还可添加 ${room} 张`);
+  if (files.length > room)
+    return refuse(designer, `最多 5 张图片，当前已有 ${length} 张，还可添加 ${room} 张`);
   const firstRole = hasProduct(designer) ? askedRole : 'product';
   const upload = async (file: File, place: number) => {
     const role: SetReferenceRole = place === 0 ? firstRole : 'reference';

@@ -6,7 +6,7 @@ import { resultImageBlob } from '../../api/browserImages';
 import { uploadedUrlFromResponse } from '../../api/taskReply';
 import { type UploadClient, uploadAssetFile } from '../../api/uploads/uploadAssetFile';
 import { type LocalAssetItem, readLocalAssetAsFile } from '../../library/localAssets';
-import { IMAGE_FILE_TYPES, isAccepted } from '../../ui/acceptedImageFiles';
+import { filesAccepted, IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
 
 type UploadedImage = Pick<UnnumberedReference, 'asset_id' | 'image_id' | 'url' | 'preview_url'>;
 
@@ -42,7 +42,8 @@ async function uploadLibraryImage(api: UploadClient, asset: LocalAssetItem, role
   const file = await readLibraryImage(asset).catch(() => {
     throw new UserRefusal(`「${asset.name}」无法读取本地素材，请重新本地上传`);
   });
-  if (!isAccepted(file, IMAGE_FILE_TYPES)) throw new UserRefusal(`「${asset.name}」不是支持的图片格式`);
+  if (filesAccepted([file], IMAGE_FILE_TYPES).length === 0)
+    throw new UserRefusal(`「${asset.name}」不是支持的图片格式`);
   const uploaded = await uploadReferenceImage(api, file, role);
   if (!uploaded.asset_id || !hasHttpScheme(uploaded.url)) {
     throw new UserRefusal(`「${asset.name}」上传未完成，请重试`);

@@ -48,7 +48,9 @@ export async function generateSet(designer: SetDesigner): Promise<void> {
   const items = submissionItems(designer.state);
   // The guard comes last: it parks a running analysis, whose result is then lost.
   const refusal =
-    formRefusal(designer) || ratioRefusal(designer.state, items) || guardOlderSetRequests(designer, 'generation');
+    formRefusal(designer) ||
+    ratioRefusal(designer.state, items) ||
+    guardOlderSetRequests(designer, 'generation');
   if (refusal) return designer.say(refusal);
   designer.set({ quoteFailure: '' });
   const generate = designer.state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;

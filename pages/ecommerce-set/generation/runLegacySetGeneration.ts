@@ -9,7 +9,11 @@ import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
-import { loadGenerationTasks, storedTask, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
+import {
+  loadGenerationTasks,
+  storedTask,
+  writeGenerationTasks,
+} from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
 import { showSet } from '../records/followSetRecords';
 import { SET_NOT_STORED_MESSAGE, SET_SAVED_MESSAGE, SET_UNSAVED_MESSAGE } from '../records/setRecords';
@@ -75,7 +79,10 @@ export async function runLegacySetGeneration(
   const submitting = { selectedClientModel: model, status: '提交中', progress: 20 };
   const children = items.map((item): LegacyChild => {
     const child = childOf(item);
-    const regenerateRequest = { submitMethod: 'generation', payload: legacyBody(designer, item, child.id) } as const;
+    const regenerateRequest = {
+      submitMethod: 'generation',
+      payload: legacyBody(designer, item, child.id),
+    } as const;
     return { ...child, ...submitting, message: '正在提交单张图片任务', regenerateRequest };
   });
   if (!storeSet({ ...parent, ...submitting, message: '正在并行提交图片生成任务' }, children)) {

@@ -1,6 +1,6 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { vessa35QuoteRequest } from '../../../contracts/legacy/imageRequests';
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeClientRequestId } from '../../base/requestIds';
 import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';

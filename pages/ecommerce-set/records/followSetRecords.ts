@@ -61,7 +61,8 @@ export function followSetRecords(designer: SetDesigner): () => void {
     }
     const records = designerTaskRecords(designer.ownerKey);
     const before = designer.state.records;
-    if (records.length === before.length && records.every((record, place) => record === before[place])) return;
+    if (records.length === before.length && records.every((record, place) => record === before[place]))
+      return;
     designer.set({ records });
     showCurrentSet(designer);
   };

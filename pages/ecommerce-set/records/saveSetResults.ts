@@ -52,7 +52,11 @@ export async function autoSaveSetRecord(
     message: complete ? SET_SAVED_MESSAGE : SET_UNSAVED_MESSAGE,
     generationOriginalResultImages: images,
     resultImages: complete ? previewImages : images,
-    details: { ...record.details, ...savedPathDetails(outputDir, outcome), 自动保存: complete ? '成功' : '失败' },
+    details: {
+      ...record.details,
+      ...savedPathDetails(outputDir, outcome),
+      自动保存: complete ? '成功' : '失败',
+    },
   });
 }
 
@@ -78,7 +82,10 @@ export async function resaveSetRecords(designer: SetDesigner): Promise<void> {
   for (const record of saved) if (isCurrent()) await resave(designer, record);
   const failed = saved.some((record) => hasSaveFailed(storedTask(record.id) ?? record));
   const text = failed ? SET_UNSAVED_MESSAGE : SET_SAVED_MESSAGE;
-  designer.set({ isResaving: false, saveNotice: { setId: parent.id, text, tone: failed ? 'error' : 'success' } });
+  designer.set({
+    isResaving: false,
+    saveNotice: { setId: parent.id, text, tone: failed ? 'error' : 'success' },
+  });
 }
 
 /** Saves images that the user picks on the screen into the page's folder, each under its number. */

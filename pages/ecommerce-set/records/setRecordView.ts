@@ -1,4 +1,9 @@
-import { imageSetModeLabel, isSetMode, SET_MODES, type SetMode } from '../../../contracts/ecommerce-set/setModes';
+import {
+  imageSetModeLabel,
+  isSetMode,
+  SET_MODES,
+  type SetMode,
+} from '../../../contracts/ecommerce-set/setModes';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, recordsIn } from '../../../contracts/values/records';
@@ -56,7 +61,8 @@ function ownResults(record: GenerationTask): SetItemResults {
   const positions =
     record.generationResultIndexes ??
     outputs?.filter(({ status }) => status === 'completed').map(({ index }) => index);
-  const isPlaced = positions?.length === images.length && positions.every((at) => Number.isInteger(at) && at >= 0);
+  const isPlaced =
+    positions?.length === images.length && positions.every((at) => Number.isInteger(at) && at >= 0);
   return Object.fromEntries(
     images.map((url, place) => [
       (isPlaced ? (positions[place] ?? place) : place) + 1,
@@ -72,7 +78,9 @@ function wholeSetV2View(record: GenerationTask, pageMode: SetMode): SetView {
   const made = ownResults(record);
   const isOver = hasEnded(record) || resultImages.length > 0;
   const missing = (index: number): EcommerceSetItemResult =>
-    isOver ? { status: 'failed', taskId, error: `第 ${index} 张：未返回可保存结果` } : { status: 'running', taskId };
+    isOver
+      ? { status: 'failed', taskId, error: `第 ${index} 张：未返回可保存结果` }
+      : { status: 'running', taskId };
   const shown = taskId || resultImages.length > 0 ? indexes : [];
   return {
     results: Object.fromEntries(shown.map((index) => [index, made[index] ?? missing(index)])),

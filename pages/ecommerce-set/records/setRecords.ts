@@ -62,6 +62,7 @@ export function setChildResult(child: GenerationTask | undefined): EcommerceSetI
   const { taskId, message } = child;
   const url = child.resultImages?.[0] ?? child.generationOriginalResultImages?.[0];
   if (url) return { status: 'succeeded', url, taskId };
-  if (hasFailed(child)) return { status: 'failed', error: sanitizeTaskMessage(message) || '生成失败', taskId };
+  if (hasFailed(child))
+    return { status: 'failed', error: sanitizeTaskMessage(message) || '生成失败', taskId };
   return { status: isQueuedChild(child) ? 'queued' : 'running', taskId };
 }

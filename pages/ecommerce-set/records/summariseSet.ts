@@ -117,7 +117,12 @@ export function summariseSet(parent: GenerationTask, children: readonly Generati
   if (open.length > 0) {
     const finished = slots.length - open.length;
     const message = `生成中，已完成 ${finished}/${slots.length} 张`;
-    const changes = { ...facts, status: '生成中', progress: route.progress(finished / slots.length), message };
+    const changes = {
+      ...facts,
+      status: '生成中',
+      progress: route.progress(finished / slots.length),
+      message,
+    };
     return open.some(({ result }) => result)
       ? { changes, results, phase: 'generating', statusLine: message }
       : { changes, results, phase: 'idle', statusLine: `还有 ${open.length} 张尚未提交，没有扣点` };
@@ -132,7 +137,13 @@ export function summariseSet(parent: GenerationTask, children: readonly Generati
   };
   const details = { ...parent.details, ...(made.length > 0 && { 自动保存: isUnsaved ? '失败' : '成功' }) };
   return {
-    changes: { ...facts, status: OUTCOME_STATUS[phase], progress: 100, message: say(route.failedMessage), details },
+    changes: {
+      ...facts,
+      status: OUTCOME_STATUS[phase],
+      progress: 100,
+      message: say(route.failedMessage),
+      details,
+    },
     results,
     phase,
     statusLine: say(route.failedLine),

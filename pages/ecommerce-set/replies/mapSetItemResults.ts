@@ -36,7 +36,9 @@ const URL_FIELDS = [
 ];
 
 function receiptResult(receipt: PlainRecord, index: number): EcommerceSetItemResult {
-  const matches = recordsIn(asPlainObject(receipt.data).outputs).filter((output) => output.index === index - 1);
+  const matches = recordsIn(asPlainObject(receipt.data).outputs).filter(
+    (output) => output.index === index - 1,
+  );
   const output = asPlainObject(matches.length === 1 && matches[0]);
   const url = recordText(output, ['result_url']);
   const isDone = output.status === 'completed' && hasHttpScheme(url);
@@ -50,7 +52,9 @@ function receiptResult(receipt: PlainRecord, index: number): EcommerceSetItemRes
 function setTaskResult(reply: unknown, index: number, place: number): EcommerceSetItemResult {
   const elements = replyItemsOf(reply);
   const isIndexed = elements.some((element) => Number.isSafeInteger(element.index));
-  const element = asPlainObject(isIndexed ? elements.find((entry) => entry.index === index) : elements[place]);
+  const element = asPlainObject(
+    isIndexed ? elements.find((entry) => entry.index === index) : elements[place],
+  );
   const url = recordText(element, URL_FIELDS) || (isIndexed ? '' : resultUrlsFromResponse(reply)[place]);
   const [word, setWord] = [recordText(element, STATUS_FIELDS), setTaskStatusOf(reply)];
   const hasFailed = element.success === false || [word, setWord].some(isFailedStatusWord);
@@ -58,7 +62,9 @@ function setTaskResult(reply: unknown, index: number, place: number): EcommerceS
   if (!hasFailed && !isTerminalSetReply(reply)) {
     return { status: /queue|pending|排队/i.test(word || setWord) ? 'queued' : 'running' };
   }
-  const fallback = isFailedStatusWord(setWord) ? replyErrorMessage(reply, '生成失败') : '服务端未返回该图片结果';
+  const fallback = isFailedStatusWord(setWord)
+    ? replyErrorMessage(reply, '生成失败')
+    : '服务端未返回该图片结果';
   const reason = ecommerceSetErrorText(replyErrorMessage(element, fallback));
   return { status: 'failed', error: `第 ${index} 张：${reason}` };
 }

@@ -42,6 +42,8 @@ export function formOfRequest(
   request: EcommerceSetPendingRequest,
 ): Partial<SetDesignerState> {
   const { mode, imageCount: count, outputRatio: ratio, selectedModel: model, resolution, format } = request;
-  const items = request.items?.length ? request.items : defaultSetItems(mode, count, ratio, rememberedPrompts);
+  const items = request.items?.length
+    ? request.items
+    : defaultSetItems(mode, count, ratio, rememberedPrompts);
   return { mode, count, ratio, model, resolution, format, items, analysisId: request.analysisId ?? '' };
 }

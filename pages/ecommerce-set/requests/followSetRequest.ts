@@ -9,7 +9,12 @@ import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { publicTaskStatus } from '../../tasks/records/taskDisplay';
 import { readSetAnalysis } from '../replies/readSetAnalysis';
 import { isRetryableSetFailure, setErrorText } from '../replies/setErrorText';
-import { hasAnalysisResult, isFailedSetReply, isTerminalSetReply, setTaskStatusOf } from '../replies/setReplies';
+import {
+  hasAnalysisResult,
+  isFailedSetReply,
+  isTerminalSetReply,
+  setTaskStatusOf,
+} from '../replies/setReplies';
 import type { SetDesigner } from '../state/SetDesigner';
 import { endPendingRequest, isForegroundRequest, sayWaiting, updatePendingRequest } from './currentRequest';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
@@ -50,7 +55,11 @@ export function failSetRequest(designer: SetDesigner, request: EcommerceSetPendi
 }
 
 /** Fills the plan from the last reply of an analysis, or reports why it can't. */
-export function acceptSetAnalysis(designer: SetDesigner, request: EcommerceSetPendingRequest, reply: unknown) {
+export function acceptSetAnalysis(
+  designer: SetDesigner,
+  request: EcommerceSetPendingRequest,
+  reply: unknown,
+) {
   if (isFailedSetReply(reply)) return failSetRequest(designer, request, reply);
   try {
     const { analysis_id: analysisId, items } = readSetAnalysis(reply, request);
@@ -104,7 +113,8 @@ export async function pollSetTask(designer: SetDesigner, started: EcommerceSetPe
     } catch (error) {
       if (!isCurrent()) return;
       // A paid task outlives an expired login: the next sign-in resumes it.
-      if (!leavesOutcomeOpen(error) && !isLoginExpiredError(error)) return failSetRequest(designer, request, error);
+      if (!leavesOutcomeOpen(error) && !isLoginExpiredError(error))
+        return failSetRequest(designer, request, error);
       showInterruption(designer, request);
     }
     if (timeLeft() > 0) await wait(Math.min(SET_POLL_INTERVAL_MS, timeLeft()));

@@ -14,7 +14,9 @@ function parseParkedSetTasks(raw: string | null): ParkedMap {
   const tasks = record(stored.tasks);
   const isList = ([ownerKey, list]: [string, unknown]) =>
     Array.isArray(list) &&
-    list.map(asPlainObject).every((entry) => entry.ownerKey === ownerKey && typeof entry.clientRequestId === 'string');
+    list
+      .map(asPlainObject)
+      .every((entry) => entry.ownerKey === ownerKey && typeof entry.clientRequestId === 'string');
   if (stored.version !== 1 || !tasks || !Object.entries(tasks).every(isList)) {
     throw new Error('Invalid parked task storage');
   }

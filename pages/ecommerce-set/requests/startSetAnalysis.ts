@@ -26,7 +26,11 @@ import {
   pollSetTask,
 } from './followSetRequest';
 import { guardOlderSetRequests, SET_NOT_OFFERED_MESSAGE } from './guardOlderSetRequests';
-import { completePendingSetAnalysis, replacePendingSetRequest, writePendingSetRequest } from './pendingSetRequests';
+import {
+  completePendingSetAnalysis,
+  replacePendingSetRequest,
+  writePendingSetRequest,
+} from './pendingSetRequests';
 
 type Submission =
   | { kind: 'finished'; reply: unknown }
@@ -37,7 +41,9 @@ type Submission =
 
 async function submit(designer: SetDesigner, clientRequestId: string): Promise<Submission> {
   try {
-    const reply = await designer.api.analyzeEcommerceSet(buildSetAnalysisRequest(designer.state, clientRequestId));
+    const reply = await designer.api.analyzeEcommerceSet(
+      buildSetAnalysisRequest(designer.state, clientRequestId),
+    );
     if (isFailedSetReply(reply)) return { kind: 'failed', failure: reply };
     if (hasAnalysisResult(reply)) return { kind: 'finished', reply };
     const taskId = setTaskIdOf(reply);
@@ -51,7 +57,8 @@ async function submit(designer: SetDesigner, clientRequestId: string): Promise<S
 
 /** The page has closed or the account has changed: the account's next recovery shows the outcome. */
 function storeForLater(request: EcommerceSetPendingRequest, submission: Submission): void {
-  if (submission.kind === 'finished') completePendingSetAnalysis(request, setAnalysisSnapshot(submission.reply));
+  if (submission.kind === 'finished')
+    completePendingSetAnalysis(request, setAnalysisSnapshot(submission.reply));
   else if (submission.kind === 'failed') {
     completePendingSetAnalysis(request, failedEcommerceStatus(setErrorText(submission.failure, 'analysis')));
   } else {
@@ -74,7 +81,8 @@ async function follow(designer: SetDesigner, request: EcommerceSetPendingRequest
   if (submission.error) {
     updatePendingRequest(designer, request, { status: 'deferred' });
     sayWaiting(designer, request, setErrorText(submission.error, 'analysis'));
-  } else if (!stoppedWaiting) failSetRequest(designer, request, new UserRefusal(ANALYSIS_UNCONFIRMED_MESSAGE));
+  } else if (!stoppedWaiting)
+    failSetRequest(designer, request, new UserRefusal(ANALYSIS_UNCONFIRMED_MESSAGE));
 }
 
 /** Asks the service to plan the set. The request is paid, so it is stored and read back before it is sent. */
@@ -106,6 +114,7 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   // Released before polling, so that a request with other settings can park this one.
   designer.releaseGuard(clientRequestId);
   const { pending } = designer.state;
-  if (isCurrent() && pending?.clientRequestId === clientRequestId) await follow(designer, pending, submission);
+  if (isCurrent() && pending?.clientRequestId === clientRequestId)
+    await follow(designer, pending, submission);
   else storeForLater(request, submission);
 }

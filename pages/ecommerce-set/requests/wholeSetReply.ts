@@ -59,7 +59,11 @@ export function showSetGenerationReply(
   if (!isForegroundRequest(designer.state, request)) return;
   const { results, images, count, isComplete } = readReply(designer, request, reply);
   const { resolution, mode, format } = request;
-  designer.set({ ...formOfRequest(designer.state, request), results, spec: { resolution, count, mode, format } });
+  designer.set({
+    ...formOfRequest(designer.state, request),
+    results,
+    spec: { resolution, count, mode, format },
+  });
   if (!isFinal) designer.say(`生成中，已完成 ${images.length}/${count} 张`, 'generating');
   else if (isComplete) designer.say('全部生成成功', 'all_success');
   else if (images.length > 0) designer.say('部分图片生成失败，已成功的图片可正常保存', 'partial_success');

@@ -39,7 +39,12 @@ export class SetDesigner {
     const page = { draftRevisionRef: { current: 0 } };
     const runner = (name: 'poster' | 'wholeSet', workspace: string) => {
       const pendingWorkflow = { page: SET_PAGE, workspace } as const;
-      const workflow = new GenerationV2Workflow({ apiClient, businessMode, pendingWorkflow, page: () => page });
+      const workflow = new GenerationV2Workflow({
+        apiClient,
+        businessMode,
+        pendingWorkflow,
+        page: () => page,
+      });
       workflow.subscribe((state) => this.set({ [name]: state }));
       return workflow;
     };

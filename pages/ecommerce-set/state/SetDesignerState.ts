@@ -1,4 +1,8 @@
-import type { EcommerceSetCapabilities, SetFormat, SetModel } from '../../../contracts/ecommerce-set/setModels';
+import type {
+  EcommerceSetCapabilities,
+  SetFormat,
+  SetModel,
+} from '../../../contracts/ecommerce-set/setModels';
 import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/setModes';
 import type { SetPlan } from '../../../contracts/ecommerce-set/setReferences';
 import { emptyState, type WorkflowState } from '../../tasks/generation-v2/WorkflowState';

@@ -1,4 +1,8 @@
-import { productTokens, referencesByToken, submissionItems } from '../../../contracts/ecommerce-set/setReferences';
+import {
+  productTokens,
+  referencesByToken,
+  submissionItems,
+} from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';

@@ -96,6 +96,18 @@ export class EditorSurface {
     this.#edit(text, Math.min(text.length, start + token.length + 1));
   }
 
+  /** Like `insertToken`, without adding spaces. */
+  insertText(text: string): void {
+    const range = this.#trigger && this.#offsetsOf(this.#trigger);
+    this.forgetMention();
+    this.#replaceSelection(text, 0, range);
+  }
+
+  /** Turns tokens that were typed, or whose picture came later, into chips. Never while the user is typing. */
+  drawTypedTokens(): void {
+    if (document.activeElement !== this.#editor && !this.#trigger) this.#draw(this.#text);
+  }
+
   forgetMention(): void {
     if (!this.#trigger) return;
     this.#trigger = undefined;
@@ -127,9 +139,8 @@ export class EditorSurface {
     this.#report(caret, typedAt);
   }
 
-  #replaceSelection(insert: string, typedAt = 0): void {
+  #replaceSelection(insert: string, typedAt = 0, [start, end] = this.#selection()): void {
     if (!this.#editor.isContentEditable) return;
-    const [start, end] = this.#selection();
     const raw = this.#text.slice(0, start) + insert + this.#text.slice(end);
     const text = normalizePromptText(raw);
     this.#caretBefore = end;

@@ -39,6 +39,8 @@ interface PromptEditorProps extends PromptText {
   /** The accessible name. */
   label: string;
   className?: string;
+  /** For tokens that people also type by hand, such as "@图片1": they become chips, and a space ends an inserted one. */
+  typedTokens?: boolean;
 }
 
 /** The text of a prompt, with its pictures as chips and a menu of them after "@". */
@@ -52,6 +54,7 @@ export function PromptEditor({
   references,
   readOnly,
   className,
+  typedTokens = false,
 }: PromptEditorProps) {
   const editor = useRef<HTMLDivElement>(null);
   const surface = useRef<EditorSurface>(null);
@@ -74,7 +77,15 @@ export function PromptEditor({
   }, [history]);
   useLayoutEffect(() => surface.current?.show(prompt, references), [prompt, references]);
 
-  const insertReference = (image: ComposerImageRef) => surface.current?.insertToken(tokenOf(image));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new picture can give an old token its chip
+  useLayoutEffect(() => {
+    if (typedTokens) surface.current?.drawTypedTokens();
+  }, [typedTokens, references]);
+
+  const insertReference = (image: ComposerImageRef) =>
+    typedTokens
+      ? surface.current?.insertText(`${tokenOf(image)} `)
+      : surface.current?.insertToken(tokenOf(image));
   useImperativeHandle(ref, () => ({
     insertReference,
     caret: () => surface.current?.caret() ?? 0,
@@ -115,6 +126,7 @@ export function PromptEditor({
         spellCheck={false}
         className={classNames(styles.editor, className)}
         onKeyDown={steer}
+        onBlur={typedTokens ? () => surface.current?.drawTypedTokens() : undefined}
       />
       {menu && (
         <CaretMenu

@@ -17,9 +17,12 @@ export function referenceTokensOf({ insertedToken, label }: NamedImage): string[
   return [...new Set(tokens.filter(Boolean))];
 }
 
+/** A token that ends in a number doesn't match a longer one: "@图片1" is not part of "@图片12". */
+const patternOf = (text: string): string =>
+  text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&') + (/\d$/.test(text) ? '(?!\\d)' : '');
+
 /** Finds any of the texts; where two begin at one place, the one named first. */
-const anyOf = (texts: Iterable<string>): RegExp =>
-  new RegExp(Array.from(texts, (text) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')).join('|'), 'g');
+const anyOf = (texts: Iterable<string>): RegExp => new RegExp(Array.from(texts, patternOf).join('|'), 'g');
 
 export type PromptSegment = { text: string } | { image: ComposerImageRef; token: string };
 

@@ -1,5 +1,7 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const ecommerceSetScreens: ScreenRows = {
-  ecommerce_set_designer: later, // ecommerce-set/EcommerceSetDesigner
+  ecommerce_set_designer: screen(
+    async () => (await import('../../ecommerce-set/EcommerceSetDesigner')).EcommerceSetDesigner,
+  ),
 };

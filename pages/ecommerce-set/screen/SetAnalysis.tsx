@@ -1,0 +1,66 @@
+import { PenLine, ScanSearch } from 'lucide-react';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { StatusChip } from '../../ui/StatusChip';
+import { STALE_ANALYSIS_MESSAGE, switchToManualPrompts } from '../form/formActions';
+import { startSetAnalysis } from '../requests/startSetAnalysis';
+import type { SetDesigner } from '../state/SetDesigner';
+import type { SetDesignerState } from '../state/SetDesignerState';
+import { setFormStatus } from '../state/setFormStatus';
+import { Note } from './Note';
+import section from './section.module.css';
+
+function selectAnalysis(state: SetDesignerState) {
+  const { canAnalyse, isBusy, hasProduct, analysisRatioOk } = setFormStatus(state);
+  const ratioHint = analysisRatioOk ? '' : '当前比例暂不支持自动分析，可填写提示词直接生成';
+  const runningText = state.phase === 'submitting' ? '提交中' : '分析中';
+  return {
+    canAnalyse,
+    isBusy,
+    isStale: state.isStale,
+    isInUse: state.analysisId !== '',
+    hint: hasProduct ? ratioHint : '请先指定至少一张商品图',
+    runningText: state.pending?.kind === 'analysis' ? runningText : '',
+  };
+}
+
+export function SetAnalysis({ designer }: { designer: SetDesigner }) {
+  const { canAnalyse, isBusy, isStale, isInUse, hint, runningText } = useSelector(
+    designer.store,
+    selectAnalysis,
+  );
+  return (
+    <section>
+      <h2 className={section.heading}>分析结果 / 提示词编辑区</h2>
+      <Note>按套图数量逐张填写提示词即可生成；也可先分析商品图再编辑。</Note>
+      {isStale && (
+        <div className={section.buttons}>
+          <StatusChip tone="warning" label={STALE_ANALYSIS_MESSAGE} />
+        </div>
+      )}
+      <div className={section.buttons}>
+        {isInUse && (
+          <Button
+            size="small"
+            icon={PenLine}
+            disabled={isBusy}
+            onClick={() => switchToManualPrompts(designer)}
+          >
+            改为手动输入
+          </Button>
+        )}
+        <Button
+          size="small"
+          icon={ScanSearch}
+          // With other settings a new analysis may start beside the running one.
+          busy={runningText !== '' && !canAnalyse}
+          busyText={runningText}
+          disabled={!canAnalyse && (hint || true)}
+          onClick={() => startSetAnalysis(designer)}
+        >
+          分析商品图
+        </Button>
+      </div>
+    </section>
+  );
+}

@@ -1,0 +1,69 @@
+import { Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import { useSelector } from '../../base/useSelector';
+import { cardState } from '../../tasks/cards/cardState';
+import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
+import { publicTaskStatus, submissionStatusLabel } from '../../tasks/records/taskDisplay';
+import { ConfirmDialog } from '../../ui/ConfirmDialog';
+import { IconButton } from '../../ui/IconButton';
+import { StatusChip } from '../../ui/StatusChip';
+import { restoreSetRecord } from '../records/followSetRecords';
+import { childrenOf, removeTaskRecord } from '../records/setRecords';
+import type { SetDesigner } from '../state/SetDesigner';
+import { Note } from './Note';
+import styles from './SetHistory.module.css';
+import section from './section.module.css';
+
+const SHOWN_RECORDS = 6;
+
+const summaryOf = ({ status, outputCount }: GenerationTask): string =>
+  `${submissionStatusLabel(publicTaskStatus(status || '生成中'))} · ${outputCount} 张`;
+
+export function SetHistory({ designer }: { designer: SetDesigner }) {
+  const records = useSelector(designer.store, (state) => state.records.slice(0, SHOWN_RECORDS));
+  const [pendingDelete, setPendingDelete] = useState('');
+  const remove = (record: GenerationTask) => {
+    const family = [record, ...childrenOf(record.id, designer.state.records)];
+    if (family.some(isUnsettled)) setPendingDelete(record.id);
+    else removeTaskRecord(record.id);
+  };
+
+  return (
+    <section className={styles.history} aria-label="任务历史">
+      <div className={section.head}>
+        <h2>任务历史</h2>
+      </div>
+      <Note>{records.length === 0 && '暂无任务历史'}</Note>
+      <ul>
+        {records.map((record) => (
+          <li key={record.id}>
+            <button type="button" className={styles.entry} onClick={() => restoreSetRecord(designer, record)}>
+              <span>{record.title}</span>
+              <StatusChip bare label={summaryOf(record)} tone={cardState(record).tone} />
+            </button>
+            <IconButton
+              icon={Trash2}
+              size="small"
+              label="删除任务"
+              className={styles.remove}
+              onClick={() => remove(record)}
+            />
+          </li>
+        ))}
+      </ul>
+      {pendingDelete && (
+        <ConfirmDialog
+          danger
+          title="删除这条任务记录？"
+          description="这条任务还有图片没有保存到本地。删除记录不会取消任务，也不会退还点数，未保存的图片可能无法找回。"
+          confirmLabel="确认删除"
+          onConfirm={() => {
+            removeTaskRecord(pendingDelete);
+            setPendingDelete('');
+          }}
+          onCancel={() => setPendingDelete('')}
+        />
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,121 @@
+import { ImageIcon } from 'lucide-react';
+import { useDeferredValue, useMemo, useState } from 'react';
+import { MAX_SET_REFERENCES } from '../../../contracts/ecommerce-set/setReferences';
+import { useSelector } from '../../base/useSelector';
+import type { LocalAssetItem } from '../../library/localAssets';
+import { useAssetLibrary } from '../../library/useAssetLibrary';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { LabeledInputField } from '../../ui/LabeledInputField';
+import { Picture } from '../../ui/Picture';
+import { PictureWall } from '../../ui/PictureWall';
+import { addLibraryReferences } from '../form/referenceActions';
+import { libraryReferenceId } from '../form/uploadReferences';
+import type { SetDesigner } from '../state/SetDesigner';
+import { Note } from './Note';
+import styles from './SetLibraryDialog.module.css';
+
+const matches = ({ kind, name, originalFileName, tags }: LocalAssetItem, search: string): boolean =>
+  kind === 'image' && [name, originalFileName, ...tags].join(' ').toLowerCase().includes(search);
+
+export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner; onClose: () => void }) {
+  const library = useAssetLibrary();
+  const { references, isUploading } = useSelector(designer.store, ({ references, isUploading }) => ({
+    references,
+    isUploading,
+  }));
+  const [query, setQuery] = useState('');
+  const [selectedIds, setSelectedIds] = useState<readonly string[]>([]);
+  const [notice, setNotice] = useState('');
+  const search = useDeferredValue(query).trim().toLowerCase();
+  const listed = useMemo(
+    () => library.assets.filter((asset) => matches(asset, search)),
+    [library.assets, search],
+  );
+
+  const toggleLibraryPick = (id: string) => {
+    const others = selectedIds.filter((other) => other !== id);
+    const isNew = others.length === selectedIds.length;
+    if (isNew && references.length + others.length >= MAX_SET_REFERENCES) {
+      return setNotice('最多 5 张图片，请先取消一张已选图片或删除当前素材');
+    }
+    setSelectedIds(isNew ? [...others, id] : others);
+    setNotice('');
+  };
+  const add = async () => {
+    const assets = selectedIds.flatMap((id) => library.assets.find((asset) => asset.id === id) ?? []);
+    if (assets.length === 0) return;
+    setNotice('');
+    const failure = await addLibraryReferences(designer, assets);
+    if (failure) setNotice(failure);
+    else onClose();
+  };
+
+  const footer = (
+    <>
+      <div className={styles.summary} role="status">
+        <Note>{`已选择 ${selectedIds.length} 张 · 当前素材 ${references.length}/5 张`}</Note>
+        <Note tone="error">{notice || library.error}</Note>
+      </div>
+      <Button
+        look="strong"
+        disabled={selectedIds.length === 0}
+        busy={isUploading}
+        busyText="正在上传"
+        onClick={add}
+      >
+        添加所选 {selectedIds.length} 张
+      </Button>
+    </>
+  );
+  return (
+    <Dialog
+      label="选择套图资产"
+      title="从资产库选择图片"
+      description="可连续选择多张；已有商品图时，新选图片作为参考图。"
+      closeLabel="关闭资产选择"
+      width={720}
+      footer={footer}
+      onClose={onClose}
+    >
+      <LabeledInputField label="搜索" placeholder="搜索资产库图片" value={query} onChange={setQuery} />
+      <div className={styles.assets}>
+        {listed.length === 0 ? (
+          <p className={styles.none}>{library.loading ? '正在读取资产库' : '资产库暂无可选图片'}</p>
+        ) : (
+          <PictureWall
+            label="资产库图片"
+            items={listed}
+            keyOf={({ id }) => id}
+            ratioOf={() => 1}
+            captionHeight={42}
+            columnWidth={112}
+            maxColumns={5}
+            view={search}
+          >
+            {(asset) => (
+              <button
+                type="button"
+                className={styles.tile}
+                aria-pressed={selectedIds.includes(asset.id)}
+                disabled={references.some(({ id }) => id === libraryReferenceId(asset))}
+                onClick={() => toggleLibraryPick(asset.id)}
+              >
+                <Picture
+                  src={asset.thumbnailUrl || asset.previewUrl}
+                  alt=""
+                  icon={ImageIcon}
+                  ratio="1"
+                  lazy
+                />
+                <span>{asset.name}</span>
+                <small>{asset.originalFileName || asset.source}</small>
+                {selectedIds.includes(asset.id) && <b>已选中</b>}
+              </button>
+            )}
+          </PictureWall>
+        )}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,127 @@
+import { ChevronsDownUp, X } from 'lucide-react';
+import { type Dispatch, memo, type SetStateAction } from 'react';
+import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import { Picture } from '../../ui/Picture';
+import { Ring } from '../../ui/Ring';
+import { editSetItem } from '../form/formActions';
+import { isLastingRedoReason, isRedoing, redoBlockReason, redoSetImage } from '../generation/redoSetImage';
+import { saveShownSetImages } from '../records/saveSetResults';
+import type { SetDesigner } from '../state/SetDesigner';
+import type { SetDesignerState } from '../state/SetDesignerState';
+import { MentionPromptEditor } from './MentionPromptEditor';
+import { Note } from './Note';
+import styles from './SetPlanRow.module.css';
+
+function selectRow(state: SetDesignerState, index: number) {
+  const { status, url, error } = state.results[index] ?? {};
+  const canRedo = url !== undefined || status === 'failed';
+  return {
+    references: state.references,
+    isSaving: state.isSaving,
+    status: isRedoing(state, index) ? 'running' : status,
+    url,
+    error,
+    canRedo,
+    redoReason: canRedo ? redoBlockReason(state, index) : '',
+  };
+}
+
+function RowPreview({ index, status, url, error }: { index: number } & ReturnType<typeof selectRow>) {
+  const isWorking = status === 'queued' || status === 'running';
+  const failure = status === 'failed' && !url ? error || '生成失败' : undefined;
+  return (
+    <figure className={styles.preview} aria-label={`第 ${index} 张生成预览`} title={failure}>
+      <Picture src={url} alt={`第 ${index} 张生成结果`} lazy />
+      {isWorking && (
+        <span className={classNames(styles.state, url ? styles.bar : styles.working)}>
+          <Ring small={Boolean(url)} />
+          {status === 'queued' ? '排队中' : '生成中'}
+        </span>
+      )}
+      {failure && (
+        <span className={classNames(styles.state, styles.failed)}>
+          <X aria-hidden />
+          <span>{failure}</span>
+        </span>
+      )}
+      {!status && <span className={styles.state}>待生成</span>}
+    </figure>
+  );
+}
+
+interface SetPlanRowProps {
+  designer: SetDesigner;
+  item: EcommerceSetItem;
+  /** Changes the list of collapsed rows. Only the per-image editor offers it. */
+  onCollapse?: Dispatch<SetStateAction<readonly number[]>>;
+}
+
+export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse }: SetPlanRowProps) {
+  const { index } = item;
+  const row = useSelector(designer.store, (state) => selectRow(state, index));
+  const { url, redoReason } = row;
+  return (
+    <tr className={classNames(styles.row, !onCollapse && styles.beside)}>
+      <th scope="row">
+        <b>{String(index).padStart(2, '0')}</b> · <span>{item.image_type}</span>
+        {onCollapse && (
+          <Button
+            look="quiet"
+            size="small"
+            icon={ChevronsDownUp}
+            className={styles.collapse}
+            aria-label={`收起第 ${index} 张方案`}
+            tooltip="仅收起当前卡片，整套生成仍包含它"
+            onClick={() => onCollapse((collapsed) => [...collapsed, index])}
+          >
+            收起
+          </Button>
+        )}
+      </th>
+      <td>
+        <MentionPromptEditor
+          kind="prompt"
+          label={`第 ${index} 张逐图提示词`}
+          value={item.prompt}
+          assets={row.references}
+          placeholder={`输入第 ${index} 张图片的自定义提示词`}
+          onChange={(prompt) => editSetItem(designer, index, prompt)}
+        />
+      </td>
+      <td>
+        <div className={styles.result}>
+          <RowPreview index={index} {...row} />
+          <div className={styles.actions}>
+            <Button
+              look="quiet"
+              size="small"
+              aria-label={`保存第 ${index} 张图片`}
+              disabled={!url || row.isSaving}
+              onClick={() => url && saveShownSetImages(designer, [{ url, number: index }])}
+            >
+              保存
+            </Button>
+            {row.canRedo && (
+              <Button
+                look="quiet"
+                size="small"
+                className={classNames(!url && !redoReason && styles.useful)}
+                aria-label={`重新生成第 ${index} 张图片`}
+                tooltip="按这张图片的原请求参数重新生成 1 张，原图保留"
+                disabled={redoReason}
+                onClick={() => redoSetImage(designer, index)}
+              >
+                重新生成
+              </Button>
+            )}
+          </div>
+        </div>
+        <Note>{url && row.error && '本次生成未完成，原图已保留'}</Note>
+        <Note>{isLastingRedoReason(redoReason) && redoReason}</Note>
+      </td>
+    </tr>
+  );
+});

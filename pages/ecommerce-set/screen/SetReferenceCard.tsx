@@ -1,0 +1,69 @@
+import { X } from 'lucide-react';
+import {
+  type EcommerceSetReference,
+  SET_REFERENCE_ROLES,
+  type SetReferenceRole,
+} from '../../../contracts/ecommerce-set/setReferences';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import { IconButton } from '../../ui/IconButton';
+import { Picture } from '../../ui/Picture';
+import select from '../../ui/Select.module.css';
+import { Tooltip } from '../../ui/Tooltip';
+import { removeReference, setReferenceRole } from '../form/referenceActions';
+import type { SetDesigner } from '../state/SetDesigner';
+import styles from './SetReferenceCard.module.css';
+
+interface SetReferenceCardProps {
+  designer: SetDesigner;
+  reference: EcommerceSetReference;
+  /** The list has no product image yet. */
+  offersProductRole: boolean;
+  isLocked: boolean;
+  onReplace: () => void;
+}
+
+export function SetReferenceCard(props: SetReferenceCardProps) {
+  const { designer, reference, offersProductRole, isLocked, onReplace } = props;
+  const { id, token, role, fileName, thumbnailUrl, preview_url } = reference;
+  return (
+    <li className={styles.card} data-token={token}>
+      <Tooltip text={`${fileName} · 点击替换`}>
+        <button type="button" className={styles.thumbnail} aria-label={`替换${token}`} onClick={onReplace}>
+          <Picture src={thumbnailUrl || preview_url} alt="" ratio="1" />
+        </button>
+      </Tooltip>
+      <span className={styles.token}>{token}</span>
+      <IconButton
+        icon={X}
+        size="small"
+        label={`删除${token}`}
+        className={styles.remove}
+        onClick={() => removeReference(designer, id)}
+      />
+      <select
+        className={classNames(select.select, styles.role)}
+        aria-label={`${token}用途`}
+        value={role}
+        onChange={(event) => setReferenceRole(designer, id, event.currentTarget.value as SetReferenceRole)}
+      >
+        {Object.entries(SET_REFERENCE_ROLES).map(([value, label]) => (
+          <option key={value} value={value}>
+            {value === 'product' ? '商品图（必填）' : label}
+          </option>
+        ))}
+      </select>
+      {offersProductRole && (
+        <Button
+          size="small"
+          className={styles.promote}
+          aria-label={`将${token}设为商品图`}
+          disabled={isLocked}
+          onClick={() => setReferenceRole(designer, id, 'product')}
+        >
+          设为商品图
+        </Button>
+      )}
+    </li>
+  );
+}

@@ -1,0 +1,43 @@
+import { useSelector } from '../../base/useSelector';
+import { StatusChip } from '../../ui/StatusChip';
+import { designerStatusLabel, designerStatusTone } from '../state/designerPhase';
+import type { SetDesigner } from '../state/SetDesigner';
+import type { SetDesignerState } from '../state/SetDesignerState';
+import { Note } from './Note';
+import styles from './SetStatus.module.css';
+
+interface SetStatusProps {
+  designer: SetDesigner;
+  warningsOf: (state: SetDesignerState) => string[];
+}
+
+/** The form's warnings and the page's status line. */
+export function SetStatus({ designer, warningsOf }: SetStatusProps) {
+  const warnings = useSelector(designer.store, warningsOf);
+  const { phase, statusLine, quoteFailure } = useSelector(
+    designer.store,
+    ({ phase, statusLine, quoteFailure }) => ({
+      phase,
+      statusLine,
+      quoteFailure,
+    }),
+  );
+  return (
+    <div>
+      {warnings.map((warning) => (
+        <Note key={warning} tone="warning">
+          {warning}
+        </Note>
+      ))}
+      <div role="status">
+        <Note tone="error">{quoteFailure}</Note>
+        {statusLine && (
+          <p className={styles.line}>
+            <StatusChip bare label={designerStatusLabel(phase)} tone={designerStatusTone(phase)} />
+            {statusLine !== designerStatusLabel(phase) && <span>{statusLine}</span>}
+          </p>
+        )}
+      </div>
+    </div>
+  );
+}
