@@ -118,6 +118,7 @@ export function GenerationResultsPanel({
           )}
         </header>
       )}
+      {!appearance && <h2 className={styles.hiddenHeading}>{headingTitle}</h2>}
       {shown.length === 0 ? (
         <EmptyState alone icon={Images} title={emptyTitle} text={emptyDescription} />
       ) : (
