@@ -268,13 +268,14 @@ export function imageModelOptionsForPage(page: string): readonly NotedImageModel
   return page === 'product' ? productImageModelOptions : baseImageModelOptions;
 }
 
-/** The ratio when the product and poster pages offer it for the model, else the square. */
-export function productRatioForModel(model: string, ratio: string): string {
-  let ratios: readonly string[] = ['1:1', '3:4', '9:16'];
-  if (model === 'image_nanoBanana2_1') ratios = vessa21RatioOptions;
-  if (model === 'image_vessa2_5') ratios = vessa25RatioOptions;
-  return ratios.includes(ratio) ? ratio : '1:1';
+export function productRatiosForModel(model: string): readonly string[] {
+  if (model === 'image_nanoBanana2_1') return vessa21RatioOptions;
+  return model === 'image_vessa2_5' ? vessa25RatioOptions : ['1:1', '3:4', '9:16'];
 }
+
+/** The ratio when the product and poster pages offer it for the model, else the square. */
+export const productRatioForModel = (model: string, ratio: string): string =>
+  productRatiosForModel(model).includes(ratio) ? ratio : '1:1';
 
 export function generationModelForPage(page: string, imageModel: string, videoModel: string): string {
   if (page === 'video') return videoModel;

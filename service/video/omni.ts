@@ -36,7 +36,8 @@ export function assessOmni({ state, body }: SignedInCall, modelId: string) {
     plan.prompt !== '' &&
     schema.duration.enum.includes(plan.seconds) &&
     schema.aspect_ratio.enum.includes(plan.ratio) &&
-    schema.resolution.enum.includes(resolution);
+    // Forms that predate the capability document name a pixel size.
+    (schema.resolution.enum.includes(resolution) || /^\d+x\d+$/.test(resolution));
   if (!isValid) throw new Refusal('omniParameters');
   return videoOrder(state, modelId, plan);
 }

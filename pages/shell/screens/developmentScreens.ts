@@ -1,4 +1,6 @@
+import { createElement, lazy } from 'react';
 import type { PageKey } from '../../../contracts/values/pages';
+import type { GenerationMode } from '../../image/workspace/GenerationOrder';
 import type { Screen } from './screen';
 
 interface DevelopmentScreen {
@@ -8,5 +10,21 @@ interface DevelopmentScreen {
   Screen: Screen;
 }
 
+const GenerationPage = lazy(async () => ({
+  default: (await import('../../image/workspace/GenerationPage')).GenerationPage,
+}));
+
+const generationPage = (mode: GenerationMode, page: PageKey = mode): DevelopmentScreen => ({
+  page,
+  Screen: (given) => createElement(GenerationPage, { ...given, page: mode, detailCount: 9 }),
+});
+
 /** Pages that no navigation leads to, by the name that `openDevelopmentPage` takes. Keep sorted. */
-export const developmentScreens: Readonly<Record<string, DevelopmentScreen>> = {};
+export const developmentScreens: Readonly<Record<string, DevelopmentScreen>> = {
+  buyer_show: generationPage('buyer_show'),
+  detail: generationPage('detail'),
+  poster: generationPage('poster'),
+  product: generationPage('product'),
+  product_main_ai: generationPage('product', 'product_main_ai'),
+  video: generationPage('video'),
+};

@@ -53,7 +53,7 @@ export interface GenerationTask {
   details?: Record<string, string>;
   selectedClientModel?: string;
   targetOutputSize?: string;
-  clientResultFlow?: 'direct_multi_output' | 'collage_then_client_slice';
+  clientResultFlow?: 'direct_multi_output' | 'collage_then_client_slice' | 'single_output';
   regenerateRequest?: RegenerateRequest;
   generationRoute?: 'v2';
   generationQueryPath?: string;

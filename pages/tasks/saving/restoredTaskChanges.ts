@@ -53,7 +53,7 @@ function restoredStatus(
   results: number,
   outcome: ShownSaveOutcome,
 ): Pick<GenerationTask, 'status' | 'message'> {
-  const saved = saveOutcomeMessage(outcome, '张图片');
+  const saved = saveOutcomeMessage(outcome, task.page === 'video' ? '个结果' : '张图片');
   const failure = keptFailure(task, reply);
   if (failure) return { status: failure, message: `${task.message || failure}；${saved}` };
   if (isTaskFailed(taskStatusFromResponse(reply, ''))) {

@@ -1,0 +1,78 @@
+import { createStore } from 'zustand/vanilla';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { ApiClient } from '../../api/ApiClient';
+import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
+import {
+  findActiveTask,
+  findAutoRestorableTask,
+  isOfPage,
+  patchGenerationTask,
+} from '../../tasks/records/generationTaskStore';
+import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
+import { type GenerationMode, type GenerationOrder, orderRefusal } from './GenerationOrder';
+import { isGenerationPageTask, sendLegacyGeneration } from './sendLegacyGeneration';
+
+export type GenerationRunState =
+  /** The page reports the record with this id, if there is one. */
+  | { step: 'following' | 'sending'; id?: string }
+  /** Nothing was accepted; there may be no record to say so. */
+  | { step: 'refused'; message: string; id?: undefined };
+
+/** A record that has no task id and no request to look up. */
+const isUntraceable = (task: GenerationTask): boolean =>
+  !isUnsettled(task) && !task.generationSubmissionState;
+
+/**
+ * The legacy requests of one generation page. Open image requests of earlier sessions are resumed by the app-wide
+ * recovery, which cuts by the stored ratio; videos are resumed here.
+ */
+export class GenerationRuns {
+  private readonly store = createStore<GenerationRunState>(() => ({ step: 'following' }));
+  private readonly api: ApiClient;
+  private readonly place: [GenerationMode, BusinessMode];
+  private readonly videoRecovery: LegacyVideoRecovery | undefined;
+
+  constructor(api: ApiClient, actorUserId: number, page: GenerationMode, businessMode: BusinessMode) {
+    this.api = api;
+    this.place = [page, businessMode];
+    const isOwn = (task: GenerationTask) => isOfPage(page, businessMode)(task) && isGenerationPageTask(task);
+    this.videoRecovery = page === 'video' ? new LegacyVideoRecovery(api, actorUserId, isOwn) : undefined;
+  }
+
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
+
+  /** Returns the record that the page takes up. */
+  start(): GenerationTask | undefined {
+    const active = findActiveTask(...this.place);
+    // The buyer-show and video pages share their page keys with this one, and their records are theirs.
+    const mayBeForeign = this.place[0] === 'video' || this.place[0] === 'buyer_show';
+    if (active && !mayBeForeign && isUntraceable(active)) {
+      const message = '本地没有任务号，需在历史或工单中处理';
+      patchGenerationTask(active.id, { status: '恢复失败', progress: 100, message });
+    }
+    const restored = active ?? findAutoRestorableTask(...this.place);
+    if (restored) this.follow(restored);
+    this.videoRecovery?.start();
+    return restored;
+  }
+
+  stop(): void {
+    this.videoRecovery?.stop();
+  }
+
+  follow({ id }: GenerationTask): void {
+    if (this.getState().step !== 'sending') this.store.setState({ step: 'following', id }, true);
+  }
+
+  /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
+  async run(order: GenerationOrder): Promise<void> {
+    if (this.getState().step === 'sending') return;
+    const refusal = orderRefusal(order);
+    if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
+    const { id, answered } = sendLegacyGeneration(this.api, order);
+    this.store.setState({ step: 'sending', id }, true);
+    const { step, message } = await answered;
+    this.store.setState(step === 'failed' ? { step: 'refused', message } : { step: 'following', id }, true);
+  }
+}

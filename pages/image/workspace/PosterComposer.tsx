@@ -1,0 +1,114 @@
+import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import {
+  imageModelResolutionOptions,
+  ordinaryImageModelOptions,
+} from '../../../contracts/values/imageModels';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
+import { PromptComposer } from '../../forms/PromptComposer';
+import { SETTLEMENT_POINTS_NOTE } from '../../forms/submitCost';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isRuntimeBusy } from '../../tasks/records/TaskRuntime';
+import { Button } from '../../ui/Button';
+import { FolderPath } from '../../ui/FolderPath';
+import { StatusLine } from '../../ui/StatusLine';
+import { plainOptions } from './form/FormField';
+import { noMaterials } from './GenerationOrder';
+import { posterRatios } from './modelChoice';
+import styles from './PosterComposer.module.css';
+import type { GenerationPageState } from './useGenerationPage';
+import { v2SizeProblem } from './v2GenerationRequest';
+
+const V2_MODEL = 'image_gpt_2_5';
+
+const canContinue = (pending: readonly GenerationTask[]): boolean =>
+  pending.some(isUnsent) &&
+  !pending.some(
+    (task) => task.generationSubmissionState === 'unknown' || task.details?.generationProtocolError,
+  );
+
+/** The runner continues its unsent requests, and asks for new ones only when those have gone meanwhile. */
+const refuseNewRequests = () => Promise.reject(new UserRefusal('原请求已变化，请重新点击生成'));
+
+/** The side column of the poster mode. */
+export function PosterComposer({ state }: { state: GenerationPageState }) {
+  const { choice, runner, runtime, isV2, outputDir } = state;
+  const { model, ratio } = choice;
+  const { capability } = runner;
+  const resolution = model === 'image_gpt' ? '1K' : choice.resolution;
+  const problem = isV2 ? v2SizeProblem(state.tier, ratio, capability.message) : '';
+  const isContinued = isV2 && canContinue(runner.pending);
+  const failure = !isV2 && runtime.status === 'failed' ? runtime.message : '';
+  const modelOptions = ordinaryImageModelOptions
+    .map((option) => ({ ...option, disabled: option.value === V2_MODEL && !capability.available }))
+    .sort((a, b) => Number(a.value === V2_MODEL) - Number(b.value === V2_MODEL));
+  const pointsLabel =
+    model === 'image_vessa2_5' ? '预计 1.00 点/张，实际扣点以服务端为准' : isV2 && capability.priceLabel;
+
+  const chooseFolder = async () => {
+    const isCurrent = makeScopeGuard();
+    const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
+    if (!chosen || !isCurrent()) return;
+    runner.invalidateQuote();
+    state.setOutputDir(chosen);
+  };
+
+  return (
+    <PromptComposer
+      title="图片生成控制台"
+      uploadNote="最多 9 张"
+      defaultImageRole="reference"
+      onImagesChange={runner.invalidateQuote}
+      onPromptChange={runner.invalidateQuote}
+      parameterLabels={{ format: '格式', count: '张数' }}
+      model={model}
+      modelOptions={modelOptions}
+      onModelChange={state.changeModel}
+      ratio={ratio}
+      ratioOptions={
+        isV2
+          ? capabilityRatioOptions(capability, choice, '当前清晰度不可用')
+          : plainOptions(posterRatios(model))
+      }
+      onRatioChange={(ratio) => state.changeChoice({ ratio })}
+      resolution={resolution}
+      resolutionOptions={
+        isV2 ? capabilityResolutionOptions(capability, resolution) : imageModelResolutionOptions(model)
+      }
+      onResolutionChange={(resolution) => state.changeChoice({ resolution })}
+      format="JPEG"
+      formatOptions={plainOptions(['JPEG'])}
+      count={1}
+      countOptions={[{ value: '1', label: '1 张' }]}
+      estimatedPointsLabel={pointsLabel || SETTLEMENT_POINTS_NOTE}
+      submitLabel={isContinued ? '继续生成' : '立即生成图片'}
+      submitDisabled={isV2 && !isContinued && (!capability.available || Boolean(problem))}
+      loading={isV2 ? runner.busy : isRuntimeBusy(runtime)}
+      error={sanitizeTaskMessage(problem || failure)}
+      toolbarActionSlot={
+        <div className={styles.folder}>
+          <FolderPath path={outputDir} placeholder="请选择保存目录" />
+          <Button onClick={chooseFolder}>选择</Button>
+        </div>
+      }
+      footerSlot={
+        <>
+          {isV2 && !problem && (
+            <StatusLine message={sanitizeTaskMessage(runner.message)} tone={runner.tone} />
+          )}
+          <p className={styles.note}>
+            {!capability.available && `Vessa3.5：${capability.message}；`}最终消耗以服务端确认为准
+          </p>
+        </>
+      }
+      onContinuePreparedRequest={isContinued ? () => void runner.beginQuote(refuseNewRequests) : undefined}
+      onSubmit={({ prompt }, images) =>
+        state.runGenerationTask(
+          { prompt, params: { 输出比例: ratio, 分辨率: resolution } },
+          { ...noMaterials, product: images.flatMap(({ file }) => file ?? []) },
+        )
+      }
+    />
+  );
+}
