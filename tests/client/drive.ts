@@ -76,7 +76,9 @@ export function drive(current: () => TestClient) {
         document.addEventListener('focusin', ({ target }) => reached.add(target));
         Object.assign(globalThis, { reached });
       });
-      const controls = 'button, input, select, textarea, summary, a[href], [tabindex="0"]';
+      // Tab stops at a radio group once; the arrow keys reach its other buttons.
+      const controls =
+        'button, input:not([type=radio]:not(:checked)), select, textarea, summary, a[href], [tabindex="0"]';
       const count = await page().locator(controls).count();
       for (let press = 0; press < count + 20; press += 1) await page().keyboard.press('Tab');
       // Closes a menu that the last press opened: its entries are new elements each time.

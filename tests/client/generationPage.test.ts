@@ -29,13 +29,13 @@ async function open(mode: string, title: string, businessMode?: string): Promise
   await inPage().getByRole('heading', { name: title, level: 1 }).waitFor();
 }
 
-/** Waits for this many files, and returns their distinct ratios of width to height. */
+/** Waits for this many files, and returns their distinct ratios of width to height, to two decimals. */
 async function savedRatios(pattern: RegExp, count: number): Promise<number[]> {
   await expect.poll(() => savedFiles(pattern), patiently).toHaveLength(count);
   const sizes = await Promise.all(
     savedFiles(pattern).map((name) => sharp(join(client.home, 'Pictures', name)).metadata()),
   );
-  return [...new Set(sizes.map(({ width, height }) => width / height))];
+  return [...new Set(sizes.map(({ width, height }) => Math.round((width / height) * 100) / 100))];
 }
 
 beforeEach(async () => {
@@ -137,12 +137,13 @@ test('each other mode gives its files, paid once; the video after a lost reply',
   await inPage().getByRole('textbox').fill('沙滩上的随行杯');
   await field('模型').selectOption('image_vessa2_5');
   await generate();
-  expect(await savedRatios(/domestic_poster_/, 1)).toEqual([9 / 16]);
+  expect(await savedRatios(/domestic_poster_/, 1)).toEqual([0.56]);
   await field('模型').selectOption('image_gpt_2_5');
   await generate();
 
-  await savedRatios(/domestic_poster_/, 2);
-  await savedRatios(/domestic_detail_/, 18);
+  // Vessa 3.5 names its files after the request.
+  expect(await savedRatios(/domestic-poster-/, 1)).toEqual([0.56]);
+  expect(await savedRatios(/domestic-detail-/, 9)).toEqual([3 / 4]);
   expect(await savedRatios(/domestic_buyer_show_/, 4)).toEqual([1]);
   await expect.poll(() => savedFiles(/\.mp4$/), patiently).toHaveLength(1);
   expect(await submissions(client)).toEqual(Array(6).fill(PAID_ONCE));

@@ -10,6 +10,7 @@ import { PageHeader } from '../../ui/PageHeader';
 import { StatusChip } from '../../ui/StatusChip';
 import { StatusLine } from '../../ui/StatusLine';
 import type { Tone } from '../../ui/Tone';
+import styles from './GenerationPage.module.css';
 import { PosterComposer } from './PosterComposer';
 import { TutorialVideoButton } from './TutorialVideoButton';
 import { type GenerationPageProps, useGenerationPage } from './useGenerationPage';
@@ -48,6 +49,7 @@ export function GenerationPage(props: GenerationPageProps) {
         <StatusLine message={sanitizeTaskMessage(runner.message)} tone={runner.tone} />
       )}
       <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
+      <h2 className={styles.resultsTitle}>生成结果</h2>
       <GenerationResultsPanel
         businessMode={businessMode}
         page={page}

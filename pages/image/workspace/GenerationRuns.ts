@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
 import {
   findActiveTask,
@@ -72,7 +73,8 @@ export class GenerationRuns {
     if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
     const { id, answered } = sendLegacyGeneration(this.api, order);
     this.store.setState({ step: 'sending', id }, true);
-    const { step, message } = await answered;
+    // A fast answer must not free the button for the second click of a double click.
+    const { step, message } = await withMinimumDuration(answered);
     this.store.setState(step === 'failed' ? { step: 'refused', message } : { step: 'following', id }, true);
   }
 }

@@ -1,8 +1,10 @@
 import type { Flow } from '../Flow';
+import { generationPage } from './generationPage';
 import { pictureForms } from './pictureForms';
 
 /** Every paid flow, one a line, sorted. */
 // biome-ignore format: one a line, so that additions merge
 export const flows: readonly Flow[] = [
+  generationPage,
   pictureForms,
 ];

@@ -10,7 +10,7 @@ import {
 import type { FilledBatch } from './batchForm';
 import { promptOf, type Wish } from './Wish';
 
-const aPhoto = (name: string): File =>
+export const aPhoto = (name: string): File =>
   Object.assign(new File([], name, { type: 'image/png', lastModified: 0 }), {
     // Without the real time that reading a file takes.
     slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
