@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
-import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
 import {
   findActiveTask,
@@ -19,6 +19,8 @@ export type GenerationRunState =
   /** Nothing was accepted; there may be no record to say so. */
   | { step: 'refused'; message: string; id?: undefined };
 
+const DOUBLE_CLICK_MS = 1_000;
+
 /** A record that has no task id and no request to look up. */
 const isUntraceable = (task: GenerationTask): boolean =>
   !isUnsettled(task) && !task.generationSubmissionState;
@@ -32,6 +34,7 @@ export class GenerationRuns {
   private readonly api: ApiClient;
   private readonly place: [GenerationMode, BusinessMode];
   private readonly videoRecovery: LegacyVideoRecovery | undefined;
+  private lastPressAt = Number.NEGATIVE_INFINITY;
 
   constructor(api: ApiClient, actorUserId: number, page: GenerationMode, businessMode: BusinessMode) {
     this.api = api;
@@ -66,15 +69,22 @@ export class GenerationRuns {
     if (this.getState().step !== 'sending') this.store.setState({ step: 'following', id }, true);
   }
 
+  dismissRefusal(): void {
+    if (this.getState().step === 'refused') this.store.setState({ step: 'following' }, true);
+  }
+
   /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
   async run(order: GenerationOrder): Promise<void> {
-    if (this.getState().step === 'sending') return;
-    const refusal = orderRefusal(order);
+    const isSending = this.getState().step === 'sending';
+    const refusal = isSending ? '' : orderRefusal(order);
     if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
+    // Ignored presses count too: the answer can arrive between the two clicks of a double click.
+    const isSecondClick = Math.abs(surroundings.now() - this.lastPressAt) < DOUBLE_CLICK_MS;
+    this.lastPressAt = surroundings.now();
+    if (isSending || isSecondClick) return;
     const { id, answered } = sendLegacyGeneration(this.api, order);
     this.store.setState({ step: 'sending', id }, true);
-    // A fast answer must not free the button for the second click of a double click.
-    const { step, message } = await withMinimumDuration(answered);
+    const { step, message } = await answered;
     this.store.setState(step === 'failed' ? { step: 'refused', message } : { step: 'following', id }, true);
   }
 }

@@ -89,6 +89,7 @@ export function useGenerationPage({
     <Values extends unknown[]>(change: (...values: Values) => void) =>
     (...values: Values) => {
       runner.invalidateQuote();
+      runs.dismissRefusal();
       change(...values);
     };
 
