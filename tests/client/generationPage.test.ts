@@ -102,11 +102,13 @@ test('a template is saved and applied within its page, and a collage with a lost
   expect([await axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
   await button('使用教程').click();
   await expect
-    .poll(() =>
-      client.page
-        .getByRole('dialog')
-        .locator('video')
-        .evaluate((video: HTMLVideoElement) => video.duration),
+    .poll(
+      () =>
+        client.page
+          .getByRole('dialog')
+          .locator('video')
+          .evaluate((video: HTMLVideoElement) => video.duration),
+      patiently,
     )
     .toBe(9);
   await screenshots('tutorial');
@@ -153,4 +155,7 @@ test('each other mode gives its files, paid once; the video after a lost reply',
     await screenshots(mode);
     expect(await axeViolations()).toEqual([]);
   }
+  const seconds = () =>
+    inPage('article video').evaluate((video: HTMLVideoElement) => Math.round(video.duration));
+  await expect.poll(seconds, patiently).toBe(4);
 }, 180_000);

@@ -58,7 +58,18 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
         onOpen={() => card.open()}
         onDismiss={() => calls.current.onRemove?.(task)}
         onImageContextMenu={(asset) => showMenu(asset, task.title)}
-      />
+      >
+        {task.page === 'video' && images[0] && (
+          <video
+            className={styles.video}
+            src={images[0]}
+            aria-label={`${title}结果`}
+            preload="metadata"
+            controls
+            muted
+          />
+        )}
+      </TaskCardMedia>
       {!isWorkspace && step === 'done' && (
         <div className={styles.whole}>
           <TaskProgressBar completed />
@@ -97,7 +108,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
   );
 }
 
-/** Shots on white go on in white, and videos show a sign of their state. */
+/** Shots on white go on in white, and a video has a square frame. */
 function frameOf(task: GenerationTask): number | undefined {
   if (task.page === 'white') return 3 / 4;
   return task.page?.startsWith('video') ? 1 : askedRatio(task);

@@ -1,5 +1,6 @@
 import { recordText } from '../../../contracts/values/fieldText';
 import { imageModelDisplayName, imageModelResolutionOptions } from '../../../contracts/values/imageModels';
+import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 import { type GenerationTask, isLegacyMultiImageTask } from '../records/GenerationTask';
 import { publicTaskCode } from '../records/taskDisplay';
 import {
@@ -40,6 +41,9 @@ const NEEDS_USER: readonly CardStep[] = ['waiting', 'unsaved', 'stopped', 'faile
 
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ');
 
+const modelLabel = ({ page, selectedClientModel: model = '' }: GenerationTask): string =>
+  page === 'video' && model ? videoModelLabelById(model) : imageModelDisplayName(model);
+
 /** All that a card says about its task, and what can be done with it there. */
 export function cardView(task: GenerationTask, place: CardPlace): CardView {
   const { title, taskId, outputDir } = task;
@@ -58,7 +62,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
     isCompact: isCompact(task, place),
     isTerse: isTerse(task, place),
     isPartial: isPartial || task.status === '部分完成',
-    model: imageModelDisplayName(task.selectedClientModel),
+    model: modelLabel(task),
     progress: shownProgress(task, state),
     actions: cardActions(task, state, place),
     saveTarget: saveTarget(task, state, place),
@@ -84,7 +88,7 @@ const readable = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+
 const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
 
 function linesOf(task: GenerationTask, place: CardPlace, count: string): string[] {
-  const model = imageModelDisplayName(task.selectedClientModel);
+  const model = modelLabel(task);
   const resolution = resolutionLabel(task);
   if (!place.appearance) return [codeOf(task), joined(count, model, resolution, pointsText(task))];
   if (place.images.length > 0) return [joined(model || '生成图片', count)];
@@ -101,7 +105,7 @@ function countOf(task: GenerationTask, images: readonly string[]): { count: stri
   const delivered = canBePartial ? originals?.length || images.length : 0;
   const isPartial = delivered > 0 && delivered < Number(outputCount);
   const count = isPartial ? `${delivered}/${outputCount}` : outputCount || images.length || 1;
-  return { count: `${count} 张`, isPartial };
+  return { count: `${count} ${task.page === 'video' ? '个' : '张'}`, isPartial };
 }
 
 function resolutionLabel({ selectedClientModel, regenerateRequest, details }: GenerationTask): string {
