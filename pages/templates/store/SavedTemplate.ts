@@ -40,7 +40,7 @@ export function readRevision(value: unknown): number | undefined {
   return Number.isFinite(revision) ? revision : undefined;
 }
 
-export function normalizeTemplateAssetUrls(value: unknown): SavedTemplate['assetUrls'] {
+function normalizeTemplateAssetUrls(value: unknown): SavedTemplate['assetUrls'] {
   const { product, scene, model } = asPlainObject(value);
   return { product: textList(product), scene: textList(scene), model: textList(model) };
 }
