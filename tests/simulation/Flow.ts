@@ -30,6 +30,8 @@ export interface FlowHistory {
   charged(): string[];
   /** The addresses of all results that must be files in the end; `address#n` for tile n of a collage. */
   due(): string[];
+  /** The flow's protocol repeats an open request under its id, which the service must answer as before. */
+  resendsRequests?: boolean;
   /** Further methods of `orvanta`, for one start of the client. Answers to an ended page are dropped. */
   bridge?(): Record<string, unknown>;
 }

@@ -5,8 +5,9 @@ import type { World } from './world/World';
 
 /** The checks that all flows share, once a history has settled: sent once, paid once, saved once. */
 export function findViolations({ service, host }: World, history: FlowHistory): string[] {
+  const received = history.resendsRequests ? [] : service.received();
   return [
-    ...repeated(service.received()).map(([id, times]) => `the service received ${id} ${times} times`),
+    ...repeated(received).map(([id, times]) => `the service received ${id} ${times} times`),
     ...repeated(history.charged()).map(([item, times]) => `the user paid ${times} times for ${item}`),
     ...history.due().flatMap((result) => savingViolations(result, host.saved)),
     ...host.forgotten.map((path) => `the client has forgotten where ${path} is`),

@@ -21,6 +21,10 @@ export function NodeAnchor({ nodeId, ...rest }: AnchorProps & { nodeId: string }
   return <BoardAnchor getBox={getBox} {...rest} />;
 }
 
+/** Moves content centred on x away from the window's sides, by at most half its width. CSS does the measuring. */
+const shiftIntoWindow = (x: number): string =>
+  `round(clamp(-50%, clamp(8px - ${x}px + 50%, 0px, 100vw - 8px - ${x}px - 50%), 50%), 1px)`;
+
 /** Follows a box of the world through pans, zooms and drags without rendering. */
 export function BoardAnchor({
   getBox,
@@ -29,6 +33,7 @@ export function BoardAnchor({
 }: AnchorProps & { getBox: () => CanvasBox | null | undefined }) {
   const { document, gestures, view } = useEditor();
   const ref = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
 
   useLayoutEffect(() => {
     const place = () => {
@@ -37,6 +42,7 @@ export function BoardAnchor({
       const point = { x: box.x + box.width / 2, y: side === 'above' ? box.y : box.y + box.height };
       const { x, y } = worldToScreen(point, view.viewport());
       ref.current.style.translate = `${Math.round(x)}px ${Math.round(y)}px`;
+      if (content.current) content.current.style.translate = shiftIntoWindow(Math.round(x));
     };
     place();
     const subscriptions = [document.subscribe(place), gestures.subscribe(place)];
@@ -47,7 +53,9 @@ export function BoardAnchor({
 
   return (
     <div ref={ref} className={styles.anchor}>
-      <div className={styles[side]}>{children}</div>
+      <div ref={content} className={styles[side]}>
+        {children}
+      </div>
     </div>
   );
 }

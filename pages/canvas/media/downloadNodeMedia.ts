@@ -10,17 +10,18 @@ export interface DownloadOutcome {
   message: string;
 }
 
-/** Saves each asset once into the output folder. One failure does not stop the others. */
+/** Saves each asset once into the output folder. One failure, also of `checkAsset`, does not stop the others. */
 export async function downloadNodeMedia(
   assets: readonly LocalAssetItem[],
   context: MediaContext & { outputDir: string },
+  checkAsset: (asset: LocalAssetItem) => unknown = () => {},
 ): Promise<DownloadOutcome> {
   const failedAssetIds: string[] = [];
   const failures: string[] = [];
   const canceled = { failedAssetIds, canceled: true, message: '下载已取消' };
   for (const asset of new Map(assets.map((item) => [item.id, item])).values()) {
     if (!context.isCurrent()) return canceled;
-    const reason = await saveFile(asset, context.outputDir).catch((error) =>
+    const reason = await saveFile(asset, context.outputDir, checkAsset).catch((error) =>
       canvasErrorMessage(error, '保存失败'),
     );
     if (!context.isCurrent()) return canceled;
@@ -31,10 +32,15 @@ export async function downloadNodeMedia(
   return { failedAssetIds, canceled: false, message: failures.join('；') };
 }
 
-async function saveFile(asset: LocalAssetItem, outputDir: string): Promise<undefined> {
+async function saveFile(
+  asset: LocalAssetItem,
+  outputDir: string,
+  check: (asset: LocalAssetItem) => unknown,
+): Promise<undefined> {
   if (!globalThis.orvanta) throw new UserRefusal('本地保存模块不可用，请重启软件后重试');
   const address = asset.url || asset.previewUrl;
   if (!address) throw new UserRefusal('资产缺少可保存的媒体地址');
+  check(asset);
   const { savedCount, savedPaths, results, failures } = await orvanta.saveGeneratedImages({
     images: [address],
     outputDir,

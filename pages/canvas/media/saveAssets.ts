@@ -1,16 +1,16 @@
 import type { LocalAssetItem } from '../../library/localAssets';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import { downloadNodeMedia } from './downloadNodeMedia';
-import { type MediaContext, saveNodeMediaToLibrary } from './nodeMedia';
+import { checkPublicMedia, type MediaContext, saveNodeMediaToLibrary } from './nodeMedia';
 
-/** Saves assets into the output folder or the library, one after the other, and answers the notice to show. */
+/** Saves the media of cards into the output folder or the library, one after the other, and answers the notice to show. */
 export async function saveAssets(
   assets: readonly LocalAssetItem[],
   mode: 'download' | 'library',
   context: MediaContext & { outputDir: string },
 ): Promise<string> {
   if (mode === 'download') {
-    const { message } = await downloadNodeMedia(assets, context);
+    const { message } = await downloadNodeMedia(assets, context, checkPublicMedia);
     return message || `已保存 ${assets.length} 项到本地输出目录`;
   }
   const failures: string[] = [];

@@ -12,6 +12,10 @@ import { isTerminalRun, isValidRun } from './runStatus';
 
 const SWEEP_INTERVAL_MS = 15_000;
 const RECONNECTING = '正在恢复连接';
+const REPLY_UNCLEAR = '任务正在处理中';
+const NODE_BLOCKED = '此节点正在处理中，可继续操作其他节点';
+/** A successful recovery clears these. */
+const WAITING_NOTICES = [RECONNECTING, REPLY_UNCLEAR, NODE_BLOCKED];
 const SUBMIT_FAILED = '任务提交失败';
 
 /**
@@ -72,7 +76,7 @@ export class NodeRuns {
     try {
       const hasOpenRequest = this.journal.read().has(nodeId);
       this.setRecovering(nodeId, hasOpenRequest);
-      if (hasOpenRequest) throw new UserRefusal('此节点正在处理中，可继续操作其他节点');
+      if (hasOpenRequest) throw new UserRefusal(NODE_BLOCKED);
       replica.awaitingFirstRun.delete(nodeId);
       replica.showNotice('');
       return await this.whileSubmitting(nodeId, async () => {
@@ -104,7 +108,7 @@ export class NodeRuns {
         this.setRecovering(nodeId, false);
         if (isTerminalRun(run)) await follower.finish(known);
         else follower.poll(known);
-        if (replica.getState().notice === RECONNECTING) replica.showNotice('');
+        if (WAITING_NOTICES.includes(replica.getState().notice)) replica.showNotice('');
         return run;
       } catch {
         replica.showNotice(RECONNECTING);
@@ -169,7 +173,7 @@ export class NodeRuns {
       throw error;
     }
     const run = reply?.run;
-    if (!isValidRun(run)) return this.leaveOpen(nodeId, '任务正在处理中');
+    if (!isValidRun(run)) return this.leaveOpen(nodeId, REPLY_UNCLEAR);
     this.nameRun(entry, run.run_id);
     this.setRecovering(nodeId, false);
     this.follower.record(nodeId, run);

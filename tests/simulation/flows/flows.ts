@@ -1,10 +1,12 @@
 import type { Flow } from '../Flow';
+import { canvasRuns } from './canvasRuns';
 import { generationPage } from './generationPage';
 import { pictureForms } from './pictureForms';
 
 /** Every paid flow, one a line, sorted. */
 // biome-ignore format: one a line, so that additions merge
 export const flows: readonly Flow[] = [
+  canvasRuns,
   generationPage,
   pictureForms,
 ];

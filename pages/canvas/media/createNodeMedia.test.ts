@@ -1,0 +1,76 @@
+import { expect, test, vi } from 'vitest';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { openPracticeCanvas } from '../../../tests/canvasPages';
+import type { LocalAssetItem } from '../../library/localAssets';
+import { createNodeMedia } from './createNodeMedia';
+import { checkPublicMedia } from './nodeMedia';
+
+async function openMedia(bridge: object = {}) {
+  const canvas = await openPracticeCanvas();
+  Object.assign(orvanta, bridge);
+  const notify = vi.fn();
+  return {
+    ...canvas,
+    notify,
+    media: createNodeMedia({ document: canvas.document, notify, outputDir: () => '/out' }),
+  };
+}
+
+test('an upload replaces a picture, but never a text, and never with a video', async () => {
+  const { media, notify, stored, textId, imageId } = await openMedia();
+  const picture = new File(['bytes'], 'a.png', { type: 'image/png' });
+  const uploading = media.uploadIntoNode(imageId, picture);
+  expect(media.getState().uploadingNodeId).toBe(imageId);
+  expect([await uploading, media.getState().uploadingNodeId]).toEqual([true, null]);
+
+  expect(await media.uploadIntoNode(textId, picture)).toBe(false);
+  expect(await media.uploadIntoNode(imageId, new File(['bytes'], 'b.MOV'))).toBe(false);
+  expect(notify.mock.calls.flat()).toEqual(['素材已添加', '图片节点仅支持上传图片文件']);
+  expect([...stored.nodes.values()].map((node) => node.current_payload?.file_name)).toEqual([
+    undefined,
+    'a.png',
+  ]);
+});
+
+test('a history asset whose upload failed goes into the same node on retry', async () => {
+  const readLocalAssetFile = async () => ({
+    ok: true,
+    bytes: Uint8Array.of(1),
+    name: 'a.png',
+    mimeType: 'image/png',
+  });
+  const { media, order, stored } = await openMedia({ readLocalAssetFile });
+  const asset = { id: 'a', kind: 'image', filePath: '/a.png' } as LocalAssetItem;
+  order('kindRefused');
+  await expect(media.placeHistoryAsset(asset)).rejects.toThrow('素材节点未能保存，请重试');
+  await media.placeHistoryAsset(asset);
+  expect([...stored.nodes.values()].slice(2)).toMatchObject([{ current_payload: { file_name: 'a.png' } }]);
+});
+
+test('a failed download does not stop the others, and a local address is never copied', async () => {
+  const saveGeneratedImages = vi.fn(async ({ images: [url = ''] }) => ({
+    savedCount: 1,
+    savedPaths: [url.includes('dead') ? '' : '/out/1.png'],
+    results: [{ ok: true }],
+    failures: [],
+  }));
+  const { media, notify } = await openMedia({ saveGeneratedImages });
+  const card = (title: string, download_url: string) =>
+    ({ id: title, title, type: 'image', editor_state: {}, current_payload: { download_url } }) as CanvasNode;
+  const good = card('乙', 'https://cdn.test/good.png');
+  await media.saveNodesMedia(
+    [card('甲', 'https://cdn.test/dead.png'), good, good, card('丙', '/etc/passwd')],
+    'download',
+  );
+  expect(notify).toHaveBeenCalledWith(
+    '甲：文件未保存成功；丙：仅支持公开 http/https 媒体，本地文件请从资产库导入',
+  );
+  expect(saveGeneratedImages).toHaveBeenCalledTimes(2);
+});
+
+test.each(['file:///etc/passwd', 'https://user:secret@cdn.test/a.png', 'not an address'])(
+  '%s is no public media',
+  (url) => {
+    expect(() => checkPublicMedia({ url, name: '', kind: 'image' })).toThrow('仅支持公开');
+  },
+);
