@@ -21,11 +21,15 @@ export function GenerationSettings({ request, disabled, onChange }: GenerationSe
   const [isOpen, setOpen] = useState(false);
   const isVideo = node.type === 'video';
   const { ratios, resolutions, durations, qualities } = offeredSettings(request);
+  const summary = settingsSummary(request);
   return (
     <Popover
       trigger={
-        <DisclosureButton aria-label={isVideo ? '视频时长与清晰度' : '画幅与清晰度'} disabled={disabled}>
-          {settingsSummary(request)}
+        <DisclosureButton
+          aria-label={`${isVideo ? '视频时长与清晰度' : '画幅与清晰度'}：${summary}`}
+          disabled={disabled}
+        >
+          {summary}
         </DisclosureButton>
       }
       label={isVideo ? '视频设置' : '画幅与清晰度设置'}

@@ -116,7 +116,10 @@ function ModelButton({
   return (
     <Popover
       trigger={
-        <DisclosureButton aria-label={label} disabled={disabled}>
+        <DisclosureButton
+          aria-label={request.model && `${label}：${request.model.display_name}`}
+          disabled={disabled}
+        >
           {request.model?.display_name ?? label}
         </DisclosureButton>
       }

@@ -76,7 +76,7 @@ test('a video node gets no disabled, retired or superseded model', () => {
     route('video_omni'),
     route('video_google_omni'),
     route('off', { enabled: false }),
-    route('video_grok_imagine'),
+    route('video_replace_face'),
   ];
   expect(modelsForNode(node('video'), { video: { models } }).map(({ key }) => key)).toEqual([
     'video_google_omni',
