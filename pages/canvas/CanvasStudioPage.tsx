@@ -1,4 +1,4 @@
-import { useLayoutEffect, useMemo } from 'react';
+import { useLayoutEffect, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHandoff';
 import type { AccountSession } from '../api/AccountSession';
@@ -9,6 +9,7 @@ import type { OpenVideoTools } from './inspector/VideoActions';
 import { CanvasList } from './list/CanvasList';
 import styles from './list/CanvasList.module.css';
 import { createCanvasList } from './list/createCanvasList';
+import { Tutorials } from './list/Tutorials';
 
 interface CanvasStudioPageProps {
   apiClient: ApiClient;
@@ -25,6 +26,7 @@ export function CanvasStudioPage(props: CanvasStudioPageProps) {
   const { apiClient, session, businessMode, active = true } = props;
   const list = useMemo(() => createCanvasList(apiClient), [apiClient]);
   const openCanvas = useSelector(list, (state) => state.openCanvas);
+  const [showsTutorials, setShowsTutorials] = useState(true);
   const isFullWindow = active && openCanvas !== null;
 
   // The workbench hides its bars while the body has this flag.
@@ -58,6 +60,7 @@ export function CanvasStudioPage(props: CanvasStudioPageProps) {
     <div className={styles.page}>
       <h1 className={styles.unseen}>创作画布</h1>
       <CanvasList list={list} />
+      <Tutorials isExpanded={showsTutorials} onToggle={() => setShowsTutorials(!showsTutorials)} />
     </div>
   );
 }

@@ -16,6 +16,7 @@ const { button, order, openPage, requests, savedFiles, axeViolations, unreachabl
 beforeAll(async () => {
   client = await launchClient();
   await signIn(client);
+  await client.page.getByRole('dialog').waitFor({ state: 'detached' });
 });
 afterAll(() => client?.close());
 
@@ -31,9 +32,9 @@ async function seed(title: string, nodes: object[], edges: unknown[] = []) {
   };
 }
 
-/** Kills the client and starts it again, so that no test depends on where the one before has ended. */
+/** Starts the client again, so that no test depends on where the one before has ended. */
 async function showList(): Promise<void> {
-  await client.kill();
+  await client.quit();
   await client.start();
   await signInAgain(client);
   await openPage('创作画布');
@@ -59,7 +60,7 @@ async function ledger(canvasId: string) {
 }
 
 const PAID_ONCE = { accepted: 1, charges: [expect.any(Number)], refunds: [], leaks: [] };
-const emptyPicture = { node_type: 'image', title: '主图', position_x: 620, position_y: 140 };
+const emptyPicture = { node_type: 'image', title: '主图', position_x: 620, position_y: 200 };
 
 test('canvases are created, renamed, duplicated and deleted; the editor takes the whole window', async () => {
   await client.control('POST', '/reset', {});
@@ -107,8 +108,6 @@ test('a picture is generated from a reference, saved, made the cover and handed 
   await page.keyboard.press('Escape');
   await button('生成').dblclick();
 
-  await button('停止').waitFor();
-  await screenshots('running');
   await card('主图').locator('img').waitFor();
   expect(await ledger(id)).toMatchObject([{ ...PAID_ONCE, received: 1, charges: [1.5] }]);
   await page.getByText(/已用\s*1\.50/).waitFor();
@@ -147,12 +146,16 @@ test('a node is free after a refusal, and pays once when the client is killed be
   await order('replyLate', { value: 600 });
   await button('生成').click();
   await expect.poll(() => ledger(id)).toMatchObject([{ accepted: 0 }, PAID_ONCE]);
+  await client.kill();
   await restartAndOpen('断电');
 
   await card('主图').locator('img').waitFor();
   expect(await ledger(id)).toMatchObject([{ accepted: 0 }, PAID_ONCE]);
   await select('主图');
+  await order('finishAfter', { value: 9_999 });
   await button('生成').click();
+  await button('停止').waitFor();
+  await screenshots('running');
   await button('停止').click();
   await expect.poll(() => ledger(id)).toMatchObject([{}, PAID_ONCE, { charges: [1], refunds: [1] }]);
 });
@@ -176,13 +179,13 @@ test('typing and then dragging or leaving at once loses nothing; a real conflict
   // Slow replies make the edits overlap.
   await order('replyLate', { value: 0.5, times: 3, match: { path: `/client/canvas/${id}/` } });
   await type('陶土色磨砂瓶身');
-  await page.mouse.move(640, 200);
+  await page.mouse.move(640, 260);
   await page.mouse.down();
-  await page.mouse.move(740, 260, { steps: 3 });
+  await page.mouse.move(740, 320, { steps: 3 });
   await page.mouse.up();
   await expect
     .poll(async () => (await stored(id)).nodes)
-    .toMatchObject([{ current_payload: { markdown: '陶土色磨砂瓶身' } }, { position: { x: 720, y: 200 } }]);
+    .toMatchObject([{ current_payload: { markdown: '陶土色磨砂瓶身' } }, { position: { x: 720, y: 260 } }]);
 
   await type('黄铜色滴管盖');
   await button('返回画布').click();
@@ -220,7 +223,7 @@ test('a video is generated from a script of the director, and takes no picture a
   await card('主图视频').locator('video').waitFor();
   expect(await ledger(id)).toMatchObject([{ ...PAID_ONCE, charges: [5] }]);
   expect((await stored(id)).nodes[0]?.editor_state.message).toBe('镜头从全景推近到保温杯');
-  await button('视频处理').click();
   expect(await axeViolations()).toEqual([]);
+  await button('视频处理').click();
   await screenshots('video');
 });
