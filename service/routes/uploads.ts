@@ -1,4 +1,6 @@
 import type { Readable } from 'node:stream';
+// Declares `request.parts` also where these routes are used without the server.
+import type {} from '@fastify/multipart';
 import type { Route, SignedInCall } from '../http/Call';
 import { text } from '../http/read';
 import { Refusal } from '../http/refusals';
