@@ -53,21 +53,25 @@ const isImageToken = (name: string, value: unknown): boolean =>
 
 type MaySend = (name: string, value: unknown) => boolean;
 
-function filtered(value: unknown, maySend: MaySend): unknown {
-  if (Array.isArray(value)) return value.map((entry) => filtered(entry, maySend));
+/** A copy with only the fields that `maySend` accepts, at any depth. */
+export function filterFields(value: unknown, maySend: MaySend): unknown {
+  if (Array.isArray(value)) return value.map((entry) => filterFields(entry, maySend));
   if (!isPlainObject(value)) return value;
   const kept = Object.entries(value).filter(([name, entry]) => maySend(name, entry));
   // `fromEntries` keeps a key "__proto__" as data, where an assignment would change the copy's prototype.
-  return Object.fromEntries(kept.map(([name, entry]) => [name, filtered(entry, maySend)]));
+  return Object.fromEntries(kept.map(([name, entry]) => [name, filterFields(entry, maySend)]));
 }
 
 /** A copy without the fields that must never be sent, at any depth. */
 export function stripForbiddenFields(body: PlainRecord): PlainRecord;
 export function stripForbiddenFields(value: unknown): unknown;
 export function stripForbiddenFields(value: unknown): unknown {
-  return filtered(value, (name) => !isForbiddenField(name));
+  return filterFields(value, (name) => !isForbiddenField(name));
 }
 
 export function stripForbiddenFieldsKeepingImageTokens(body: PlainRecord): PlainRecord {
-  return filtered(body, (name, value) => isImageToken(name, value) || !isForbiddenField(name)) as PlainRecord;
+  return filterFields(
+    body,
+    (name, value) => isImageToken(name, value) || !isForbiddenField(name),
+  ) as PlainRecord;
 }
