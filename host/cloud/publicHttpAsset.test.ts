@@ -103,6 +103,23 @@ test('a name that answers differently the second time gains nothing', async () =
   expect(asked).toBe(0);
 });
 
+test("a caller's headers follow a redirect only within the first origin", async () => {
+  const seen: unknown[] = [];
+  const port: string = new URL(
+    await testServer(({ url, headers }, response) => {
+      seen.push(headers.authorization);
+      const location = { '/a': '/b', '/b': `http://localhost:${port}/c` }[url ?? ''];
+      response.writeHead(location ? 302 : 200, location ? { location } : {}).end();
+    }),
+  ).port;
+  const { fetchPublicHttpAsset } = publicHttpAssets(openConnections(null).anywhere);
+  await fetchPublicHttpAsset(`http://127.0.0.1:${port}/a`, {
+    ...limits,
+    headers: { authorization: 'Bearer t' },
+  });
+  expect(seen).toEqual(['Bearer t', 'Bearer t', undefined]);
+});
+
 test('each redirect is held to the same rules', async () => {
   let asked = 0;
   const inside = await testServer((_request, response) => {

@@ -9,6 +9,8 @@ import { supportCalls } from './calls/supportCalls';
 import { templateCalls } from './calls/templateCalls';
 import { uploadCalls } from './calls/uploadCalls';
 import { videoCalls } from './calls/videoCalls';
+import { videoScriptCalls } from './calls/videoScriptCalls';
+import { videoToolCalls } from './calls/videoToolCalls';
 import { type ConnectionOptions, connectService } from './transport/ServiceConnection';
 
 /** The pages' only gateway to the service: one method an endpoint, made for one login. */
@@ -26,6 +28,8 @@ export function createApiClient(options?: ConnectionOptions) {
     ...templateCalls(service),
     ...uploadCalls(service),
     ...videoCalls(service),
+    ...videoScriptCalls(service),
+    ...videoToolCalls(service),
   };
 }
 

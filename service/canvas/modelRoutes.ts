@@ -1,5 +1,5 @@
 import { readCapabilities } from '../capabilities/readCapabilities';
-import { omniCapability } from '../video/omni';
+import { omniCapability } from '../video/videoCapabilities';
 
 export const TIERS = ['1K', '2K', '4K'] as const;
 export const LEGACY_RATIOS = ['auto', '1:1', '4:3', '3:4', '4:5', '9:16', '16:9', '3:2', '2:3', '21:9'];

@@ -366,5 +366,65 @@ const image = {
   workflows: Object.entries(workflows).map(workflowEntry),
 };
 
+const everyInput = { supports_image_input: true, supports_video_input: true, supports_audio_input: true };
+const video = {
+  model: 'video_minimax_h3',
+  model_id: 'video_minimax_h3',
+  display_name: 'MiniMax H3',
+  category: 'video_generation',
+  available: true,
+  disabled_reason: null,
+  submit_path: image.submit_path,
+  quote_path: image.quote_path,
+  query_path_template: image.query_path_template,
+  ...everyInput,
+  required_fields: ['prompt'],
+  optional_fields: [
+    'resolution',
+    'output_count',
+    'duration',
+    'ratio',
+    'image_refs',
+    'video_refs',
+    'audio_refs',
+  ],
+  field_schema: {
+    prompt: TEXT,
+    resolution: { type: 'enum', default: '2K' },
+    output_count: { type: 'integer', default: 1, enum: [1] },
+    duration: { type: 'integer', default: 5, minimum: 4, maximum: 15 },
+    ratio: { type: 'enum', default: 'adaptive' },
+    image_refs: references('array<object>', 'first_frame', 'last_frame', 'reference_image'),
+    video_refs: references('array<object>', 'reference_video'),
+    audio_refs: references('array<object>', 'reference_audio'),
+  },
+  enum_options: {
+    duration: Array.from({ length: 12 }, (_, index) => index + 4),
+    resolution: ['768P', '2K'],
+    ratio: ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'],
+  },
+  limits: {
+    ...everyInput,
+    max_first_frame: 1,
+    max_last_frame: 1,
+    max_reference_images: 9,
+    max_reference_videos: 3,
+    max_reference_audios: 3,
+    max_video_count: 3,
+    max_audio_count: 3,
+    duration_seconds: { min: 4, max: 15, integer: true },
+    points_per_second: '1.00',
+    mutually_exclusive_groups: [
+      ['first_frame', 'last_frame'],
+      ['reference_image', 'reference_video', 'reference_audio'],
+    ],
+  },
+  workspace: 'video',
+  workflows: [{ id: 'video', workspace: 'video', available: true, disabled_reason: null }],
+};
+
 const file = new URL('generation-v2.json', import.meta.url);
-writeFileSync(file, `${JSON.stringify({ success: true, contract_version: 2, models: [image] }, null, 1)}\n`);
+writeFileSync(
+  file,
+  `${JSON.stringify({ success: true, contract_version: 2, models: [image, video] }, null, 1)}\n`,
+);

@@ -55,7 +55,7 @@ export const accountRoutes: Route[] = [
               'image_gpt_2_5',
             ],
           },
-          video: { enabled: true, models: [] },
+          video: { enabled: true, models: ['video_google_omni'] },
           digital_human_tts: { enabled: true, models: ['tts'] },
         },
       },
@@ -110,7 +110,11 @@ function historyEntry(task: Task) {
     business_mode: request.business_mode,
     workspace: request.workspace,
     task_type: request.task_type,
-    task_name: [...text(request.prompt, request.user_requirements, '图片生成')].slice(0, 20).join(''),
+    task_name: [
+      ...text(request.prompt, request.user_requirements, task.wallet === 'video' ? '视频生成' : '图片生成'),
+    ]
+      .slice(0, 20)
+      .join(''),
     output_count: task.outputs.length,
     charged_points: toPoints(task.charged),
     estimated_points: toPoints(task.estimated),
@@ -121,7 +125,7 @@ function historyEntry(task: Task) {
     duration: (task.updatedAt - task.createdAt) / 1000,
     result_urls: resultUrls(task),
     query_path: queryPath(task),
-    media_type: 'image',
+    media_type: task.wallet,
     ...task.historyFields,
   };
 }

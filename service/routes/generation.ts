@@ -32,7 +32,7 @@ export const generationRoutes: Route[] = [
     path: `${prefix}/tasks/:taskId`,
     form: 'wrappable',
     kind: 'task',
-    handle: (call) => taskReply(queryTask(call)),
+    handle: (call) => legacyTaskReply(queryTask(call)),
   },
   {
     method: 'GET',
@@ -73,7 +73,7 @@ function submit(call: SignedInCall) {
       request: body,
       ...assess(call),
     });
-  return { success: true, allowed: true, ...taskReply(task) };
+  return { success: true, allowed: true, ...legacyTaskReply(task) };
 }
 
 function assess(call: SignedInCall) {
@@ -91,7 +91,7 @@ function assess(call: SignedInCall) {
   return { modelId, pictures, price: state.prices.of(modelId, tier, pictures.length) };
 }
 
-function refusedSubmit(call: SignedInCall, refusal: Refusal): Record<string, unknown> {
+export function refusedSubmit(call: SignedInCall, refusal: Refusal): Record<string, unknown> {
   if (refusal.status === 502) return { error_code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false };
   if (!rememberRefusal(call, refusal)) return {};
   const refused = {
@@ -116,7 +116,7 @@ const words: Record<Task['status'], { status: string; progress: number; message:
   submission_unknown: { status: 'submission_unknown', progress: 100, message: '结果待核查' },
 };
 
-function taskReply(task: Task): Record<string, unknown> {
+export function legacyTaskReply(task: Task): Record<string, unknown> {
   const queued = /^(image|pose)q_/.test(task.id);
   const { status, progress, message } =
     words[task.status === 'submission_unknown' && !queued ? 'failed' : task.status];

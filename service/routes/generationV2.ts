@@ -7,9 +7,10 @@ import { text } from '../http/read';
 import { Refusal } from '../http/refusals';
 import { orderedValue } from '../scenarios/ScenarioBook';
 import { checkReferences } from '../state/checkReferences';
-import { toPoints } from '../state/points';
+import { type Hundredths, toPoints } from '../state/points';
 import { bodyKey } from '../state/Submissions';
 import { isOpen, queryPath, resultUrls, type Task } from '../state/Task';
+import { checkH3Body, H3_MODEL, h3Order } from '../video/minimaxH3';
 import { acceptTask } from './acceptTask';
 import { queryTask } from './queryTask';
 import { rememberRefusal } from './rememberRefusal';
@@ -53,24 +54,27 @@ export const generationV2Routes: Route[] = [
 ];
 
 function quote(call: SignedInCall) {
-  const { state, account, body } = call;
-  const { pictures, price, quoteKey } = assess(call);
+  const { state, body } = call;
+  const { quoteKey, price, pictures } = assess(call);
   state.quotes.set(quoteKey, price);
+  const { resolution, aspect_ratio, aspectRatio, duration } = body;
+  const isVideo = body.model === H3_MODEL;
   return {
     success: true,
     model_id: body.model,
-    output_count: pictures.length,
+    output_count: isVideo ? 1 : pictures.length,
     estimated_points: toPoints(price),
-    quote_fingerprint: createHash('sha256').update(`${account.id} ${quoteKey} ${price}`).digest('hex'),
+    quote_fingerprint: fingerprint(quoteKey, price),
     currency: 'points',
     price_source: 'server',
-    normalized_parameters: {
-      resolution: body.resolution,
-      aspect_ratio: body.aspect_ratio,
-      aspectRatio: body.aspectRatio,
-    },
+    ...(isVideo
+      ? { billable_seconds: duration, points_per_second: toPoints(state.prices.perSecond(H3_MODEL)) }
+      : { normalized_parameters: { resolution, aspect_ratio, aspectRatio } }),
   };
 }
+
+const fingerprint = (quoteKey: string, price: Hundredths): string =>
+  createHash('sha256').update(`${quoteKey} ${price}`).digest('hex');
 
 /** Runs without waiting for anything, so that of many copies sent at once the first alone is taken on. */
 function submit(call: SignedInCall) {
@@ -80,30 +84,36 @@ function submit(call: SignedInCall) {
   const earlier = state.submissions.earlierCopy(account, clientRequestId, body);
   if (earlier?.differs) throw new Refusal('requestIdTaken');
   if (earlier) return taskReply(earlier.task);
-  const { pictures, price, quoteKey } = assess(call);
-  if ((state.quotes.get(quoteKey) ?? price) !== price) throw new Refusal('quoteChanged');
+  const { quoteKey, ...order } = assess(call);
+  const { price } = order;
+  // A video is only accepted with the fingerprint of its quote.
+  const isQuoted = body.model !== H3_MODEL || body.quote_fingerprint === fingerprint(quoteKey, price);
+  if (!isQuoted || (state.quotes.get(quoteKey) ?? price) !== price) throw new Refusal('quoteChanged');
   const task = acceptTask(call, {
     id: `v2_${randomUUID()}`,
     route: 'v2',
     clientRequestId,
-    modelId: text(body.model),
     request: body,
-    pictures,
-    price,
+    ...order,
   });
   return taskReply(task);
 }
 
 /** Checks a body and says what it asks for and costs. */
-function assess({ state, account, body, entry }: SignedInCall) {
-  entry.schemaErrors = checkBody(body);
+function assess(call: SignedInCall) {
+  const { state, account, body, entry } = call;
+  const modelId = text(body.model);
+  entry.schemaErrors = modelId === H3_MODEL ? checkH3Body(body) : checkBody(body);
   if (entry.schemaErrors.length > 0) throw new Refusal('badRequest', 'breaks the published schema');
   checkReferences(state, account, body);
+  const quoteKey = `${account.id} ${bodyKey(body)}`;
+  if (modelId === H3_MODEL) return { ...h3Order(call), quoteKey };
   const pictures = planGenerationV2(body);
   return {
+    modelId,
     pictures,
-    price: state.prices.of(text(body.model), tierOfBody(body), pictures.length),
-    quoteKey: `${account.id} ${bodyKey(body)}`,
+    price: state.prices.of(modelId, tierOfBody(body), pictures.length),
+    quoteKey,
   };
 }
 

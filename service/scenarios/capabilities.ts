@@ -1,13 +1,13 @@
 import type { Capabilities } from '../capabilities/readCapabilities';
 import type { Scenario } from './Scenario';
 
-/** The capability document changes: `value` is off, tierOff (no 4K), oldRevision or extraKey. */
+/** The image model of the capability document changes: `value` is off, tierOff (no 4K), oldRevision or extraKey. */
 export const capabilities: Scenario = {
   on: ['capabilities'],
   after(answer, _call, value) {
     const document = structuredClone(answer.body) as Capabilities;
     answer.body = document;
-    for (const model of document.models) {
+    for (const model of document.models.filter((entry) => entry.model.startsWith('image_'))) {
       if (value === 'off') Object.assign(model, off);
       if (value === 'oldRevision') model.model_revision = 1;
       for (const workflow of model.workflows) {

@@ -1,13 +1,9 @@
 import type { Subject } from '../Subject';
-import { omniCapability } from './omni';
+import { modelRoutes } from './modelRoutes';
+import { scriptRoutes } from './scriptRoutes';
+import { tolmoRoutes } from './tolmoRoutes';
+import { toolRoutes } from './toolRoutes';
 
 export const videoSubject: Subject = {
-  routes: [
-    {
-      method: 'GET',
-      path: '/client/video/capabilities',
-      form: 'bare',
-      handle: () => ({ capabilities: [omniCapability] }),
-    },
-  ],
+  routes: [...modelRoutes, ...scriptRoutes, ...tolmoRoutes, ...toolRoutes],
 };

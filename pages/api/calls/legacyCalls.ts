@@ -24,7 +24,7 @@ import { flatReply, normalizeTaskReceipt } from './normalizeTaskReceipt';
  * Called once with a copy of the body, just before the request leaves: from then on it may have been accepted.
  * When it throws, nothing is sent.
  */
-type BeforeSend = (body: PlainRecord) => void;
+export type BeforeSend = (body: PlainRecord) => void;
 
 const QUOTE_TIMEOUT_MS = 12_000;
 const QUOTE_REFUSAL_STATUSES = [400, 402, 403, 422, 503];

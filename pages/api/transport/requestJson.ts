@@ -109,7 +109,10 @@ async function askHost(call: Call, cancellation: CallCancellation): Promise<Answ
 async function askFromPage(call: Call, cancellation: CallCancellation): Promise<Answer> {
   const { url, method, headers, body } = call;
   const { signal } = cancellation;
-  const reply = await cancellation.race(fetch(pageRoute(url), { method, headers, body, signal }));
+  // The host has no cache either: a task's status must never come from one.
+  const reply = await cancellation.race(
+    fetch(pageRoute(url), { method, headers, body, signal, cache: 'no-store' }),
+  );
   return { status: reply.status, text: await cancellation.race(reply.text()) };
 }
 

@@ -7,7 +7,10 @@ export type Screen = ComponentType<ScreenProps>;
 /** The row of a page that is not built yet; its comment says where the page will live. */
 export const later = null;
 
-export type ScreenRows = { readonly [page in PageKey]?: Screen | typeof later };
+/** The row of a page that the navigation names but this client doesn't have. */
+export const notIncluded = 'not-included';
+
+export type ScreenRows = { readonly [page in PageKey]?: Screen | typeof later | typeof notIncluded };
 
 const fetches: (() => Promise<void>)[] = [];
 

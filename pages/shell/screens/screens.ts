@@ -1,8 +1,8 @@
 import { createElement } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { mergeUnique } from '../../../contracts/values/mergeUnique';
-import type { FeatureCatalogueEntry } from '../../../contracts/values/pages';
-import { ComingSoonPage } from '../features/ComingSoonPage';
+import type { FeatureCatalogueEntry, PageKey } from '../../../contracts/values/pages';
+import { ComingSoonPage, NotIncludedPage } from '../features/ComingSoonPage';
 import { sideNavGroups } from '../navGroups';
 import { accountScreens } from './accountScreens';
 import { agentAccessScreens } from './agentAccessScreens';
@@ -19,12 +19,12 @@ import { outfitScreens } from './outfitScreens';
 import { poseScreens } from './poseScreens';
 import { productPackageScreens } from './productPackageScreens';
 import { productScreens } from './productScreens';
-import { later, type Screen, type ScreenRows } from './screen';
+import { notIncluded, type Screen, type ScreenRows } from './screen';
 import { templateScreens } from './templateScreens';
 import { videoScreens } from './videoScreens';
 
 /** Every page that can be opened. Keep sorted. */
-export const screens: ScreenRows = mergeUnique(
+const screens: ScreenRows = mergeUnique(
   accountScreens,
   agentAccessScreens,
   agentScreens,
@@ -45,12 +45,25 @@ export const screens: ScreenRows = mergeUnique(
 );
 
 /** Shown in place of a page that is not built yet. */
-export const comingSoonScreen: Screen = ({ title, businessMode, onNavigate }) =>
+const comingSoonScreen: Screen = ({ title, businessMode, onNavigate }) =>
   createElement(ComingSoonPage, { title, onNavigate, open: openFeatures(businessMode) });
+
+const notIncludedScreen: Screen = ({ page, title, businessMode, onNavigate, videoToolsRequest }) =>
+  createElement(NotIncludedPage, {
+    title,
+    onNavigate,
+    open: openFeatures(businessMode),
+    wasGivenVideo: page === 'video_tools' && videoToolsRequest !== undefined,
+  });
+
+export function screenFor(page: PageKey): Screen {
+  const row = screens[page];
+  return row === notIncluded ? notIncludedScreen : (row ?? comingSoonScreen);
+}
 
 /** The first few features of a market that can be used. */
 const openFeatures = (businessMode: BusinessMode): FeatureCatalogueEntry[] =>
   sideNavGroups(businessMode)
     .flatMap(({ items }) => items)
-    .filter(({ key }) => screens[key] !== later)
+    .filter(({ key }) => typeof screens[key] === 'function')
     .slice(0, 5);

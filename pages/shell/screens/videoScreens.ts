@@ -1,13 +1,13 @@
-import { later, type ScreenRows } from './screen';
+import { notIncluded, type ScreenRows } from './screen';
 
 export const videoScreens: ScreenRows = {
-  ai_director: later, // video/DirectorWorkPage
-  hidden_watermark_remove: later, // video/HiddenWatermarkPage
-  motion_transfer: later, // video/VideoStudioPage
-  video: later, // video/VideoStudioPage
-  video_replace_person: later, // video/VideoStudioPage
-  video_subtitle_erase: later, // video/VideoToolsPage
-  video_tools: later, // video/VideoToolsPage
-  video_upscale: later, // video/VideoStudioPage
-  watermark_remove: later, // video/VideoLinkDownloadPage
+  ai_director: notIncluded,
+  hidden_watermark_remove: notIncluded,
+  motion_transfer: notIncluded,
+  video: notIncluded,
+  video_replace_person: notIncluded,
+  video_subtitle_erase: notIncluded,
+  video_tools: notIncluded,
+  video_upscale: notIncluded,
+  watermark_remove: notIncluded,
 };
