@@ -20,7 +20,8 @@ import { imageWorkflowSchema } from './imageWorkflowSchema';
 type Json = any;
 
 const aDocument = (change: (document: Json, image: Json) => void = () => {}): Json => {
-  const document: Json = structuredClone(original);
+  // The image model alone; the tests of the video model add it.
+  const document: Json = structuredClone({ ...original, models: original.models.slice(0, 1) });
   change(document, document.models[0]);
   return document;
 };
@@ -260,79 +261,7 @@ describe('what pages may offer', () => {
 });
 
 describe('the document for videos', () => {
-  const references = (...roles: string[]) => ({
-    type: 'array<object>',
-    default: [],
-    items: {
-      type: 'object',
-      additionalProperties: false,
-      properties: {
-        role: { type: 'string', enum: roles },
-        asset_id: { type: 'string' },
-        url: { type: 'string' },
-      },
-      oneOf: [
-        { required: ['asset_id'], not: { required: ['url'] } },
-        { required: ['url'], not: { required: ['asset_id'] } },
-      ],
-    },
-  });
-  const inputs = { supports_image_input: true, supports_video_input: true, supports_audio_input: true };
-  const video = {
-    model: 'video_minimax_h3',
-    model_id: 'video_minimax_h3',
-    display_name: 'MiniMax H3',
-    available: true,
-    disabled_reason: null,
-    submit_path: '/client/generation-v2/submit',
-    quote_path: '/client/generation-v2/quote',
-    query_path_template: '/client/generation-v2/tasks/{task_id}',
-    category: 'video_generation',
-    ...inputs,
-    required_fields: ['prompt'],
-    optional_fields: [
-      'resolution',
-      'output_count',
-      'duration',
-      'ratio',
-      'image_refs',
-      'video_refs',
-      'audio_refs',
-    ],
-    field_schema: {
-      prompt: { type: 'string' },
-      resolution: { type: 'enum', default: '2K' },
-      output_count: { type: 'integer', default: 1, enum: [1] },
-      duration: { type: 'integer', default: 5, minimum: 4, maximum: 15 },
-      ratio: { type: 'enum', default: 'adaptive' },
-      image_refs: references('first_frame', 'last_frame', 'reference_image'),
-      video_refs: references('reference_video'),
-      audio_refs: references('reference_audio'),
-    },
-    enum_options: {
-      duration: [4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15],
-      resolution: ['768P', '2K'],
-      ratio: ['adaptive', '21:9', '16:9', '4:3', '1:1', '3:4', '9:16'],
-    },
-    limits: {
-      ...inputs,
-      max_first_frame: 1,
-      max_last_frame: 1,
-      max_reference_images: 9,
-      max_reference_videos: 3,
-      max_reference_audios: 3,
-      max_video_count: 3,
-      max_audio_count: 3,
-      duration_seconds: { min: 4, max: 15, integer: true },
-      points_per_second: '1.00',
-      mutually_exclusive_groups: [
-        ['first_frame', 'last_frame'],
-        ['reference_image', 'reference_video', 'reference_audio'],
-      ],
-    },
-    workspace: 'video',
-    workflows: [{ id: 'video', workspace: 'video', available: true, disabled_reason: null }],
-  };
+  const video = original.models[1];
   const withVideo = (change: (image: Json, video: Json) => void = () => {}) =>
     aDocument((document, image) => {
       document.models.push(structuredClone(video));

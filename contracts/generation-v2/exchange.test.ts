@@ -1,6 +1,6 @@
 import Ajv from 'ajv';
 import { describe, expect, test } from 'vitest';
-import document from '../../service/capabilities/generation-v2.json';
+import { readCapabilities } from '../../service/capabilities/readCapabilities';
 import { assertGenerationV2Capabilities } from './assertGenerationV2Capabilities';
 import { buildGenerationV2Body, serializeGenerationV2Body } from './buildGenerationV2Body';
 import { generationV2ImageResolutionOptions, requireGenerationV2ImageSelection } from './capabilityOptions';
@@ -125,7 +125,7 @@ function aService() {
     const { required_model_revision: revision, ...body } = JSON.parse(text);
     expect(revision).toBe(2);
     const task = body.task_type === 'detail_collage' ? 'detail' : body.task_type || body.workspace;
-    const workflow = document.models[0]?.workflows.find((entry) => entry.id === task);
+    const workflow = readCapabilities().models[0]?.workflows.find((entry) => entry.id === task);
     const schema = body.input_mode === 'manual' ? workflow?.manual_input_schema : workflow?.input_schema;
     const fits: boolean = ajv.validate(schema as object, body);
     if (!fits) throw new Error(ajv.errorsText());
@@ -177,7 +177,7 @@ function aService() {
 
 describe('from the capability document to a stored receipt', () => {
   test.each(workflows)('$id, $fields.input_mode', ({ id, fields }) => {
-    const capabilities = assertGenerationV2Capabilities(document);
+    const capabilities = assertGenerationV2Capabilities(readCapabilities());
     const service = aService();
     for (const option of generationV2ImageResolutionOptions(capabilities, id)) {
       expect(option.disabled).toBe(false);

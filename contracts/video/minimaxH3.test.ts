@@ -5,7 +5,7 @@ import { planMaterialModeSwitch, resolveMaterialModeSwitch, validateH3Materials 
 import { buildMinimaxH3Request, type MinimaxH3Draft, validateMinimaxH3Draft } from './minimaxH3Request';
 
 const v2 = { ...document.models[1], generationRoute: 'v2' };
-const withFields = (fields: object) => ({ field_schema: { ...v2.field_schema, ...fields } });
+const withFields = (fields: object) => ({ field_schema: { ...document.models[1]?.field_schema, ...fields } });
 const duration = { default: 5, min: 4, max: 15 };
 const legacy = {
   ...v2,

@@ -158,7 +158,7 @@ test("each model's request is accepted, charged once and gives a video that play
     '640x360 5s',
   ]);
   expect(await submissions(client)).toEqual(results.map(() => PAID_ONCE));
-  expect(await client.page.evaluate(() => api.fetchAccountQuota())).toMatchObject({
+  expect(await client.page.evaluate(() => api.fetchQuota())).toMatchObject({
     image_remaining_balance: 500,
     video_remaining_balance: 475,
   });
@@ -260,7 +260,12 @@ test('the host measures a file that the user picked', async () => {
   const input = await client.page.evaluateHandle(() =>
     document.body.appendChild(Object.assign(document.createElement('input'), { type: 'file' })),
   );
-  await input.setInputFiles(sourcePath);
+  // `setInputFiles` would hand over a copy of the bytes, which has no path.
+  const protocol = await client.page.context().newCDPSession(client.page);
+  const { result } = await protocol.send('Runtime.evaluate', {
+    expression: 'document.body.lastElementChild',
+  });
+  await protocol.send('DOM.setFileInputFiles', { objectId: result.objectId, files: [sourcePath] });
   const facts = await input.evaluate((element) => {
     element.remove();
     return orvanta.probeVideoToolFile(element.files?.[0] as File);

@@ -118,7 +118,8 @@ async function uploadVideoToolsFile(
     method: 'PUT',
     headers: storageHeaders(headers, file, [...CONNECTION_HEADERS, 'authorization', 'cookie']),
     body: file,
-    credentials: 'omit',
+    // The host's proxy needs the page's cookie and never passes it on; other origins get none.
+    credentials: 'same-origin',
     signal: signal ? AbortSignal.any([signal, limit]) : limit,
   });
   if (!answer.ok) throw new Error('video_upload_failed');
