@@ -3,7 +3,7 @@ import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 
 let client: TestClient;
-const { axeViolations, button, order, requests, unreachableControls } = drive(() => client);
+const { axeViolations, button, openPage, order, requests, unreachableControls } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
   client.page.setDefaultTimeout(10_000);
@@ -92,9 +92,9 @@ test('every page opens in both markets', async () => {
   await unveiled.evaluate((style) => (style as HTMLStyleElement).remove());
 });
 
-test('a page that is not built yet leads on to one that is', async () => {
-  await button('充值中心').click();
-  await client.page.getByRole('heading', { name: '充值中心' }).waitFor();
+test('a page that this client lacks leads on to one that is', async () => {
+  await openPage('动作迁移');
+  await client.page.getByRole('heading', { name: '动作迁移' }).waitFor();
   await client.page.getByRole('main').getByRole('button', { name: '图片生成' }).press('Enter');
   await client.page.getByRole('textbox', { name: '生成提示词' }).waitFor();
   // The button has gone with its page; the Tab key goes on in the new one.
