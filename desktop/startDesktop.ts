@@ -13,8 +13,8 @@ import { FileSchemes } from './server/FileSchemes';
 import { PageServer } from './server/PageServer';
 import { sendFile } from './server/sendFile';
 import { type PageSource, servePages } from './server/servePages';
-import { restoreStorage } from './storage/restoreStorage';
 import { StorageJournal } from './storage/StorageJournal';
+import { restorePath, serveRestore } from './storage/serveRestore';
 import { systemDialogs } from './system/dialogs/systemDialogs';
 import { KeyringSecrets } from './system/keyringSecrets';
 import { ProgramLife } from './system/ProgramLife';
@@ -84,12 +84,13 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   commands.tell('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions });
 
   const journal = new StorageJournal(join(userData, 'page-storage.journal'));
-  const lost = journal.lost();
+  server.mount(restorePath, serveRestore(journal));
+  const storedWrites = journal.trustedWrites();
   const calls = new PageCalls(bytes, object.pathCalls);
   const menus = new PageMenus(() => windows.focused() ?? windows.all()[0] ?? null);
   const line = `shell${randomBytes(12).toString('hex')}`;
-  const paths = { bytesPath: ByteExchange.path, filesPath: FileSchemes.path };
-  const setup = { line, origin: origin.origin, object, storedKeys, editLabels, ...paths };
+  const paths = { bytesPath: ByteExchange.path, filesPath: FileSchemes.path, restorePath };
+  const setup = { line, origin: origin.origin, object, storedKeys, storedWrites, editLabels, ...paths };
   const windows: ChromiumWindows = new ChromiumWindows({
     connection: browser.connection,
     x11,
@@ -105,13 +106,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
           request: (request, response) => sendFile(request, response, iconPath),
         });
       }
-      if (lost.length === 0) {
-        // The browser has asked for the first page already; to load it is to let it have the answer.
-        window.page.begun = { address: origin.href, admit: () => server.open() };
-      } else {
-        await restoreStorage(window.page, new URL(PageServer.emptyPage, origin), lost);
-        server.open();
-      }
+      // The browser has asked for the first page already; to load it is to let it have the answer.
+      window.page.begun = { address: origin.href, admit: () => server.open() };
     },
   });
 

@@ -31,6 +31,10 @@ export interface PageSetup {
   filesPath: string;
   /** Beginnings of the storage keys whose writes are copied to the shell. */
   storedKeys: string[];
+  /** The write counter with which the browser's storage needs no comparison with the journal. */
+  storedWrites: number | null;
+  /** Where the page asks for that comparison. */
+  restorePath: string;
   /** The menu of text fields; null for none. */
   editLabels: Record<EditCommand, string> | null;
   /** Keys that work in every window. */
@@ -42,9 +46,19 @@ export interface PageSetup {
 /** Where something stands that JSON can't carry: the way to it from the top, and the name it is sent under. */
 export type Place = [path: (string | number)[], id: string];
 
+/** A key of page storage with its last value; null when it was removed. */
+export type StoredEntry = [key: string, value: string | null];
+
+/** One copy of the kept keys, and how many writes led to it. */
+export interface StoredState {
+  entries: StoredEntry[];
+  writes: number;
+}
+
 export type PageMessage =
   | { kind: 'call'; id: number; name: string; args: unknown[]; bytes?: Place[]; missing?: number[] }
-  | { kind: 'stored'; key: string; value: string | null }
+  | { kind: 'stored'; key: string; value: string | null; writes: number }
+  | ({ kind: 'storedAll' } & StoredState)
   /** Leave the maximised state. */
   | { kind: 'restore' }
   | {

@@ -1,18 +1,35 @@
-import type { PageSetup } from '../calls/messages';
+import type { PageSetup, StoredEntry, StoredState } from '../calls/messages';
 import type { Line } from './openHostChannel';
+
+/** Counts the copied writes. The journal has the same count, so a start can tell which copy is newer. */
+const COUNTER = 'shell.writes';
+
+const { setItem, removeItem, clear } = Storage.prototype;
+
+const readCounter = (): number => Number(localStorage.getItem(COUNTER)) || 0;
+
+function writeCounter(writes: number): number {
+  try {
+    // Of a fixed length, so that it still fits when storage is full.
+    setItem.call(localStorage, COUNTER, String(writes).padStart(15, '0'));
+  } catch {
+    // Without a counter the journal wins.
+  }
+  return writes;
+}
 
 /**
  * Copies the page's own storage writes to the shell, in their order, because the browser keeps them in memory
  * for seconds. Only the methods are seen: what must survive is written with `setItem`, not as a property.
  */
-export function copyStorage({ storedKeys }: PageSetup, line: Line): void {
+export function copyStorage(setup: PageSetup, line: Line): void {
   const prototype = Storage.prototype;
-  const { setItem, removeItem, clear } = prototype;
   const own = localStorage;
-  const isKept = (key: string) => storedKeys.some((beginning) => key.startsWith(beginning));
+  const isKept = (key: string) => setup.storedKeys.some((beginning) => key.startsWith(beginning));
   const copy = (key: string, value: string | null) => {
-    if (isKept(key)) line.tell({ kind: 'stored', key, value });
+    if (isKept(key)) line.tell({ kind: 'stored', key, value, writes: writeCounter(readCounter() + 1) });
   };
+  if (window === top && readCounter() !== setup.storedWrites) reconcile(setup.restorePath, isKept, line);
 
   prototype.setItem = function (this: Storage, key, value) {
     setItem.call(this, key, value);
@@ -24,7 +41,39 @@ export function copyStorage({ storedKeys }: PageSetup, line: Line): void {
   };
   prototype.clear = function (this: Storage) {
     const keys = Object.keys(this);
+    const writes = readCounter();
     clear.call(this);
-    if (this === own) for (const key of keys) copy(key, null);
+    if (this !== own) return;
+    writeCounter(writes);
+    for (const key of keys) copy(key, null);
   };
+}
+
+/** Makes both copies equal. Synchronous, so that the page's first script finds everything as it was. */
+function reconcile(restorePath: string, isKept: (key: string) => boolean, line: Line): void {
+  const request = new XMLHttpRequest();
+  request.open('GET', restorePath + readCounter(), false);
+  request.send();
+  const restore: StoredState | null = JSON.parse(request.responseText);
+  if (!restore) return;
+  const isComplete = putBack(restore.entries);
+  const writes = writeCounter(Math.max(readCounter(), restore.writes) + 1);
+  // Otherwise the journal keeps what found no room.
+  if (!isComplete) return;
+  const entries = Object.entries<string>(localStorage).filter(([key]) => isKept(key));
+  line.tell({ kind: 'storedAll', entries, writes });
+}
+
+function putBack(entries: StoredEntry[]): boolean {
+  // All old values go first: beside them, new ones might find no room.
+  for (const [key] of entries) removeItem.call(localStorage, key);
+  let isComplete = true;
+  for (const [key, value] of entries) {
+    try {
+      if (value !== null) setItem.call(localStorage, key, value);
+    } catch {
+      isComplete = false;
+    }
+  }
+  return isComplete;
 }

@@ -14,8 +14,6 @@ export interface RequestHandler {
  * requests that name the origin and carry a cookie which this browser profile alone was given.
  */
 export class PageServer {
-  /** A document of the pages' origin with nothing in it, there before all others. */
-  static readonly emptyPage = '/-/empty';
   readonly cookie = { name: 'shell', value: randomBytes(32).toString('base64url') };
   private readonly server: Server;
   private readonly host: string;
@@ -34,10 +32,6 @@ export class PageServer {
       this.announceOpen = resolve;
     });
     this.server = createServer(async (request, response) => {
-      if (request.url === PageServer.emptyPage && this.admits(request)) {
-        response.writeHead(200, { 'content-type': 'text/html' }).end();
-        return;
-      }
       await this.opened;
       const isFirst = !this.asked && request.url === '/' && request.headers.host === host;
       if (this.admits(request) || isFirst) {

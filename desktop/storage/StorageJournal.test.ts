@@ -1,64 +1,110 @@
-import { appendFileSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import type * as files from 'node:fs';
+import {
+  appendFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StorageJournal } from './StorageJournal';
+
+const disk = vi.hoisted(() => ({ heldSyncs: null as (() => void)[] | null }));
+vi.mock('node:fs', async (original) => {
+  const real = await original<typeof files>();
+  const fdatasync = (file: number, done: files.NoParamCallback) =>
+    disk.heldSyncs ? disk.heldSyncs.push(() => done(null)) : real.fdatasync(file, done);
+  return { ...real, fdatasync };
+});
 
 let folder: string;
 let path: string;
 beforeEach(() => {
+  disk.heldSyncs = null;
   folder = mkdtempSync(join(tmpdir(), 'journal-'));
   path = join(folder, 'journal');
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
+/** What a start puts back into a browser with this write counter. */
+const restored = (browserWrites = 0) =>
+  Object.fromEntries(new StorageJournal(path).takeRestore(browserWrites)?.entries ?? []);
+
 test('the last value of each key is found again, also behind a line that was cut off', () => {
   const first = new StorageJournal(path);
-  first.record('a', '1');
-  first.record('b', '中\n文');
-  first.record('a', null);
+  first.record('a', '1', 1);
+  first.record('b', '中\n文', 2);
+  first.record('a', null, 3);
   appendFileSync(path, '\n["c","torn');
-  const second = new StorageJournal(path);
-  expect(second.entries()).toEqual([
-    ['a', null],
-    ['b', '中\n文'],
-  ]);
-  second.record('c', '3');
-  expect(new StorageJournal(path).entries()).toEqual([
-    ['a', null],
-    ['b', '中\n文'],
-    ['c', '3'],
-  ]);
+  expect(restored()).toEqual({ a: null, b: '中\n文' });
+  new StorageJournal(path).record('c', '3', 4);
+  expect(restored()).toEqual({ a: null, b: '中\n文', c: '3' });
 });
 
 test('a long journal is written anew with the last values alone, and goes on', async () => {
   const journal = new StorageJournal(path);
   const large = 'x'.repeat(1 << 20);
-  for (let count = 0; count <= 33; count++) journal.record('large', large + count);
+  for (let count = 0; count <= 33; count++) journal.record('large', large + count, count + 1);
   await journal.saved();
   expect(statSync(path).size).toBeLessThan(2 << 20);
-  journal.record('small', '1');
+  journal.record('small', '1', 35);
   await journal.saved();
-  expect(new StorageJournal(path).entries()).toEqual([
-    ['large', `${large}33`],
-    ['small', '1'],
-  ]);
+  expect(restored()).toEqual({ large: `${large}33`, small: '1' });
 });
 
-test('only an end in order leaves nothing to put back, and only for one start', () => {
+test('writes count as saved only when the disk has confirmed them', async () => {
+  disk.heldSyncs = [];
+  const journal = new StorageJournal(path);
+  journal.record('a', '1', 1);
+  const onSaved = vi.fn();
+  const saved = journal.saved().then(onSaved);
+  await new Promise(setImmediate);
+  expect(onSaved).not.toHaveBeenCalled();
+  disk.heldSyncs[0]?.();
+  await saved;
+});
+
+test('only an end in order allows the fast start, and only once', () => {
   const storage = join(folder, 'storage');
   mkdirSync(storage);
   writeFileSync(join(storage, 'log'), 'x');
   const first = new StorageJournal(path);
-  first.record('a', '1');
-  first.record('b', '2');
-  first.record('b', null);
+  first.record('a', '1', 1);
+  first.record('b', '2', 2);
+  first.record('b', null, 3);
   first.browserEnded(storage);
-  expect(new StorageJournal(path).lost()).toEqual([]);
-  // That start was cut off, and so was this one.
-  new StorageJournal(path).record('c', '3');
-  expect(new StorageJournal(path).lost()).toEqual([
-    ['a', '1'],
-    ['c', '3'],
-  ]);
+  expect(new StorageJournal(path).trustedWrites()).toBe(3);
+  // That start was cut off.
+  expect(new StorageJournal(path).trustedWrites()).toBeNull();
+  expect(restored(3)).toEqual({ a: '1' });
+});
+
+test.each<[string, (text: string) => string, number, object]>([
+  ['the browser has no counter', (text) => text, 0, { a: '2', b: '3' }],
+  ['the browser is older', (text) => text, 2, { a: '2', b: '3' }],
+  ['the journal has lost its end', (text) => text.slice(0, text.indexOf('"2"')), 3, {}],
+  ['a line is garbled that the browser has', (text) => text.replace('"2"', '"2'), 2, { b: '3' }],
+  ['there are no counters yet', () => '\n["a","1"]\n"whole"', 0, { a: '1' }],
+])('what is put back when %s', (_, change, browserWrites, expected) => {
+  const journal = new StorageJournal(path);
+  journal.record('a', '1', 1);
+  journal.record('a', '2', 2);
+  journal.record('b', '3', 3);
+  writeFileSync(path, change(readFileSync(path, 'utf8')));
+  expect(restored(browserWrites)).toEqual(expected);
+});
+
+test('a newer browser repairs the journal, and a later document of the same run is left alone', () => {
+  const first = new StorageJournal(path);
+  first.record('a', '1', 1);
+  first.record('gone', '1', 2);
+  const second = new StorageJournal(path);
+  second.takeRestore(7);
+  second.adopt({ entries: [['a', '2']], writes: 8 });
+  expect(second.takeRestore(8)).toBeNull();
+  expect(restored(7)).toEqual({ a: '2', gone: null });
 });

@@ -16,10 +16,9 @@ import {
 } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
+import type { StoredEntry, StoredState } from '../calls/messages';
 import type { PageStorage } from '../Desktop';
-
-/** A key of page storage with its last value; null when it was removed. */
-export type StoredEntry = [key: string, value: string | null];
+import { counterLine, entryLine, readJournal } from './readJournal';
 
 const sync = promisify(fdatasync);
 /** A larger file is written anew with the last value of each key alone. */
@@ -44,6 +43,7 @@ export class StorageJournal implements PageStorage {
   /** The last run ended in order, and the browser has everything too. */
   private readonly isWhole: boolean;
   private wasCrowded = false;
+  private isInUse = false;
   private timer: NodeJS.Timeout | null = null;
   /** Once the disk has failed, this stays rejected: nothing paid may build on it. */
   private saving: Promise<void> = Promise.resolve();
@@ -61,23 +61,44 @@ export class StorageJournal implements PageStorage {
     this.noteRoom();
   }
 
-  /** What must be put back at this start: nothing, or everything. */
-  lost(): StoredEntry[] {
-    return this.isWhole && !this.wasCrowded ? [] : this.entries();
+  /** If the browser starts with this write counter, both copies are equal. Null when they must be compared. */
+  trustedWrites(): number | null {
+    if (!this.isWhole || this.wasCrowded) return null;
+    const { writes, isDamaged } = this.read();
+    return writes > 0 && !isDamaged ? writes : null;
   }
 
-  entries(): StoredEntry[] {
-    const last = new Map<string, string | null>();
-    for (const line of readFileSync(this.path, 'utf8').split('\n')) {
-      const entry = readEntry(line);
-      if (entry) last.set(...entry);
-    }
-    return [...last];
+  /** What the browser must take from the journal: nothing if it is newer. Null once this run has used its storage. */
+  takeRestore(browserWrites: number): StoredState | null {
+    if (this.isInUse) return null;
+    this.isInUse = true;
+    const { entries, writes } = this.read(browserWrites);
+    return { entries: browserWrites > writes ? [] : entries, writes };
+  }
+
+  /** Takes over all that the browser has now. The counter comes last, so a cut-off repair is repeated. */
+  adopt({ entries, writes }: StoredState): void {
+    const { entries: known, isDamaged } = this.read();
+    const before = new Map(known);
+    const after = new Map(entries);
+    const changes = [...new Set([...before.keys(), ...after.keys()])]
+      .map((key): StoredEntry => [key, after.get(key) ?? null])
+      .filter(([key, value]) => isDamaged || before.get(key) !== value);
+    this.append(changes.map(entryLine).join('') + counterLine(writes));
+  }
+
+  record(key: string, value: string | null, writes: number): void {
+    this.isInUse = true;
+    this.append(entryLine([key, value]) + counterLine(writes));
+  }
+
+  private read(browserWrites?: number) {
+    return readJournal(readFileSync(this.path, 'utf8'), browserWrites);
   }
 
   /** Given to the system at once, so that it outlives this process. */
-  record(key: string, value: string | null): void {
-    const lines = this.refused + asLine([key, value]);
+  private append(text: string): void {
+    const lines = this.refused + text;
     try {
       writeFileSync(this.file, lines);
       this.refused = '';
@@ -100,7 +121,7 @@ export class StorageJournal implements PageStorage {
       this.unsaved = false;
       this.saving = this.saving.then(() => sync(this.file));
       if (fstatSync(this.file).size > roomyBytes)
-        this.saving = this.saving.then(() => this.rewrite(this.entries()));
+        this.saving = this.saving.then(() => this.rewrite(this.read()));
     }
     await this.saving;
   }
@@ -110,10 +131,8 @@ export class StorageJournal implements PageStorage {
     this.noteRoom();
     if (this.wasCrowded) return;
     for (const name of readdirSync(folder)) syncPath(join(folder, name));
-    this.rewrite(
-      this.entries().filter(([, value]) => value !== null),
-      wholeMark,
-    );
+    const { entries, writes } = this.read();
+    this.rewrite({ entries: entries.filter(([, value]) => value !== null), writes }, wholeMark);
   }
 
   /** Looked at again and again: what the browser could not write once, it may never write. */
@@ -123,12 +142,12 @@ export class StorageJournal implements PageStorage {
   }
 
   /** The old file stays when a full disk has no room for the new one beside it. */
-  private rewrite(entries: StoredEntry[], end = ''): void {
+  private rewrite({ entries, writes }: StoredState, end = ''): void {
     const draft = `${this.path}.new`;
     let file: number | undefined;
     try {
       file = openSync(draft, 'w', 0o600);
-      writeFileSync(file, entries.map(asLine).join('') + end);
+      writeFileSync(file, entries.map(entryLine).join('') + counterLine(writes) + end);
       fsyncSync(file);
       renameSync(draft, this.path);
     } catch {
@@ -151,17 +170,4 @@ function syncPath(path: string): void {
 /** A new file is safe only with its folder's list. Windows keeps that by itself. */
 function syncEntry(path: string): void {
   if (process.platform !== 'win32') syncPath(dirname(path));
-}
-
-/** The break stands before the line, so that one which was cut off spoils none that follows. */
-const asLine = (entry: StoredEntry) => `\n${JSON.stringify(entry)}`;
-
-function readEntry(line: string): StoredEntry | null {
-  try {
-    const entry = JSON.parse(line);
-    return Array.isArray(entry) && typeof entry[0] === 'string' ? (entry as StoredEntry) : null;
-  } catch {
-    // The last line of a run that was cut off, or an empty one.
-    return null;
-  }
 }

@@ -77,7 +77,9 @@ async function hear(
       return caller && at.calls.receive(window, caller, message);
     }
     case 'stored':
-      return at.journal.record(message.key, message.value);
+      return at.journal.record(message.key, message.value, message.writes);
+    case 'storedAll':
+      return at.journal.adopt(message);
     case 'restore':
       return window.restore();
     case 'resize':

@@ -7,6 +7,7 @@ const messages: Record<string, string> = {
   download_timeout: '下载超时，请检查网络后重试',
   download_failed: '下载失败，请检查网络后重试',
   service_refused: '文件已失效或暂时无法下载',
+  content_refused: '下载的文件不完整，请稍后重试',
   // The system's own codes, of files that can't be written.
   ENOSPC: '磁盘空间不足，请清理空间或重新选择目录',
   EACCES: '目录没有写入权限，请重新选择目录',
@@ -17,6 +18,8 @@ interface Details {
   cause?: unknown;
   /** Another try may succeed. */
   isPassing?: boolean;
+  /** Of a reply that was refused for it. */
+  status?: number;
 }
 
 /** Why a public file could not be fetched, with a text fit to show the user. */
@@ -24,10 +27,12 @@ export class PublicAssetError extends Error {
   override readonly name = 'PublicAssetError';
   readonly code: string;
   readonly isPassing: boolean;
+  readonly status: number | undefined;
 
-  constructor(code: string, { cause, isPassing = false }: Details = {}) {
+  constructor(code: string, { cause, isPassing = false, status }: Details = {}) {
     super(messages[code] ?? '文件写入失败', { cause });
     this.code = code;
     this.isPassing = isPassing;
+    this.status = status;
   }
 }

@@ -8,7 +8,7 @@ import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
 export interface Connections {
   /** To wherever a page or the host asks. */
   readonly anywhere: Dispatcher;
-  /** To public addresses only: for files whose address somebody else chose. */
+  /** To public addresses and the service only: for files whose address somebody else chose. */
   readonly publicOnly: Dispatcher;
 }
 
@@ -24,10 +24,16 @@ const socket = {
 export function openConnections(
   service: DevelopmentService | null,
   lookup?: typeof systemLookup,
+  serviceUrl = '',
 ): Connections {
   const connect = buildConnector(socket);
   const connectByTestedName = buildConnector({ ...socket, lookup: lookUpPublic(lookup) });
+  // The configured service may be on the user's own network.
+  const serviceOrigin = URL.canParse(serviceUrl) ? new URL(serviceUrl).origin : '';
   const connectPublic: buildConnector.connector = (target, callback) => {
+    const { protocol, hostname, port } = target;
+    const host = isIP(hostname) === 6 ? `[${hostname}]` : hostname;
+    if (`${protocol}//${host}${port ? `:${port}` : ''}` === serviceOrigin) return connect(target, callback);
     // A host that is an address already is never looked up.
     if (isIP(target.hostname) && isPrivateOrLocalIp(target.hostname)) {
       return callback(new PublicAssetError('address_not_public'), null);

@@ -39,7 +39,11 @@ export async function appendApiDebug(owner: LogOwner, entry: PlainRecord): Promi
 /** The end of the log as it goes to the support with a ticket. */
 export async function readApiDiagnosticLog(owner: LogOwner): Promise<string> {
   const lines = await readLastLines(owner);
-  return lines.slice(-120).map(maskText).join('\n').slice(-8_000);
+  return lines
+    .slice(-120)
+    .map((line) => maskText(line))
+    .join('\n')
+    .slice(-8_000);
 }
 
 /** The newest finished generation task that the log knows, or "". */

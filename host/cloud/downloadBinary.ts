@@ -1,22 +1,35 @@
+import type { Response } from 'undici';
 import type { DownloadBinaryResult } from '../../contracts/bridge/cloudChannels';
 import type { HostContext } from '../bridge/HostContext';
+import { contentOfBytes } from '../files/FileContent';
+import { isTruncated } from '../files/isTruncated';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
+import { isWholeReply } from './isWholeReply';
+import { PublicAssetError } from './PublicAssetError';
+import { MAX_RESULT_BYTES, withinLimit } from './publicHttpAsset';
 
 interface Request {
   url: string;
   headers?: Record<string, string>;
 }
 
-/** Hands a page the bytes of a small file, such as a picture or a voice, from wherever it lies. */
+/** Hands a page the bytes of a small file, such as a picture or a voice, from a public address or the service. */
 export async function downloadBinary(host: HostContext, request: Request): Promise<DownloadBinaryResult> {
   const address = typeof request.url === 'string' ? request.url : '';
   try {
     const url = new URL(address);
     if (url.protocol !== 'http:' && url.protocol !== 'https:') return nothing('invalid-url');
-    const reply = await host.cloud.fetch(url, { headers: request.headers });
+    const { fetch, connections } = host.cloud;
+    const reply = await fetch(url, { headers: request.headers, dispatcher: connections.publicOnly });
     const { ok, status, statusText } = reply;
-    const bytes = new Uint8Array(await reply.arrayBuffer());
+    const bytes = await readWithinLimit(reply);
+    // A page would draw the half of a picture without complaint.
+    const wantsWhole = ok && !new Headers(request.headers).has('range');
+    const isWhole = async () =>
+      isWholeReply(status, reply.headers.get('content-range') ?? '') &&
+      !(await isTruncated(contentOfBytes(bytes)));
+    if (wantsWhole && !(await isWhole())) throw new PublicAssetError('content_refused');
     if (shouldDebugApi(url, status)) {
       const response = ok ? `binary:${bytes.length}` : 'binary_download_failed';
       const call = { time: new Date().toISOString(), method: 'GET', host: url.host, path: url.pathname };
@@ -35,6 +48,16 @@ export async function downloadBinary(host: HostContext, request: Request): Promi
     });
     return nothing('download-error');
   }
+}
+
+async function readWithinLimit({ headers, body }: Response): Promise<Uint8Array> {
+  if (Number(headers.get('content-length')) > MAX_RESULT_BYTES) {
+    await body?.cancel();
+    throw new PublicAssetError('asset_too_large');
+  }
+  const chunks: Uint8Array[] = [];
+  for await (const chunk of withinLimit(body ?? [], MAX_RESULT_BYTES)) chunks.push(chunk);
+  return new Uint8Array(Buffer.concat(chunks));
 }
 
 const unknownType = 'application/octet-stream';

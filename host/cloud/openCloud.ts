@@ -30,7 +30,7 @@ export interface CloudSettings {
 
 export function openCloud(settings: CloudSettings): Cloud {
   const { cloudApiBaseUrl, storageDomain = '', developmentService, isTrustedPage } = settings;
-  const connections = openConnections(developmentService);
+  const connections = openConnections(developmentService, undefined, cloudApiBaseUrl);
   const hostFetch: typeof fetch = (address, init) =>
     fetch(address, { dispatcher: connections.anywhere, ...init });
   return {

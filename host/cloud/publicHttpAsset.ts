@@ -1,7 +1,11 @@
 import { writeFile } from 'node:fs/promises';
+import { pipeline, type Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
+import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { type Dispatcher, request } from 'undici';
 import { parseWebAddress } from '../../contracts/values/addresses';
+import { contentOfBytes, type FileContent, withFileContent } from '../files/FileContent';
+import { isWholeReply } from './isWholeReply';
 import { PublicAssetError } from './PublicAssetError';
 import { timeLimit } from './timeLimit';
 
@@ -16,6 +20,8 @@ export interface PublicAssetOptions {
   headers?: Record<string, string>;
   /** `total` is 0 when the server doesn't state it. A further attempt counts from 0 again. */
   onProgress?(bytes: number, total: number): void;
+  /** Inspects what has arrived. False fails the attempt, like a broken connection. */
+  accepts?(content: FileContent, contentType: string): Promise<boolean>;
 }
 
 export interface PublicAsset {
@@ -34,6 +40,9 @@ export interface PublicHttpAssets {
   ): Promise<PublicAsset>;
 }
 
+/** The largest result that the host downloads, for whatever purpose. */
+export const MAX_RESULT_BYTES = 512 * 1024 * 1024;
+
 type Reply = Dispatcher.ResponseData;
 
 /** Fetches files whose address somebody else chose. `publicOnly` is what keeps it off this computer's network. */
@@ -43,7 +52,9 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
       download(publicOnly, url, options, async (reply) => {
         const chunks: Uint8Array[] = [];
         for await (const chunk of readBody(reply, options)) chunks.push(chunk);
-        return Buffer.concat(chunks);
+        const bytes = Buffer.concat(chunks);
+        await assertAccepted(contentOfBytes(bytes), reply, options);
+        return bytes;
       }),
     downloadPublicHttpAssetToFile: (url, targetPath, options) =>
       download(publicOnly, url, options, async (reply) => {
@@ -55,6 +66,8 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
           }
         }
         await writeFile(targetPath, keepingStart()).catch(asWriteFailure);
+        if (options.accepts)
+          await withFileContent(targetPath, (content) => assertAccepted(content, reply, options));
         return start;
       }),
   };
@@ -62,7 +75,7 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
 
 const signatureBytes = 16;
 const redirectStatuses = new Set([301, 302, 303, 307, 308]);
-const passingStatuses = new Set([408, 425, 429, 500, 502, 503, 504]);
+const passingStatuses = new Set([202, 206, 408, 425, 429, 500, 502, 503, 504]);
 
 async function download(
   publicOnly: Dispatcher,
@@ -75,8 +88,7 @@ async function download(
   for (let attempt = 1; ; attempt++) {
     try {
       const reply = await open(publicOnly, url, options, signal);
-      const contentType = String(reply.headers['content-type'] ?? '');
-      return { contentType, bytes: await take(reply) };
+      return { contentType: contentTypeOf(reply), bytes: await take(reply) };
     } catch (error) {
       if (signal.aborted) throw new PublicAssetError('download_timeout', { cause: error });
       if (!(error instanceof PublicAssetError && error.isPassing) || attempt >= attempts) throw error;
@@ -99,7 +111,7 @@ async function open(
     const reply = await request(url, { dispatcher: publicOnly, headers, signal }).catch(asFailure);
     const { statusCode, headers: replied } = reply;
     const isRedirect = redirectStatuses.has(statusCode) && typeof replied.location === 'string';
-    const isWhole = statusCode >= 200 && statusCode < 300;
+    const isWhole = isWholeReply(statusCode, String(replied['content-range'] ?? ''));
     if (isWhole && !(Number(replied['content-length']) > maxBytes)) return reply;
 
     // What is left unread would keep its connection busy.
@@ -109,6 +121,7 @@ async function open(
       throw new PublicAssetError('service_refused', {
         cause: `HTTP ${statusCode}`,
         isPassing: passingStatuses.has(statusCode),
+        status: statusCode,
       });
     }
     if (redirects === maxRedirects) throw new PublicAssetError('too_many_redirects');
@@ -123,13 +136,56 @@ function webAddress(text: string, httpsOnly: boolean, base?: URL): URL {
   return url;
 }
 
-async function* readBody(reply: Reply, { maxBytes, onProgress }: PublicAssetOptions): AsyncGenerator<Buffer> {
+const contentTypeOf = ({ headers }: Reply): string => String(headers['content-type'] ?? '');
+
+async function assertAccepted(
+  content: FileContent,
+  reply: Reply,
+  { accepts }: PublicAssetOptions,
+): Promise<void> {
+  if (!accepts || (await accepts(content, contentTypeOf(reply)))) return;
+  throw new PublicAssetError('content_refused', { isPassing: true });
+}
+
+/** Some servers compress without being asked. Other values, such as "utf-8", are slips of their configuration. */
+function decodedBody({ headers, body }: Reply): AsyncIterable<Buffer> {
+  const encodings =
+    String(headers['content-encoding'] ?? '')
+      .toLowerCase()
+      .match(/[\w-]+/g) ?? [];
+  let decoded: Readable = body;
+  for (const encoding of encodings.reverse()) {
+    if (!/^(?:(?:x-)?gzip|deflate|br)$/.test(encoding)) continue;
+    // A failure reaches whoever reads the last stream.
+    decoded = pipeline(decoded, encoding === 'br' ? createBrotliDecompress() : createUnzip(), () => {});
+  }
+  return decoded;
+}
+
+export async function* withinLimit(
+  chunks: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+  maxBytes: number,
+): AsyncGenerator<Uint8Array> {
+  let size = 0;
+  for await (const chunk of chunks) {
+    size += chunk.length;
+    if (size > maxBytes) throw new PublicAssetError('asset_too_large');
+    yield chunk;
+  }
+}
+
+/** The limit counts decoded bytes. */
+async function* readBody(
+  reply: Reply,
+  { maxBytes, onProgress }: PublicAssetOptions,
+): AsyncGenerator<Uint8Array> {
+  const body = decodedBody(reply);
+  const total = (body === reply.body && Number(reply.headers['content-length'])) || 0;
   let size = 0;
   try {
-    for await (const chunk of reply.body) {
+    for await (const chunk of withinLimit(body, maxBytes)) {
       size += chunk.length;
-      if (size > maxBytes) throw new PublicAssetError('asset_too_large');
-      onProgress?.(size, Number(reply.headers['content-length']) || 0);
+      onProgress?.(size, total);
       yield chunk;
     }
   } catch (error) {

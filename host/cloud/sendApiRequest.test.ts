@@ -100,6 +100,53 @@ test('the log tells of the sign-in, but neither password nor token', async () =>
   expect(everything).not.toMatch(/4711|0815/);
 });
 
+test('nothing private reaches the log or a ticket, nested in a request or echoed by its reply', async () => {
+  const host = testCloudHost();
+  const [password, prompt] = ['p/"ss-4711', '一只 4712 杯子'];
+  const message = JSON.stringify({ detail: `${password} is wrong for ${prompt}, login t-4713` });
+  const escaped = message.replace(/[^ -~]/g, (letter) => `\\u${letter.charCodeAt(0).toString(16)}`);
+  const origin = await testServer((_request, response) => response.writeHead(422).end(escaped));
+  const items = [{ prompt, source: 'https://a.example/4714?sign=1', role: 'product' }];
+  await host.call(channels.apiRequest, {
+    url: origin,
+    method: 'POST',
+    headers: { authorization: 'Bearer t-4713' },
+    body: JSON.stringify({ password, api_key: 'k-4715', sms_code: 4716, items }),
+  });
+  const [line = ''] = await logOf(host);
+  for (const logged of [line, await host.call(channels.diagnosticLog)]) {
+    const { body, response } = JSON.parse(logged);
+    expect(body).toEqual({
+      password: '<redacted>',
+      api_key: '<redacted>',
+      sms_code: '<redacted>',
+      items: [{ prompt_len: 10, source: '<url>', role: 'product' }],
+    });
+    expect(response).toBe('{"detail":"<redacted> is wrong for <redacted>, login <redacted>"}');
+  }
+});
+
+test.each([
+  ['/client/generation/submit', 302, false],
+  ['/client/generation/white-bg/submit', 307, false],
+  ['/client/generation-v2/submit', 308, false],
+  ['/client/digital-human/tts/tasks', 307, false],
+  ['/client/generation/quote', 307, true],
+  ['/account/login', 307, true],
+])('a POST to %s that is answered %i follows the redirect: %s', async (path, status, isFollowed) => {
+  const seen: unknown[] = [];
+  const origin = await testServer((request, response) => {
+    seen.push(request.url);
+    response.writeHead(request.url === path ? status : 404, { location: '/moved' }).end('{}');
+  });
+  const answer = await testCloudHost().call(channels.apiRequest, {
+    url: origin + path,
+    method: 'POST',
+    body: '{}',
+  });
+  expect([answer.status, seen]).toEqual(isFollowed ? [404, [path, '/moved']] : [status, [path]]);
+});
+
 // Takes more than five minutes: ORVX_LONG_TESTS=1 npx vitest run --project unit host/cloud/sendApiRequest
 test.runIf(process.env.ORVX_LONG_TESTS)(
   'a picture that takes 310 seconds still arrives',

@@ -3,7 +3,9 @@ import type { HostContext } from '../bridge/HostContext';
 import { errorCode } from '../files/errorCode';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
+import { isPaidSubmit } from './isPaidSubmit';
 import { maskText } from './maskText';
+import { privateValues } from './privateValues';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
 import { timeLimit } from './timeLimit';
@@ -40,11 +42,25 @@ export async function sendApiRequest(
     };
     await recordsSaved(host.desktop, method);
     limit = limitOf(request, url);
-    const reply = await host.cloud.fetch(url, { method, headers, body: bodyToSend(request), signal: limit });
+    // The service may have accepted it already: following would post it again, or report another page's status.
+    const redirect = isPaidSubmit(method, url) ? 'manual' : 'follow';
+    const reply = await host.cloud.fetch(url, {
+      method,
+      headers,
+      body: bodyToSend(request),
+      redirect,
+      signal: limit,
+    });
     const { ok, status, statusText } = reply;
     const body = await reply.text();
     if (shouldDebugApi(url, status) || (binary && method === 'PUT')) {
-      const answer = { elapsedMs: elapsedMs(), ok, status, statusText, response: maskText(body) };
+      const answer = {
+        elapsedMs: elapsedMs(),
+        ok,
+        status,
+        statusText,
+        response: maskText(body, privateValues(request)),
+      };
       await appendApiDebug(host, { ...summary, ...answer });
     }
     return { ok, status, statusText, body };

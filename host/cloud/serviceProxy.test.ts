@@ -1,6 +1,7 @@
 import { type RequestListener, request as send } from 'node:http';
 import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
+import { codedError } from '../files/errorCode';
 import { serviceProxyPath } from './serviceProxy';
 import { testCloudHost, testServer, testService } from './testing/testService';
 
@@ -86,3 +87,19 @@ test.each(['cut off by the service', 'without a service'])(
     expect(received).toBeLessThanOrEqual(1);
   },
 );
+
+test('nothing that may cost points is forwarded while the records of pages are not on the disk', async () => {
+  const received: unknown[] = [];
+  const host = testCloudHost(
+    await testService((request, response) => {
+      received.push(request.method);
+      response.end();
+    }),
+  );
+  host.desktop.storage.saved = () => Promise.reject(codedError('ENOSPC', 'no space left on device'));
+  const origin = await testServer((request, response) =>
+    host.desktop.paths.get(serviceProxyPath)?.(request, response),
+  );
+  for (const method of ['POST', 'GET']) await fetch(`${origin}/dev-api/client/x`, { method }).catch(() => {});
+  expect(received).toEqual(['GET']);
+});

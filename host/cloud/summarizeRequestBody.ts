@@ -1,5 +1,6 @@
 import { type PlainRecord, record } from '../../contracts/values/records';
-import { isSecretField, maskText } from './maskText';
+import { maskText } from './maskText';
+import { isSecretField, isUserTextField } from './privateFields';
 
 /** What the diagnostic log tells of a request: how much was asked for, never the words or the files. */
 export function summarizeRequestBody(body: unknown, binary = false): unknown {
@@ -11,8 +12,7 @@ export function summarizeRequestBody(body: unknown, binary = false): unknown {
   } catch {
     return maskText(body);
   }
-  const fields = record(parsed);
-  return fields ? summarizeFields(fields) : hideSecrets(parsed);
+  return summarize(parsed);
 }
 
 const byteLength = (body: unknown): number => {
@@ -24,26 +24,21 @@ function summarizeFields(fields: PlainRecord): PlainRecord {
   return Object.fromEntries(
     Object.entries(fields).map(([name, value]) => {
       if (isSecretField(name)) return [name, '<redacted>'];
-      if (/prompt|requirement|description|caption|text/i.test(name)) {
+      if (isUserTextField(name)) {
         return [`${name}_len`, typeof value === 'string' ? value.length : 0];
       }
       if (/url|image|video|audio|file|asset|base64/i.test(name)) {
         return [`${name}_count`, Array.isArray(value) ? value.length : 0];
       }
       if (name === 'params') return ['params_keys', Object.keys(record(value) ?? {})];
-      return [name, hideSecrets(value)];
+      return [name, summarize(value)];
     }),
   );
 }
 
-function hideSecrets(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(hideSecrets);
+function summarize(value: unknown): unknown {
+  if (Array.isArray(value)) return value.map(summarize);
   const fields = record(value);
-  if (!fields) return value;
-  return Object.fromEntries(
-    Object.entries(fields).map(([name, inner]) => [
-      name,
-      isSecretField(name) ? '<redacted>' : hideSecrets(inner),
-    ]),
-  );
+  if (fields) return summarizeFields(fields);
+  return typeof value === 'string' ? maskText(value) : value;
 }

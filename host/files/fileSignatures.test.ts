@@ -37,3 +37,9 @@ it.each([
 ])('%s declared as "%s" is called %s', (asset, contentType, extension) => {
   expect(extensionFromAsset(asset, contentType)).toBe(extension);
 });
+
+it('reads only the head of a box that claims 4 GB', () => {
+  const file = Buffer.alloc(1 << 20, 'x');
+  file.write('\xff\xff\xff\xffftypheic', 'latin1');
+  expect(detectImageExtension(file)).toBe('heic');
+});

@@ -1,5 +1,5 @@
-import { open } from 'node:fs/promises';
 import { extname } from 'node:path';
+import { withFileContent } from './FileContent';
 
 // What a file is, told by its first bytes. The tests are shared; the tables differ on purpose: a result that was
 // paid for is kept under the likeliest name, while what comes from outside must be known for certain.
@@ -22,7 +22,7 @@ const isTiff = (bytes: Uint8Array): boolean => startsWith(bytes, 'II*\0') || sta
 const isBmp = (bytes: Uint8Array): boolean => startsWith(bytes, 'BM') && startsWith(bytes, '\0\0\0\0', 6);
 
 /** Videos and newer picture formats are boxes of one kind, told apart by their brand. */
-const isBoxFile = (bytes: Uint8Array): boolean => startsWith(bytes, 'ftyp', 4);
+export const isBoxFile = (bytes: Uint8Array): boolean => startsWith(bytes, 'ftyp', 4);
 
 const plainImages: [(bytes: Uint8Array) => boolean, string][] = [
   [isPng, 'png'],
@@ -45,7 +45,11 @@ export function detectImageExtension(bytes: Uint8Array): string {
 
 /** The main brand, then those that the file is compatible with. */
 function boxBrands(bytes: Uint8Array): string[] {
-  const end = Math.min(new DataView(bytes.buffer, bytes.byteOffset).getUint32(0), bytes.length);
+  const end = Math.min(
+    new DataView(bytes.buffer, bytes.byteOffset).getUint32(0),
+    bytes.length,
+    signatureLength,
+  );
   const compatible = latin(bytes, 16, end).match(/.{4}/gs) ?? [];
   return [latin(bytes, 8, 12), ...compatible];
 }
@@ -99,12 +103,5 @@ function extensionOfName(asset: string): string {
   return /\.([a-z0-9]{2,5})$/i.exec(new URL(asset).pathname)?.[1]?.toLowerCase() ?? '';
 }
 
-export async function readSignature(path: string, length = signatureLength): Promise<Uint8Array> {
-  const file = await open(path);
-  try {
-    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(length), position: 0 });
-    return buffer.subarray(0, bytesRead);
-  } finally {
-    await file.close();
-  }
-}
+export const readSignature = (path: string, length = signatureLength): Promise<Uint8Array> =>
+  withFileContent(path, (content) => content.read(0, length));

@@ -5,7 +5,9 @@ import { fileURLToPath } from 'node:url';
 import { hasHttpScheme, parseWebAddress } from '../../contracts/values/addresses';
 import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
 import type { HostContext } from '../bridge/HostContext';
-import { timeLimit } from '../cloud/timeLimit';
+import { PublicAssetError } from '../cloud/PublicAssetError';
+import { MAX_RESULT_BYTES } from '../cloud/publicHttpAsset';
+import { isWholeResult } from './isWholeResult';
 
 export const localPreviewProtocol = 'orvx-local';
 const previewStart = `${localPreviewProtocol}://preview/`;
@@ -50,8 +52,10 @@ export interface FetchedAsset {
 
 /** A connection that went silent must not keep the user waiting for ever. */
 const oneTryMs = 180_000;
+/** Another try would be refused the same way. */
+const finalCodes = ['address_not_public', 'asset_too_large', 'invalid_url'];
 
-/** Reads a whole result, wherever it is. */
+/** Reads a whole result from a file, or from the web under the same rules as saving. */
 export async function fetchAssetBuffer(
   { cloud }: Pick<HostContext, 'cloud'>,
   asset: string,
@@ -61,14 +65,13 @@ export async function fetchAssetBuffer(
   if (source && 'path' in source) return { bytes: await readFile(source.path), contentType: '' };
   if (!parseWebAddress(new URL(asset).href)) throw new Error('invalid asset url');
 
+  const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs: oneTryMs, attempts: 1, accepts: isWholeResult };
   for (let attempt = 1; ; attempt++) {
     try {
-      const reply = await cloud.fetch(asset, { signal: timeLimit(oneTryMs) });
-      if (!reply.ok) throw new Error(`download failed ${reply.status}`);
-      const contentType = reply.headers.get('content-type') ?? '';
-      return { bytes: Buffer.from(await reply.arrayBuffer()), contentType };
+      return await cloud.fetchPublicHttpAsset(asset, options);
     } catch (error) {
-      if (attempt >= attempts) throw error;
+      if (!(error instanceof PublicAssetError) || finalCodes.includes(error.code)) throw error;
+      if (attempt >= attempts) throw error.status ? new Error(`download failed ${error.status}`) : error;
       await wait(500 * attempt);
     }
   }

@@ -11,7 +11,7 @@ it('keeps each copy for itself, and tries a failing address again', async () => 
   let calls = 0;
   const developmentService = await testService((_, response) => {
     calls += 1;
-    response.writeHead(calls === 1 ? 503 : 200).end('of no known kind');
+    response.writeHead(calls === 1 ? 503 : 200).end('\0of no known kind');
   });
   const host = testHost({ developmentService });
   vi.spyOn(process, 'cwd').mockReturnValue(host.userData);
@@ -24,7 +24,7 @@ it('keeps each copy for itself, and tries a failing address again', async () => 
   expect(calls).toBe(3);
   expect(basename(first.path)).toMatch(/^source_result_\d{17}_[\da-f]{6}_01\.png$/);
   expect(basename(second.path)).toMatch(/^a_b_/);
-  expect(readFileSync(localPreviewPath(first.previewUrl), 'utf8')).toBe('of no known kind');
+  expect(readFileSync(localPreviewPath(first.previewUrl), 'utf8')).toBe('\0of no known kind');
 
   const refused = { ok: false, path: '', previewUrl: '' };
   expect(await cache('')).toEqual({ ...refused, error: 'missing url' });

@@ -9,7 +9,7 @@ import { registerResultChannels } from './registerResultChannels';
 
 /** On a busy machine. */
 const patience = 10_000;
-const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest', 'latin1');
+const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest\0\0\0\0IEND', 'latin1');
 
 async function start() {
   const developmentService = await testService((request, response) => {

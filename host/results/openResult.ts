@@ -1,12 +1,12 @@
 import { stat, writeFile } from 'node:fs/promises';
 import type { HostContext } from '../bridge/HostContext';
+import { MAX_RESULT_BYTES } from '../cloud/publicHttpAsset';
 import { copyContent } from '../files/copyContent';
 import { codedError } from '../files/errorCode';
-import { extensionFromAsset, plainContentType, readSignature } from '../files/fileSignatures';
+import { extensionFromAsset, readSignature } from '../files/fileSignatures';
 import { parseAssetSource } from './assetSource';
+import { isWholeResult } from './isWholeResult';
 import type { SaveStage } from './saveFailure';
-
-const maxBytes = 512 * 1024 * 1024;
 
 export interface OpenResult {
   /** What its writing counts as, should it fail. */
@@ -55,10 +55,8 @@ export async function openResult(
   return {
     stage: 'download',
     async writeInto(file) {
-      const reply = await cloud.downloadPublicHttpAssetToFile(source.url, file, { maxBytes, timeoutMs });
-      // Some servers and networks answer with a page of their own and call it a success.
-      const isResult = reply.bytes.length > 0 && plainContentType(reply.contentType) !== 'text/html';
-      if (!isResult) throw new Error('The address holds no result');
+      const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs, accepts: isWholeResult };
+      const reply = await cloud.downloadPublicHttpAssetToFile(source.url, file, options);
       return extensionFromAsset(source.url, reply.contentType, reply.bytes);
     },
   };

@@ -5,26 +5,29 @@ import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';
 import { usableName } from '../files/usableName';
-import { defaultOutputRoot } from './defaultOutputRoot';
+import { resolveOutputFolder } from './resolveOutputFolder';
 
 /** Makes the folder of one product's package, or finds it again. */
 export async function prepareProductPackage(
   host: Pick<HostContext, 'desktop'>,
   request: { parentDir?: string; folderName?: string },
 ): Promise<{ ok: true; outputDir: string }> {
-  const parent = String(request.parentDir ?? '').trim() || defaultOutputRoot(host);
+  const parent = resolveOutputFolder(host, request.parentDir);
   const outputDir = join(parent, usableName(safeFilePart(request.folderName || '商品素材包')));
   await mkdir(outputDir, { recursive: true });
   return { ok: true, outputDir };
 }
 
 /** Writes texts into a package's folder, never beside it, and replaces those of an earlier run. */
-export async function writeProductPackage(request: {
-  outputDir: string;
-  files: ProductPackageFile[];
-}): Promise<{ ok: true; written: string[] }> {
-  const outputDir = String(request.outputDir ?? '').trim();
-  if (!outputDir) throw new Error('缺少输出目录');
+export async function writeProductPackage(
+  host: Pick<HostContext, 'desktop'>,
+  request: {
+    outputDir: string;
+    files: ProductPackageFile[];
+  },
+): Promise<{ ok: true; written: string[] }> {
+  if (!String(request.outputDir ?? '').trim()) throw new Error('缺少输出目录');
+  const outputDir = resolveOutputFolder(host, request.outputDir);
   await mkdir(outputDir, { recursive: true });
   const written: string[] = [];
   for (const { relativePath, content } of Array.isArray(request.files) ? request.files : []) {

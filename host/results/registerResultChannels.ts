@@ -49,5 +49,5 @@ export function registerResultChannels(host: HostContext): void {
     showMediaContextMenu(host, sender.window ?? host.mainWindow(), request),
   );
   handle(channels.productPackagePrepareDirectory, (request) => prepareProductPackage(host, request));
-  handle(channels.productPackageWriteFiles, writeProductPackage);
+  handle(channels.productPackageWriteFiles, (request) => writeProductPackage(host, request));
 }

@@ -11,7 +11,7 @@ import {
 import type * as files from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { expect, it, vi } from 'vitest';
+import { beforeEach, expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
 import { testHost } from '../bridge/testing/testHost';
@@ -20,18 +20,31 @@ import { localPreviewUrl } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 import { makeTemporaryFolder, removeAbandonedFolders } from './temporaryFolders';
 
-const disk = vi.hoisted(() => ({ linkRefusal: '' }));
+const disk = vi.hoisted(() => ({
+  linkRefusal: '',
+  /** Syncs and links, in their order. */
+  steps: [] as string[],
+  beforeCreate: (_path: string) => {},
+}));
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof files>();
   const link: typeof real.link = async (from, to) => {
+    disk.steps.push(`link ${from}`);
     if (disk.linkRefusal) throw Object.assign(new Error('no links here'), { code: disk.linkRefusal });
     return real.link(from, to);
   };
-  return { ...real, link };
+  const open: typeof real.open = async (path, flags, mode) => {
+    if (String(flags).startsWith('w')) disk.beforeCreate(String(path));
+    const file = await real.open(path, flags, mode);
+    const sync = file.sync.bind(file);
+    return Object.assign(file, { sync: () => sync().then(() => void disk.steps.push(`sync ${path}`)) });
+  };
+  return { ...real, link, open };
 });
+beforeEach(() => void Object.assign(disk, { linkRefusal: '', steps: [], beforeCreate() {} }));
 
-const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest', 'latin1');
-const jpeg = Buffer.from('\xff\xd8\xff\xe0 and the rest', 'latin1');
+const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest\0\0\0\0IEND', 'latin1');
+const jpeg = Buffer.from('\xff\xd8\xff\xda and the rest\xff\xd9', 'latin1');
 const webp = Buffer.from('RIFF\x10\0\0\0WEBP and the rest', 'latin1');
 const inline = (type: string, bytes: Buffer) => `data:${type};base64,${bytes.toString('base64')}`;
 
@@ -52,7 +65,6 @@ it.each(['', 'EPERM', 'EISDIR'])(
     const images = [png, jpeg, webp].map((bytes) => inline('image/png', bytes));
     await save({ images, imageNumbers: [1, 2, 3] });
     const again = await save({ images: images.toReversed(), imageNumbers: [1, 2, 3] });
-    disk.linkRefusal = '';
     expect(again).toMatchObject({ savedCount: 3, expectedCount: 3, failures: [] });
     expect(again.savedPaths.map((path) => basename(path))).toEqual(['1_1.png', '2_1.png', '3_1.png']);
     const found = readdirSync(outputDir).map((name) => [name, readFileSync(join(outputDir, name))]);
@@ -62,6 +74,42 @@ it.each(['', 'EPERM', 'EISDIR'])(
     });
   },
 );
+
+it('a file is on the disk before its name appears', async () => {
+  await start().save({ images: [inline('', png)], imageNumbers: [1] });
+  expect(disk.steps.slice(0, 2)).toEqual([
+    expect.stringMatching(/^sync .*1\.part$/),
+    expect.stringMatching(/^link /),
+  ]);
+});
+
+it('without hard links, a file that appears at the last moment is not replaced', async () => {
+  const { outputDir, save } = start();
+  const taken = join(outputDir, '1.png');
+  disk.linkRefusal = 'EPERM';
+  disk.beforeCreate = (path) => path === taken && writeFileSync(taken, 'of the user');
+  const { savedPaths } = await save({ images: [inline('', png)], imageNumbers: [1] });
+  expect([savedPaths, readFileSync(taken, 'utf8')]).toEqual([[join(outputDir, '1_1.png')], 'of the user']);
+});
+
+it.each([
+  ['pics', ['pics']],
+  ['~/pics', ['~', 'pics']],
+  ['./../a\\b', ['__', 'a', 'b']],
+])('the relative folder %s is under the default root, for results and packages', async (outputDir, parts) => {
+  const { host, save } = start();
+  const folder = join(host.desktop.folders.path('pictures'), 'Orvanta', ...parts);
+  const { savedPaths } = await save({ images: [inline('', png)], imageNumbers: [1], outputDir });
+  const files = [{ relativePath: 'a.txt', content: '' }];
+  const { written } = await host.call(channels.productPackageWriteFiles, { outputDir, files });
+  const made = await host.call(channels.productPackagePrepareDirectory, {
+    parentDir: outputDir,
+    folderName: 'b',
+  });
+  expect([...savedPaths, ...written, made.outputDir]).toEqual(
+    ['1.png', 'a.txt', 'b'].map((name) => join(folder, name)),
+  );
+});
 
 const stamped = (name: string, number: string) =>
   expect.stringMatching(new RegExp(`^${name}_\\d{17}_[0-9a-f]{6}_${number}\\.png$`));
@@ -93,8 +141,8 @@ it('takes results in every form, and tells what is wrong with the others', async
       {
         '/declared': ['image/webp', png],
         '/told-by-bytes': ['application/octet-stream', jpeg],
-        '/named.JPEG?v=1': ['application/octet-stream', 'unknown content'],
-        '/unknown': ['', 'unknown content'],
+        '/named.JPEG?v=1': ['application/octet-stream', '\0unknown content'],
+        '/unknown': ['', '\0unknown content'],
         '/sign-in.png': ['text/html; charset=utf-8', '<html>'],
         '/empty.png': ['image/png', ''],
       }[request.url ?? ''] ?? [];
@@ -172,6 +220,9 @@ it('the next start removes what an ended process left, and nothing else', async 
   mkdirSync(onUnpluggedDrive);
   const unplugged = await makeTemporaryFolder(host, onUnpluggedDrive);
   renameSync(onUnpluggedDrive, `${onUnpluggedDrive}-away`);
+
+  // A note that was cut off names the user's own folder.
+  writeFileSync(join(host.userData, 'unfinished-saves', 'torn'), outputDir);
 
   await removeAbandonedFolders(host);
   expect(readdirSync(outputDir).sort()).toEqual([basename(ofAnother.path), '2.png']);

@@ -12,9 +12,9 @@ import { logLocalStep } from '../cloud/logLocalStep';
 import { usableName } from '../files/usableName';
 import { writeToDisk } from '../files/writeToDisk';
 import { chooseFileNames } from './chooseFileNames';
-import { defaultOutputRoot } from './defaultOutputRoot';
 import { openResult } from './openResult';
 import { publishFile, unfinished } from './publishFile';
+import { resolveOutputFolder } from './resolveOutputFolder';
 import { type SaveStage, saveFailure } from './saveFailure';
 import { makeTemporaryFolder, type TemporaryFolder } from './temporaryFolders';
 
@@ -66,10 +66,9 @@ export async function saveGeneratedImages(
 }
 
 function targetFolder(host: Host, { outputDir, subDirs }: SaveGeneratedImagesRequest): string {
-  const root = typeof outputDir === 'string' ? outputDir.trim() : '';
   const parts = Array.isArray(subDirs) ? subDirs.filter(Boolean) : [];
   return join(
-    root || defaultOutputRoot(host),
+    resolveOutputFolder(host, outputDir),
     ...parts.map((part) => usableName(safeFilePart(String(part)))),
   );
 }

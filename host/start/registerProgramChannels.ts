@@ -1,5 +1,6 @@
 import { channels } from '../../contracts/bridge/channels';
 import type { HostContext } from '../bridge/HostContext';
+import { resolveOutputFolder } from '../results/resolveOutputFolder';
 import type { MainWindow } from './window/MainWindow';
 
 /** The channels of the window and of the program itself. */
@@ -9,7 +10,7 @@ export function registerProgramChannels(host: HostContext, mainWindow: MainWindo
   host.handle(channels.openPath, async (path) => {
     const target = typeof path === 'string' ? path.trim() : '';
     if (!target) throw new Error('invalid local path');
-    const error = await desktop.opener.openPath(target);
+    const error = await desktop.opener.openPath(resolveOutputFolder(host, target));
     if (error) throw new Error(error);
   });
 

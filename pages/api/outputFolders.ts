@@ -90,7 +90,7 @@ export function rememberedOutputDir(page: string, businessMode: BusinessMode): s
 }
 
 export function rememberOutputDir(page: string, businessMode: BusinessMode, folder: string): void {
-  if (!folder.trim()) return;
+  if (!folder.trim() || outputFolderRefusal(folder)) return;
   const folders = { ...rememberedFolders(), [folderKey(page, businessMode)]: folder.trim() };
   writeIfRoom(FOLDERS_KEY, JSON.stringify(folders));
 }
@@ -98,3 +98,13 @@ export function rememberOutputDir(page: string, businessMode: BusinessMode, fold
 /** Empty when nothing was chosen yet; the host knows a root of its own then. */
 export const initialOutputDir = (page: string, businessMode: BusinessMode): string =>
   rememberedOutputDir(page, businessMode) || defaultOutputDir(page, businessMode);
+
+/** Why a typed folder can't be used; empty when it can, or when none is given. */
+export function outputFolderRefusal(folder = ''): string {
+  const path = folder.trim();
+  const platform = globalThis.orvanta?.platform;
+  const isWindowsPath = /^(?:[a-z]:[\\/]|\\\\|\/\/)/i.test(path);
+  const isAbsolute =
+    platform === 'win32' ? isWindowsPath : path.startsWith('/') || (!platform && isWindowsPath);
+  return !path || isAbsolute ? '' : '输出目录需要填写完整路径，请重新选择保存目录';
+}

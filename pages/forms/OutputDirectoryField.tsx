@@ -4,6 +4,7 @@ import {
   DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
   defaultOutputDir,
   initialOutputDir,
+  outputFolderRefusal,
   rememberedDefaultOutputRoot,
   rememberedOutputDir,
   rememberOutputDir,
@@ -11,6 +12,7 @@ import {
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { Button } from '../ui/Button';
 import { LabeledInputField } from '../ui/LabeledInputField';
+import { StatusLine } from '../ui/StatusLine';
 import styles from './OutputDirectoryField.module.css';
 
 interface FolderOptions {
@@ -60,6 +62,7 @@ export function OutputDirectoryField({
 }: OutputDirectoryFieldProps) {
   const [kept, setKept] = useState('');
   const folder = value ?? kept;
+  const refusal = outputFolderRefusal(folder);
   const propose = (proposed: string) => {
     setKept(proposed);
     onValueChange?.(proposed, { persist: false });
@@ -98,11 +101,23 @@ export function OutputDirectoryField({
 
   return (
     <div className={styles.row}>
-      <LabeledInputField label="输出目录" name={name} value={folder} title={folder} onChange={change} />
+      <LabeledInputField
+        label="输出目录"
+        name={name}
+        value={folder}
+        title={folder}
+        onChange={change}
+        aria-invalid={refusal !== ''}
+      />
       <span className={styles.end} aria-hidden>
         <bdi>{folder}</bdi>
       </span>
       <Button onClick={choose}>选择</Button>
+      {refusal && (
+        <div className={styles.refusal}>
+          <StatusLine message={refusal} tone="warning" />
+        </div>
+      )}
     </div>
   );
 }

@@ -4,9 +4,11 @@ import { capabilities } from './capabilities';
 import { cutResult } from './cutResult';
 import { deadResult } from './deadResult';
 import { deviceReplaced } from './deviceReplaced';
+import { documentResult } from './documentResult';
 import { endsAs } from './endsAs';
 import { envelope } from './envelope';
 import { finishAfter } from './finishAfter';
+import { gatewayReply } from './gatewayReply';
 import { httpStatus } from './httpStatus';
 import { kindRefused } from './kindRefused';
 import { loginExpired } from './loginExpired';
@@ -35,8 +37,10 @@ export const namedScenarios: Record<string, Scenario> = {
   cutResult,
   deadResult,
   deviceReplaced,
+  documentResult,
   envelope,
   finishAfter,
+  gatewayReply,
   httpStatus,
   kindRefused,
   loginExpired,

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, readFileSync, rmSync, statfsSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, statfsSync, writeFileSync } from 'node:fs';
 import { createServer, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -73,19 +73,68 @@ const end = async (shell: TestShell) => {
   expect(await ended).toEqual([0, null]);
 };
 
+const journalPath = () => join(userData, 'page-storage.journal');
+const browserFolder = () => join(userData, 'browser/Default/Local Storage');
+
+/** Stores the value under one kept key, removes another, and answers when the host has heard of it. */
+const write = ({ page }: TestShell, value: string) =>
+  page.evaluate((value) => {
+    localStorage.setItem('kept.one', value);
+    localStorage.setItem(`kept.${value}`, 'x');
+    localStorage.removeItem(value === 'new' ? 'kept.old' : '');
+    return (globalThis as unknown as { shell: { echo(): Promise<void> } }).shell.echo();
+  }, value);
+
+const wasCompared = ({ page }: TestShell) =>
+  page.evaluate(() =>
+    performance.getEntriesByType('resource').some(({ name }) => name.includes('/-/restore/')),
+  );
+
 test('after an end in order the browser is asked for the storage alone', async () => {
   const first = await launchShell({ userData });
-  await first.page.evaluate(() => {
-    localStorage.setItem('kept.one', '1');
-    localStorage.setItem('other', '2');
-  });
-  const journal = join(userData, 'page-storage.journal');
-  await expect.poll(() => readFileSync(journal, 'utf8')).toBe('\n["kept.one","1"]');
+  await first.page.evaluate(() => localStorage.setItem('other', '2'));
+  await write(first, 'old');
+  expect(await wasCompared(first)).toBe(true);
   await end(first);
-  expect(readFileSync(journal, 'utf8')).toBe('\n["kept.one","1"]\n"whole"');
+  expect(readFileSync(journalPath(), 'utf8')).not.toContain('other');
 
   shell = await launchShell({ userData });
-  expect(await storedAtStart(shell)).toEqual({ 'kept.one': '1', other: '2' });
+  expect(await storedAtStart(shell)).toEqual({ 'kept.one': 'old', 'kept.old': 'x', other: '2' });
+  expect(await wasCompared(shell)).toBe(false);
+});
+
+test('whichever copy is damaged or older, the other wins and repairs it', async () => {
+  const expected = { 'kept.one': 'new', 'kept.new': 'x' };
+  const run = async (step: (shell: TestShell) => Promise<unknown>) => {
+    shell = await launchShell({ userData });
+    await step(shell);
+    await end(shell);
+  };
+  await run((shell) => write(shell, 'old'));
+  const oldJournal = readFileSync(journalPath());
+  cpSync(browserFolder(), join(userData, 'old'), { recursive: true });
+  await run((shell) => write(shell, 'new'));
+
+  const garbleBrowser = () => {
+    const folder = join(browserFolder(), 'leveldb');
+    for (const name of readdirSync(folder)) writeFileSync(join(folder, name), 'garbled');
+  };
+  const deleteBrowser = () => rmSync(browserFolder(), { recursive: true });
+  const damages = {
+    'the journal has lost its end': () => writeFileSync(journalPath(), oldJournal.subarray(0, -3)),
+    'the browser has lost everything': deleteBrowser,
+    'the journal is gone': () => rmSync(journalPath()),
+    "the browser's files are garbled": garbleBrowser,
+  };
+  for (const [name, damage] of Object.entries(damages)) {
+    damage();
+    await run(async (shell) => expect(await storedAtStart(shell), name).toEqual(expected));
+  }
+  deleteBrowser();
+  cpSync(join(userData, 'old'), browserFolder(), { recursive: true });
+  await run(async (shell) =>
+    expect(await storedAtStart(shell), 'the browser is older').toMatchObject(expected),
+  );
 });
 
 test('a browser that has thrown its storage away is given all of it again, however large', async () => {
@@ -111,16 +160,13 @@ test('a browser that has thrown its storage away is given all of it again, howev
   const first = await launchShell({ userData });
   await store(first, 'x', 'kept.one');
   await end(first);
-  rmSync(join(userData, 'browser/Default/Local Storage'), { recursive: true });
-  // The next start has no reason to doubt the browser; the one after it was cut off does.
+  rmSync(browserFolder(), { recursive: true });
   const second = await launchShell({ userData });
-  await second.kill();
-  const third = await launchShell({ userData });
-  expect(await found(third)).toEqual(['kept.last kept.one 8', `kept.one xxxxxxxx ${size}`]);
+  expect(await found(second)).toEqual(['kept.last kept.one 8', `kept.one xxxxxxxx ${size}`]);
 
   // The two large values have no room beside each other.
-  await store(third, 'y', 'kept.two', 'kept.one');
-  await third.kill();
+  await store(second, 'y', 'kept.two', 'kept.one');
+  await second.kill();
   shell = await launchShell({ userData });
   expect(await found(shell)).toEqual(['kept.last kept.two 8', `kept.two yyyyyyyy ${size}`]);
 });
@@ -138,7 +184,7 @@ test('a full disk takes nothing that was stored, and lets nothing paid leave', a
     const { bavail, bsize } = statfsSync(userData);
     fill('much', Math.floor((bavail * bsize) / 2 ** 20) - 10);
     // What the browser does when it can't open its storage for want of room.
-    rmSync(join(userData, 'browser/Default/Local Storage'), { recursive: true });
+    rmSync(browserFolder(), { recursive: true });
     shell = await launchShell({ userData });
     expect(await storedAtStart(shell)).toEqual({ 'kept.one': '1' });
 

@@ -3,7 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { initialOutputDir } from '../../api/outputFolders';
+import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { surroundings } from '../../base/surroundings';
 import { useBatchPrice } from '../../forms/batch/useBatchPrice';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
@@ -86,6 +86,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     generate() {
       if (photos.files.length === 0) return refuse('请先上传商品图');
       if (isV2 && !outputDir.trim()) return refuse('请先选择保存目录');
+      if (outputFolderRefusal(outputDir)) return refuse(outputFolderRefusal(outputDir));
       const orderOf = (files: readonly File[]): WhiteOrder => ({
         ...form,
         photos: files,

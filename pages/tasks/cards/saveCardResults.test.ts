@@ -105,6 +105,7 @@ test('a page that saves in its own way is given the folder', async () => {
 });
 
 test('a request that its page still tries to save is over once the user has saved it elsewhere', async () => {
+  host = fakeSaving({ selectDirectory: chooser, platform: 'linux' });
   vi.useFakeTimers({ now: 0 });
   const api = imageCalls(capabilities);
   api.queryTask.mockImplementation(async (taskId) => aResult(taskId.slice(3), images[0]));

@@ -250,6 +250,29 @@ test('another account sees nothing of a request; its own goes on with it', async
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', message: '已自动保存 1 张图片' }]);
 });
 
+test('an incomplete save keeps the request open, and its reason on the card, until the file is there', async () => {
+  api.queryTask.mockResolvedValue(aResult(ID));
+  unsaved.add(`https://r.test/${ID}.png`);
+  const workflow = open();
+  await press(workflow).done;
+  await seconds(20);
+  expect(workflow.getState()).toMatchObject({
+    pending: [{ id: ID, status: '保存失败' }],
+    message: expect.stringContaining('磁盘空间不足'),
+  });
+  unsaved.clear();
+  await seconds(60);
+  expect(workflow.getState().pending).toEqual([]);
+  expect(loadGenerationTasks()).toMatchObject([{ status: '已完成' }]);
+});
+
+test('a relative folder is refused before anything is priced or stored', async () => {
+  const workflow = open();
+  await press(workflow, aPendingRequest({ ...inForm, outputDir: 'pics' })).done;
+  expect(workflow.getState()).toMatchObject({ pending: [], message: expect.stringContaining('完整路径') });
+  expect(api.submitGenerationV2).not.toHaveBeenCalled();
+});
+
 test('a request that was open for days still ends, once', async () => {
   await press(open()).done;
   vi.setSystemTime(72 * 3_600_000);

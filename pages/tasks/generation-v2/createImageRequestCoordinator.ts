@@ -7,6 +7,7 @@ import {
 import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { sumPointsExact } from '../../../contracts/values/points';
+import { outputFolderRefusal } from '../../api/outputFolders';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { pageWide } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
@@ -70,6 +71,8 @@ export function createImageRequestCoordinator(
     if (!globalThis.orvanta || entries.some(({ outputDir }) => !outputDir.trim())) {
       throw new UserRefusal('输出目录尚未就绪，本次未提交生成');
     }
+    const refusal = entries.map(({ outputDir }) => outputFolderRefusal(outputDir)).find(Boolean);
+    if (refusal) throw new UserRefusal(refusal);
     const capabilities = await readCapabilities();
     for (const body of entries.map(requestBody)) {
       const workflow = { page: list.workflow.page, workspace: String(body.workspace) };

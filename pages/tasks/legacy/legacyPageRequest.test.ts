@@ -264,3 +264,19 @@ it('a page that is opened again follows its request, unless somebody does', asyn
   expect(await second).toMatchObject({ step: 'waiting' });
   expect(await inTime(first)).toMatchObject({ step: 'saved' });
 });
+
+it.each([
+  ['linux', 'pics', false],
+  ['linux', '~/pics', false],
+  ['linux', 'D:\\pics', false],
+  ['linux', '/pics', true],
+  ['win32', '\\pics', false],
+  ['win32', 'D:pics', false],
+  ['win32', 'D:/pics', true],
+  ['win32', '\\\\nas\\pics', true],
+])('on %s a request for the folder %s is sent: %s', async (platform, outputDir, isSent) => {
+  fakeSaving({ platform });
+  const api = fakeApi({ task_id: 'image_1' });
+  const { message } = await inTime(press(api, { task: aTask({ outputDir }) }).answered);
+  expect([api.sent.length > 0, message.includes('完整路径')]).toEqual([isSent, !isSent]);
+});

@@ -1,8 +1,9 @@
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { outputFolderRefusal } from '../../api/outputFolders';
 import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
@@ -153,7 +154,11 @@ async function send(
 
 async function prepareAndSend(underway: TaskUnderway, request: LegacyPageRequest): Promise<SendOutcome> {
   const { submitMethod = 'generation', words } = request;
+  const { outputDir, details } = underway.task;
   try {
+    // A replay has no form in which to correct its folder; the host resolves it under the default root.
+    const refusal = details?.replaySourceTaskId ? '' : outputFolderRefusal(outputDir);
+    if (refusal) throw new UserRefusal(refusal);
     const payload = await request.prepare((changes) => underway.note(changes));
     const post = (beforeSend: () => void) => sendBy(request, payload, beforeSend);
     const { notStored } = { ...defaultTexts, ...words };

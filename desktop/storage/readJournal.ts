@@ -1,0 +1,36 @@
+import type { StoredEntry, StoredState } from '../calls/messages';
+
+/** The break stands before a line, so that one which was cut off spoils none that follows. */
+export const entryLine = (entry: StoredEntry): string => `\n${JSON.stringify(entry)}`;
+
+/** Follows the entries that it counts. */
+export const counterLine = (writes: number): string => `\n${JSON.stringify({ writes })}`;
+
+function parseLine(line: string): StoredEntry | number | null {
+  try {
+    const value = JSON.parse(line);
+    if (Array.isArray(value)) return typeof value[0] === 'string' ? (value as StoredEntry) : null;
+    return Number.isSafeInteger(value.writes) ? value.writes : null;
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * The last value of each key, and the last write counter (0 in journals from before there was one). An unreadable line
+ * may have replaced any earlier value, so those are left out if the browser, at `browserWrites`, has come past it.
+ */
+export function readJournal(text: string, browserWrites = 0): StoredState & { isDamaged: boolean } {
+  const last = new Map<string, string | null>();
+  let writes = 0;
+  let isDamaged = false;
+  for (const line of text.split('\n').filter(Boolean).map(parseLine)) {
+    if (typeof line === 'number') writes = line;
+    else if (line) last.set(...line);
+    else {
+      isDamaged = true;
+      if (browserWrites > writes) last.clear();
+    }
+  }
+  return { entries: [...last], writes, isDamaged };
+}

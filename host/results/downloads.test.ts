@@ -1,0 +1,123 @@
+import { randomBytes } from 'node:crypto';
+import { readFileSync } from 'node:fs';
+import type { RequestListener } from 'node:http';
+import { brotliCompressSync, gzipSync } from 'node:zlib';
+import sharp from 'sharp';
+import { expect, it } from 'vitest';
+import { channels } from '../../contracts/bridge/channels';
+import { testHost } from '../bridge/testing/testHost';
+import { registerCloudChannels } from '../cloud/registerCloudChannels';
+import { testServer } from '../cloud/testing/testService';
+import { contentOfBytes } from '../files/FileContent';
+import { fetchAssetBuffer } from './assetSource';
+import { isWholeResult } from './isWholeResult';
+import { registerResultChannels } from './registerResultChannels';
+
+const noise = (side: number) =>
+  sharp(randomBytes(side * side * 3), { raw: { width: side, height: side, channels: 3 } });
+const png = await noise(200).png().toBuffer();
+const half = (bytes: Buffer) => bytes.subarray(0, bytes.length >> 1);
+
+/** A host whose configured service is on this computer. */
+async function start(answer: RequestListener) {
+  const origin = await testServer(answer);
+  const host = testHost({ cloudApiBaseUrl: origin });
+  registerCloudChannels(host);
+  registerResultChannels(host);
+  const save = async (url: string) => {
+    const { savedPaths } = await host.call(channels.saveGeneratedImages, {
+      images: [url],
+      outputDir: host.userData,
+    });
+    return savedPaths[0] ? readFileSync(savedPaths[0]) : null;
+  };
+  return { host, origin, save };
+}
+
+it.each(['png', 'jpeg', 'webp', 'gif', 'avif'] as const)(
+  '%s: whole with a label appended, and not when cut',
+  async (format) => {
+    const bytes = await noise(64).toFormat(format).toBuffer();
+    const variants = [
+      bytes,
+      Buffer.concat([bytes, Buffer.alloc(70_000, 'label')]),
+      half(bytes),
+      bytes.subarray(0, -9),
+    ];
+    const verdicts = await Promise.all(variants.map((each) => isWholeResult(contentOfBytes(each), '')));
+    expect(verdicts).toEqual([true, true, false, false]);
+  },
+);
+
+it('the end of a thumbnail is not the end of its JPEG', async () => {
+  const [thumbnail, picture] = await Promise.all([noise(8).jpeg().toBuffer(), noise(64).jpeg().toBuffer()]);
+  const header = Buffer.from([0xff, 0xd8, 0xff, 0xe1, 0, 0]);
+  header.writeUInt16BE(thumbnail.length + 2, 4);
+  const cut = Buffer.concat([header, thumbnail, half(picture).subarray(2)]);
+  expect(await isWholeResult(contentOfBytes(cut), 'image/jpeg')).toBe(false);
+});
+
+const asPng = { 'content-type': 'image/png' };
+
+it.each<[string, number, Record<string, string>, Buffer | string, boolean]>([
+  ['JSON', 200, asPng, '{"code":500,"message":"稍后重试"}', false],
+  ['XML', 200, { 'content-type': 'application/xml' }, '<?xml version="1.0"?><Error/>', false],
+  ['untyped HTML', 200, {}, '\ufeff\n<!doctype html><p>登录', false],
+  ['half a picture without a length', 200, asPng, half(png), false],
+  ['undeclared gzip', 200, asPng, gzipSync(png), false],
+  ['cut gzip', 200, { 'content-encoding': 'gzip' }, half(gzipSync(png)), false],
+  ['202', 202, {}, randomBytes(99), false],
+  ['206', 206, { 'content-range': 'bytes 0-98/200' }, randomBytes(99), false],
+  ['206 with all of it', 206, { 'content-range': `bytes 0-${png.length - 1}/${png.length}` }, png, true],
+  ['gzip', 200, { 'content-encoding': 'gzip' }, gzipSync(png), true],
+  ['brotli', 200, { 'content-encoding': 'br' }, brotliCompressSync(png), true],
+  ['a picture that is declared as HTML', 200, { 'content-type': 'text/html' }, png, true],
+])('a first answer of %s still ends in the whole picture', async (_, status, headers, body, isUsable) => {
+  let calls = 0;
+  const { host, origin, save } = await start((_request, response) => {
+    calls += 1;
+    if (calls === 1) response.writeHead(status, headers).write(body);
+    response.end(calls === 1 ? undefined : png);
+  });
+  const fetchBytes = async (url: string) => Buffer.from((await fetchAssetBuffer(host, url)).bytes);
+  for (const download of [save, fetchBytes]) {
+    calls = 0;
+    expect([(await download(`${origin}/a.png`))?.equals(png), calls]).toEqual([true, isUsable ? 1 : 2]);
+  }
+});
+
+it('a page gets neither half a picture nor a part that it did not ask for', async () => {
+  const { host, origin } = await start(({ url }, response) => {
+    if (url === '/part') response.writeHead(206, { 'content-range': 'bytes 0-98/200' }).end(randomBytes(99));
+    else response.end(url === '/half' ? half(png) : png);
+  });
+  const isOk = async (path: string, headers = {}) =>
+    (await host.call(channels.downloadBinary, { url: origin + path, headers })).ok;
+  const answers = [isOk('/whole'), isOk('/half'), isOk('/part'), isOk('/part', { Range: 'bytes=0-98' })];
+  expect(await Promise.all(answers)).toEqual([true, false, false, true]);
+});
+
+it('no download reaches a private address or reads beyond the limit, also after a redirect', async () => {
+  let asked = 0;
+  const inside = await testServer((_request, response) => {
+    asked += 1;
+    response.end(png);
+  });
+  const { host, origin, save } = await start(({ url }, response) => {
+    if (url === '/huge') response.writeHead(200, { 'content-length': 2 ** 29 + 1 }).write(png);
+    else response.writeHead(302, { location: inside }).end();
+  });
+  for (const url of [
+    inside,
+    `${origin}/moved`,
+    'http://10.0.0.1/',
+    'http://169.254.0.1/',
+    `${origin}/huge`,
+  ]) {
+    const code = url.endsWith('huge') ? 'asset_too_large' : 'address_not_public';
+    await expect(fetchAssetBuffer(host, url), url).rejects.toMatchObject({ code });
+    expect(await host.call(channels.downloadBinary, { url }), url).toMatchObject({ ok: false, status: 0 });
+    expect(await save(url), url).toBeNull();
+  }
+  expect(asked).toBe(0);
+});

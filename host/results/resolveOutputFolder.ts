@@ -1,0 +1,13 @@
+import { isAbsolute, join, resolve } from 'node:path';
+import { safeFilePart } from '../../contracts/values/safeFilePart';
+import type { HostContext } from '../bridge/HostContext';
+import { usableName } from '../files/usableName';
+import { defaultOutputRoot } from './defaultOutputRoot';
+
+/** An absolute folder for what a page names. Anything else lands under the default root, never outside it. */
+export function resolveOutputFolder(host: Pick<HostContext, 'desktop'>, folder: unknown): string {
+  const given = typeof folder === 'string' ? folder.trim() : '';
+  if (isAbsolute(given)) return resolve(given);
+  const parts = given.split(/[\\/]/).filter((part) => part !== '' && part !== '.');
+  return join(defaultOutputRoot(host), ...parts.map((part) => usableName(safeFilePart(part))));
+}

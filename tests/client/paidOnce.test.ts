@@ -1,0 +1,119 @@
+import './ownDisplay';
+import { copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn, signInAgain } from './signIn';
+import { PAID_ONCE, submissions } from './submissions';
+
+let client: TestClient;
+const { axeViolations, button, chooseFiles, inPage, openPage, order, savedFiles, screenshots } = drive(
+  () => client,
+);
+
+beforeEach(async () => {
+  client = await launchClient({ serviceOptions: ['--plain'] });
+  await signIn(client);
+  await openPage('白底图');
+});
+afterEach(() => client?.close());
+
+const files = () => savedFiles(/\.(?:png|jpg)$/);
+
+async function choosePhotos(prefix: string, count: number): Promise<void> {
+  const paths = Array.from({ length: count }, (_, index) => join(client.root, `${prefix}-${index + 1}.png`));
+  const first = join(client.root, 'photo.png');
+  await sharp({ create: { width: 512, height: 512, channels: 3, background: '#c84' } }).toFile(first);
+  for (const path of paths) copyFileSync(first, path);
+  await chooseFiles(paths);
+}
+
+/** One submission, one charge and one whole file for each picture. */
+async function expectPaidAndSaved(count: number): Promise<void> {
+  await expect.poll(files, { timeout: 200_000 }).toHaveLength(count);
+  const accepted = (await submissions(client)).filter(({ accepted }) => accepted > 0);
+  expect(accepted).toEqual(Array.from({ length: count }, () => PAID_ONCE));
+  for (const name of files())
+    await sharp(join(client.home, 'Pictures', name))
+      .resize(8)
+      .toBuffer();
+}
+
+test('125 photos: one press sends all, and the next only the refused one', { timeout: 300_000 }, async () => {
+  await choosePhotos('photo', 125);
+  const folder = inPage().getByLabel('输出目录');
+  const absolute = await folder.inputValue();
+  await folder.fill('~/pics');
+  await button('开始生成').click();
+  await inPage().getByText('输出目录需要填写完整路径').first().waitFor();
+  await screenshots('relative-folder');
+  expect(await submissions(client)).toEqual([]);
+  await folder.fill(absolute);
+
+  await order('pointsRefused', { skip: 124 });
+  await order('documentResult', { times: 2 });
+  await button('开始生成').click();
+  await expectPaidAndSaved(124);
+  await client.page.getByText('本次只生成 1 张，其余 124 张不重复生成').waitFor();
+  await button('开始生成').click();
+  await expectPaidAndSaved(125);
+});
+
+test('redirected submits and damaged storage lose nothing and pay nothing twice', {
+  timeout: 300_000,
+}, async () => {
+  const journal = join(client.userData, 'page-storage.journal');
+  const startAgain = async () => {
+    await client.start();
+    await signInAgain(client);
+    await openPage('白底图');
+  };
+  let sent = 0;
+  /** A gateway answers for the service, so only the stored record leads to the picture. */
+  const submit = async (status: number) => {
+    await order('gatewayReply', { value: status });
+    await choosePhotos(`round-${++sent}`, 1);
+    await button('开始生成').click();
+    await inPage().getByText('提交待确认').first().waitFor();
+  };
+  const cutTaskList = (characters: number) =>
+    client.page.evaluate((characters) => {
+      const key =
+        Object.keys(localStorage).find((key) => /^orvx\.generation\.tasks.*actor-\d+$/.test(key)) ?? '';
+      localStorage.setItem(key, (localStorage.getItem(key) ?? '').slice(0, -characters));
+      void orvanta.closeWindow();
+    }, characters);
+
+  await submit(302);
+  await client.quit();
+  // Back to where the request was stored and not sent yet.
+  const text = readFileSync(journal, 'utf8').replace('\\"unknown\\"', '\\"unconfirmed\\"');
+  writeFileSync(journal, text.slice(0, text.lastIndexOf('\n{"writes"') + 5));
+  await startAgain();
+  await expectPaidAndSaved(1);
+
+  await submit(307);
+  await client.quit();
+  rmSync(join(client.userData, 'browser/Default/Local Storage'), { recursive: true });
+  await startAgain();
+  await expectPaidAndSaved(2);
+
+  await submit(429);
+  await cutTaskList(1);
+  await client.quit();
+  await startAgain();
+  await expectPaidAndSaved(3);
+
+  await inPage().getByText('已自动保存白底图').nth(2).waitFor({ state: 'attached' });
+  await cutTaskList(50);
+  await client.quit();
+  await client.start();
+  await signInAgain(client);
+  await client.page.getByRole('alertdialog', { name: '部分任务记录已损坏' }).waitFor();
+  await screenshots('lost-tasks');
+  expect(await axeViolations()).toEqual([]);
+  await client.page.keyboard.press('Enter');
+  await client.page.getByRole('alertdialog').waitFor({ state: 'detached' });
+});
