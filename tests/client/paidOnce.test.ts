@@ -87,10 +87,12 @@ test('redirected submits and damaged storage lose nothing and pay nothing twice'
     }, characters);
 
   await submit(302);
+  const text = readFileSync(journal, 'utf8');
   await client.quit();
-  // Back to where the request was stored and not sent yet.
-  const text = readFileSync(journal, 'utf8').replace('\\"unknown\\"', '\\"unconfirmed\\"');
-  writeFileSync(journal, text.slice(0, text.lastIndexOf('\n{"writes"') + 5));
+  // The journal now ends where the request was stored and not sent yet.
+  const sentAt = text.indexOf('\\"unknown\\"');
+  expect(sentAt).toBeGreaterThan(0);
+  writeFileSync(journal, text.slice(0, sentAt));
   await startAgain();
   await expectPaidAndSaved(1);
 
@@ -106,7 +108,6 @@ test('redirected submits and damaged storage lose nothing and pay nothing twice'
   await startAgain();
   await expectPaidAndSaved(3);
 
-  await inPage().getByText('已自动保存白底图').nth(2).waitFor({ state: 'attached' });
   await cutTaskList(50);
   await client.quit();
   await client.start();
