@@ -14,7 +14,10 @@ export async function signInAgain(client: TestClient, username?: string): Promis
   await client.page.getByRole('heading', { name: '常用功能' }).waitFor();
 }
 
-async function enterLogin({ page, service }: TestClient, username = service.login.username): Promise<void> {
+export async function enterLogin(
+  { page, service }: TestClient,
+  username = service.login.username,
+): Promise<void> {
   await page.getByLabel('账号', { exact: true }).fill(username);
   await page.getByLabel('密码', { exact: true }).fill(service.login.password);
   await page.getByRole('button', { name: '登录', exact: true }).click();
