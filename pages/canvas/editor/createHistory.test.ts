@@ -1,0 +1,67 @@
+// @vitest-environment happy-dom
+import { expect, it } from 'vitest';
+import { insertNode } from './insertNode';
+import { openTextEdit, saveTextEdit, writeNodeText } from './saveTextEdit';
+import { aNode, anEdge, openTestEditor } from './testing/openTestEditor';
+
+const nodes = [aNode('a'), aNode('b', 500), aNode('c', 1000)];
+
+it('undo moves cards back, but revives no deleted card, removes no new one and keeps new content', async () => {
+  const { editor, document, history, node, links } = await openTestEditor({
+    nodes,
+    edges: [anEdge('b', 'c')],
+  });
+  history.recordHistory();
+  document.applyLayout({ nodes: [{ ...node('a'), position: { x: 40, y: 50 } }] });
+  await writeNodeText(editor, 'a', '新的正文');
+  await document.removeNode('c');
+  await document.addNode('image', { x: 0, y: 400 });
+  await document.addEdge('new-1', 'a', 'reference');
+
+  await history.undoCanvas();
+  expect(document.getState().nodes.map(({ id }) => id)).toEqual(['a', 'b', 'new-1']);
+  expect(node('a')).toMatchObject({ position: { x: 0, y: 0 }, current_payload: { text: '新的正文' } });
+  expect(links()).toEqual(['new-1>a']);
+  await history.redoCanvas();
+  expect(node('a').position).toEqual({ x: 40, y: 50 });
+});
+
+it('steps taken faster than the service answers still undo and redo each edge once', async () => {
+  const { history, links } = await openTestEditor({ nodes });
+  await Promise.all([
+    history.connect('a', 'b'),
+    history.connect('b', 'c'),
+    history.undoCanvas(),
+    history.undoCanvas(),
+  ]);
+  expect(links()).toEqual([]);
+  await Promise.all([history.redoCanvas(), history.redoCanvas()]);
+  expect(links()).toEqual(['a>b', 'b>c']);
+});
+
+it('keeps 50 steps, and a new step ends redo', async () => {
+  const { document, history, node } = await openTestEditor({ nodes });
+  for (let x = 1; x <= 51; x++) {
+    history.recordHistory();
+    document.applyLayout({ nodes: [{ ...node('a'), position: { x, y: 0 } }] });
+  }
+  for (let step = 0; step < 60; step++) await history.undoCanvas();
+  history.recordHistory();
+  await history.redoCanvas();
+  expect(node('a').position.x).toBe(1);
+});
+
+it('inserts into the next slot around the centre of the view', async () => {
+  const { editor, document, node } = await openTestEditor({ nodes, viewport: { x: 100, y: 0, zoom: 0.5 } });
+  await insertNode(editor, 'markdown');
+  expect(node('new-1').position).toEqual({ x: 640, y: 900 });
+  expect(document.getState().selectedId).toBe('new-1');
+});
+
+it('the full-size editor does not overwrite a text that changed meanwhile', async () => {
+  const { editor, node } = await openTestEditor({ nodes });
+  await openTextEdit(editor, 'a');
+  await writeNodeText(editor, 'a', '别处的修改');
+  expect(await saveTextEdit(editor, '我的草稿')).toBe('原文档已更新，请重新打开后编辑');
+  expect(node('a').current_payload?.text).toBe('别处的修改');
+});
