@@ -1,0 +1,239 @@
+import './ownDisplay';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
+import { type CanvasSeed, driveBoard, gridCanvas, seedNode } from './driveBoard';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn, signInAgain } from './signIn';
+
+let client: TestClient;
+const { button, order, requests, savedFiles, axeViolations, screenshots } = drive(() => client);
+const { card, drag, openCanvas, pointIn, seedCanvas, storedCanvas } = driveBoard(() => client);
+
+beforeAll(async () => {
+  client = await launchClient();
+  client.page.setDefaultTimeout(20_000);
+  await signIn(client);
+});
+afterAll(() => client?.close());
+
+const text = (words: string) => client.page.getByText(words, { exact: true });
+const menuItem = (name: string) => client.page.getByRole('menuitem', { name, exact: true });
+const press = (keys: string) => client.page.keyboard.press(keys);
+const shifted = ({ x, y }: { x: number; y: number }, dx: number, dy: number) => ({ x: x + dx, y: y + dy });
+/** The lower part of a card, clear of its text, its ports and its buttons. */
+const gripOf = (title: string) => pointIn(card(title), 0.5, 0.85);
+
+const threeCards = [
+  seedNode('markdown', '卖点', 160, 140, { payload: { markdown: '陶土色磨砂瓶身' } }),
+  seedNode('image', '场景', 640, 140, { media: '精华瓶' }),
+  seedNode('markdown', '备注', 160, 440),
+];
+
+async function open(seed: CanvasSeed) {
+  const id = await seedCanvas(seed);
+  await openCanvas(seed.title);
+  const stored = () => storedCanvas(id);
+  return {
+    stored,
+    node: async (title: string) => (await stored()).nodes.find((node) => node.title === title),
+    edgeCount: async () => (await stored()).edges.length,
+  };
+}
+
+test('cards are dragged, resized, connected and grouped, undo takes it back, and a restart shows the same board', async () => {
+  const { stored, node, edgeCount } = await open({ title: '手势', nodes: threeCards });
+  await expect.poll(() => card('场景').locator('img').count()).toBe(1);
+
+  const grip = await gripOf('场景');
+  await drag(grip, shifted(grip, 60, 40));
+  await expect.poll(async () => (await node('场景'))?.position).toEqual({ x: 700, y: 180 });
+  const corner = await pointIn(card('场景').locator('[data-grip="se"]'));
+  await drag(corner, shifted(corner, 160, 5));
+  await expect.poll(async () => (await node('场景'))?.size).toEqual({ width: 480, height: 330 });
+  await press('Control+z');
+  await expect.poll(async () => (await node('场景'))?.size).toEqual({ width: 320, height: 220 });
+
+  await card('卖点').hover();
+  await drag(await pointIn(card('卖点').getByLabel('右侧连接点')), await gripOf('场景'));
+  await expect.poll(edgeCount).toBe(1);
+  await press('Control+z');
+  await expect.poll(edgeCount).toBe(0);
+  await press('Control+Shift+z');
+  await client.page.locator('[data-edge-id]').waitFor({ state: 'attached' });
+
+  // A click selects the edge and Delete removes it.
+  await client.page.mouse.click(590, 270);
+  await press('Delete');
+  await expect.poll(edgeCount).toBe(0);
+
+  // A connection dropped on the empty board asks for the card at its end.
+  await card('备注').hover();
+  await drag(await pointIn(card('备注').getByLabel('右侧连接点')), { x: 700, y: 560 });
+  await menuItem('文本').click();
+  await expect.poll(async () => (await node('文本节点'))?.position).toEqual({ x: 700, y: 450 });
+  await text('已添加节点，从左侧连接点拉线到下游节点').waitFor();
+  expect(await edgeCount()).toBe(1);
+
+  await drag({ x: 110, y: 90 }, { x: 300, y: 500 });
+  await text('2 个节点').waitFor();
+  await screenshots('multi-selection');
+  await button('设为分组').click();
+  await button('选择分组：分组').waitFor();
+  await client.page.mouse.click(1060, 100);
+  await button('改名').click();
+  await client.page.getByLabel('分组名称').fill('文案');
+  await press('Enter');
+  await button('选择分组：文案').waitFor();
+
+  // The wheel keeps the point under the pointer where it is.
+  await client.page.mouse.move(600, 420);
+  await client.page.mouse.wheel(0, 100);
+  await text('83%').waitFor();
+  await button('抓手工具').click();
+  await drag({ x: 600, y: 100 }, { x: 630, y: 120 });
+  await expect
+    .poll(async () => Object.values((await stored()).workspace.viewport).map((value) => value.toFixed(2)))
+    .toEqual(['130.00', '90.00', '0.83']);
+
+  await button('浅色模式').click();
+  await button('小地图').click();
+  const titles = ['卖点', '场景', '备注', '文本节点'];
+  const boxes = () => Promise.all(titles.map((title) => card(title).boundingBox()));
+  const before = await boxes();
+  await client.restart();
+  await signInAgain(client);
+  await openCanvas('手势');
+  await button('选择分组：文案').waitFor();
+  expect(await boxes()).toEqual(before);
+  await client.page.getByRole('img', { name: '画布小地图' }).waitFor();
+  expect(await axeViolations()).toEqual([]);
+  await button('深色模式').click();
+});
+
+test('typing loses nothing when another card is dragged at once or the editor is left; a real conflict reloads', async () => {
+  const { node } = await open({ title: '书写', nodes: threeCards });
+  const write = async (title: string, words: string) => {
+    await card(title).getByLabel('节点正文').click();
+    await press('Control+End');
+    await client.page.keyboard.insertText(words);
+  };
+
+  await write('卖点', '，黄铜滴管');
+  const grip = await gripOf('备注');
+  await drag(grip, shifted(grip, 300, 0));
+  await write('备注', '左上角留出文案');
+  await openCanvas('书写');
+  expect(await card('备注').getByLabel('节点正文').inputValue()).toBe('左上角留出文案');
+  expect((await node('卖点'))?.current_payload?.markdown).toBe('陶土色磨砂瓶身，黄铜滴管');
+  expect((await node('备注'))?.position.x).toBe(460);
+  expect((await requests('/client/canvas')).filter(({ status }) => status === 409)).toEqual([]);
+
+  await order('revisionConflict');
+  await write('卖点', '。');
+  await press('Escape');
+  await text('画布已在别处更新，已为你刷新').waitFor();
+  await text('未保存').waitFor();
+  await button('知道了').click();
+  await card('卖点').getByLabel('节点正文').click();
+  await press('Escape');
+  await expect
+    .poll(async () => (await node('卖点'))?.current_payload?.text)
+    .toBe('陶土色磨砂瓶身，黄铜滴管。');
+
+  // By keyboard: rename the focused card, then select and delete it.
+  await press('Tab');
+  await press('Enter');
+  await client.page.keyboard.insertText(' 核心卖点 ');
+  await press('Enter');
+  await expect.poll(() => node('核心卖点')).toBeDefined();
+  await press('Enter');
+  await press('Delete');
+  await expect.poll(() => node('核心卖点')).toBeUndefined();
+  await press('Control+z');
+  await card('场景').click({ button: 'right' });
+  await menuItem('创建副本').click();
+  await expect.poll(() => node('场景 副本')).toBeDefined();
+  expect(await card('核心卖点').count()).toBe(0);
+});
+
+test('twenty cards are arranged in layers, and both 还原 and undo put them back', async () => {
+  const nodes = Array.from({ length: 20 }, (_, index) =>
+    seedNode('markdown', `卡片 ${index}`, 200 + index * 9, 200),
+  );
+  const edges = nodes.slice(1).map((_, index) => [Math.floor(index / 3), index + 1]);
+  const { stored } = await open({ title: '整理', nodes, edges });
+  const columns = async () => new Set((await stored()).nodes.map(({ position }) => position.x)).size;
+
+  await button('自动整理卡片').click();
+  await expect.poll(columns).toBe(4);
+  await screenshots('arranged');
+  await button('还原').click();
+  await expect.poll(columns).toBe(20);
+
+  await button('自动整理卡片').click();
+  await button('保留').click();
+  await button('自动整理卡片').click();
+  await text('已经是最整齐的布局了').waitFor();
+  await press('Control+z');
+  await expect.poll(columns).toBe(20);
+});
+
+test('the library fills a card and the history adds one; Delete is off while a dialog is open', async () => {
+  const { stored, node } = await open({ title: '素材', nodes: [seedNode('image', '空卡片', 700, 140)] });
+  await client.page.mouse.click(860, 160);
+  await card('空卡片').getByRole('button', { name: '从资产库选择' }).first().click();
+  const picker = client.page.getByRole('dialog', { name: '选择替换图片素材' });
+  client.user.willChoose(join(projectRoot, 'pages/public/showcase/v6/mug.jpg'));
+  await button('上传文件').click();
+  await picker.getByTitle('mug').click();
+  await press('Delete');
+  await screenshots('asset-picker');
+  expect(await axeViolations()).toEqual([]);
+  await button('使用这个素材').click();
+  await expect.poll(async () => (await node('空卡片'))?.current_payload?.file_name).toMatch(/mug/);
+
+  await button('历史').click();
+  await button('批量选择').click();
+  await client.page.getByRole('checkbox', { name: /的全部资产$/ }).check();
+  await button('添加到画布').click();
+  await text('已选 0 项').waitFor();
+  expect((await stored()).nodes.map(({ current_payload }) => current_payload?.type)).toEqual([
+    'image',
+    'image',
+  ]);
+  await button('取消选择').click();
+  await client.page.getByRole('region', { name: '历史记录' }).getByAltText('mug').hover();
+  await button('下载').click();
+  await expect.poll(() => savedFiles(/mug/)).toHaveLength(1);
+  await screenshots('history');
+  expect(await axeViolations()).toEqual([]);
+
+  await button('模版').click();
+  await client.page.getByRole('tab', { name: '系统模版' }).click();
+  await screenshots('templates');
+  await button(/^使用模版：/)
+    .first()
+    .click();
+  await client.page.getByText(/^已选择模版「/).waitFor();
+});
+
+test('of 5,000 cards only those near the view are elements; far out they are shapes that can still be dragged', async () => {
+  const { node } = await open({ ...gridCanvas(5000, 70), viewport: { x: 600, y: 300, zoom: 1 } });
+  const cards = client.page.getByRole('article');
+  await card('卡片 2555').waitFor();
+  expect(await cards.count()).toBeLessThan(60);
+
+  // The card being edited stays while the view leaves it behind.
+  await card('卡片 2554').getByLabel('节点正文').click();
+  await client.page.mouse.move(600, 300);
+  for (let step = 0; step < 14; step++) await client.page.mouse.wheel(0, 100);
+  await text('10%').waitFor();
+  await expect.poll(() => cards.count()).toBe(1);
+
+  await client.page.locator('[data-canvas-viewport-moving="false"]').waitFor();
+  await drag({ x: 616, y: 311 }, { x: 621, y: 315 });
+  await expect.poll(async () => (await node('卡片 2555'))?.position).toEqual({ x: 50, y: 40 });
+  await screenshots('far');
+});
