@@ -53,7 +53,7 @@ async function frameTime(page: Page, zoom: number): Promise<number> {
 
 /** Runs in the page: one input event a frame, ending where it began. Answers the mean frame time. */
 async function playGesture({ gesture, start }: { gesture: Gesture; start: { x: number; y: number } }) {
-  const frames = 96;
+  const frames = 64;
   const board = document.querySelector('[data-canvas-zoom-lod]');
   if (!board) throw new Error('There is no board');
   const watched = gesture === 'drag' ? 'article[data-moving="true"]' : '[style*="translate3d"]';

@@ -211,7 +211,9 @@ test('the library fills a card and the history adds one; Delete is off while a d
   expect(await axeViolations()).toEqual([]);
 
   await button('模版').click();
-  await client.page.getByRole('tab', { name: '系统模版' }).click();
+  await button(/^使用模版：/)
+    .first()
+    .waitFor();
   await screenshots('templates');
   await button(/^使用模版：/)
     .first()

@@ -30,7 +30,7 @@ export interface Scene {
 /** Below this zoom edges ignore the pointer, and the cards of a large canvas are plain shapes. */
 export const LOW_DETAIL_ZOOM = 0.4;
 /** Below this zoom the cards of every canvas are plain shapes. */
-const SHAPES_ZOOM = 0.2;
+const SHAPES_ZOOM = 0.12;
 const LARGE_CANVAS_NODES = 100;
 
 /** Screen pixels rendered beyond each side of the board. */

@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import type { CanvasBox } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { boxStyle } from '../board/boardElements';
 import { boundingBox, growBox, nodeBoxOf } from '../board/boardGeometry';
@@ -21,13 +22,17 @@ function useMultiSelection() {
   }, [document, ids, allNodes]);
 }
 
+/** Leaves room for the titles above the cards. */
+const frameAround = (box: CanvasBox): CanvasBox =>
+  growBox({ ...box, y: box.y - 22, height: box.height + 22 }, 10);
+
 /** The dashed frame, drawn in world units. Its handle connects from the node that was selected first. */
 export function MultiSelectionFrame() {
   const { nodes, box } = useMultiSelection();
   const [first, second] = nodes;
   if (!box || !first || !second) return null;
   return (
-    <div className={styles.frame} style={boxStyle(growBox(box, 8))}>
+    <div className={styles.frame} style={boxStyle(frameAround(box))}>
       <ConnectionHandle nodeId={first.id} side="right" label={`从这 ${nodes.length} 个节点连线`} />
     </div>
   );
@@ -44,7 +49,7 @@ export function MultiSelectionTools() {
   // Stays while a deletion works through the selection, so that it can report a failure on the last node.
   if (!box || ids.length < 2) return null;
   return (
-    <BoardAnchor getBox={() => box} side="above">
+    <BoardAnchor getBox={() => growBox(box, 12)} side="above">
       <MultiSelectionToolbar
         count={nodes.length}
         busy={arranging || grouping || saving}
