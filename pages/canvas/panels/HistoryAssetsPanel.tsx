@@ -10,6 +10,7 @@ import { IconButton } from '../../ui/IconButton';
 import { Ring } from '../../ui/Ring';
 import select from '../../ui/Select.module.css';
 import { Tabs } from '../../ui/Tabs';
+import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
 import { createHistoryBatch, type HistoryActions } from './createHistoryBatch';
 import { FloatingPanel, PanelMessage } from './FloatingPanel';
 import styles from './HistoryAssetsPanel.module.css';
@@ -28,16 +29,16 @@ const TABS = [
 
 interface HistoryAssetsPanelProps extends HistoryActions {
   onClose: () => void;
-  onView: (asset: LocalAssetItem) => void;
 }
 
 /** Generated and imported media by day, to put on the canvas or to download. */
-export function HistoryAssetsPanel({ onClose, onView, ...actions }: HistoryAssetsPanelProps) {
+export function HistoryAssetsPanel({ onClose, ...actions }: HistoryAssetsPanelProps) {
   const library = useAssetLibrary();
   const [tab, setTab] = useState('image');
   const [sort, setSort] = useState<HistorySort>('newest');
   const [columns, setColumns] = useState(3);
   const [visibleCount, setVisibleCount] = useState(PAGE_SIZE);
+  const [viewed, setViewed] = useState<LocalAssetItem | null>(null);
 
   const open = useRef(true);
   useEffect(() => {
@@ -140,7 +141,7 @@ export function HistoryAssetsPanel({ onClose, onView, ...actions }: HistoryAsset
               columns={columns}
               batch={batch}
               locked={locked}
-              onView={onView}
+              onView={setViewed}
             />
           ))}
           {library.loading ? (
@@ -158,6 +159,13 @@ export function HistoryAssetsPanel({ onClose, onView, ...actions }: HistoryAsset
         </div>
       </Tabs>
       <HistoryBatchBar batch={batch} assets={sorted} locked={locked} />
+      {viewed && (
+        <MediaPreviewDialog
+          url={viewed.previewUrl || viewed.url}
+          kind={viewed.kind === 'video' ? 'video' : 'image'}
+          onClose={() => setViewed(null)}
+        />
+      )}
     </FloatingPanel>
   );
 }

@@ -1,4 +1,3 @@
-import { openAsset } from '../../library/localAssets';
 import { BRIEF_NOTICE_MS } from '../editor/editorState';
 import { useEditor } from '../editor/useEditor';
 import { useRailPanel } from '../editor/useRailPanel';
@@ -13,7 +12,6 @@ export function RailPanels() {
     return (
       <HistoryAssetsPanel
         onClose={close}
-        onView={openAsset}
         onUseAsset={media.placeHistoryAsset}
         onDownloadAssets={media.downloadAssets}
       />
