@@ -12,7 +12,6 @@ import {
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { Button } from '../ui/Button';
 import { LabeledInputField } from '../ui/LabeledInputField';
-import { StatusLine } from '../ui/StatusLine';
 import styles from './OutputDirectoryField.module.css';
 
 interface FolderOptions {
@@ -62,7 +61,6 @@ export function OutputDirectoryField({
 }: OutputDirectoryFieldProps) {
   const [kept, setKept] = useState('');
   const folder = value ?? kept;
-  const refusal = outputFolderRefusal(folder);
   const propose = (proposed: string) => {
     setKept(proposed);
     onValueChange?.(proposed, { persist: false });
@@ -107,17 +105,12 @@ export function OutputDirectoryField({
         value={folder}
         title={folder}
         onChange={change}
-        aria-invalid={refusal !== ''}
+        error={outputFolderRefusal(folder) && '请填写完整路径'}
       />
       <span className={styles.end} aria-hidden>
         <bdi>{folder}</bdi>
       </span>
       <Button onClick={choose}>选择</Button>
-      {refusal && (
-        <div className={styles.refusal}>
-          <StatusLine message={refusal} tone="warning" />
-        </div>
-      )}
     </div>
   );
 }

@@ -86,7 +86,7 @@ test('redirected submits and damaged storage lose nothing and pay nothing twice'
   const absolute = await folder.inputValue();
   await folder.fill('~/pics');
   await button('开始生成').click();
-  await inPage().getByText('输出目录需要填写完整路径').nth(1).waitFor();
+  await inPage().getByText('输出目录需要填写完整路径').waitFor();
   await screenshots('relative-folder');
   await folder.fill(absolute);
 

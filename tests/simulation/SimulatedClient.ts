@@ -68,12 +68,13 @@ export class SimulatedClient {
   }
 
   /** Ends the page, the whole client or the computer without warning, and starts it again. */
-  restart(what: 'page' | 'client' | 'computer'): void {
+  restart(what: 'page' | 'client' | 'computer', meanwhile?: () => void): void {
     const { storage, host } = this.world;
     if (what === 'client') storage.loseMemory();
     if (what === 'computer') storage.losePower();
-    if (what !== 'page') host.ended();
+    if (what !== 'page') host.ended(what === 'computer');
     host.pageEnded(this.signedInAt);
+    meanwhile?.();
     this.startPage();
     this.pages = this.openPages();
   }
@@ -85,7 +86,7 @@ export class SimulatedClient {
     const orvanta = host.openBridge(isRunning, this.history.bridge?.());
     Object.assign(globalThis, { orvanta, fetch: openFetch(orvanta) });
     enterSurroundings({
-      now: time.now,
+      now: time.localNow,
       after: (milliseconds, step) => time.after(milliseconds, () => isRunning() && step()),
       randomUuid: () => chance.between(2 ** 28, 2 ** 32 - 1).toString(16),
       storage,

@@ -15,6 +15,9 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       network.isDown = false;
     });
   };
+  const setClockBack = () => {
+    time.clockLag += chance.pick([60_000, 8 * 3_600_000]);
+  };
   return [
     [6, 'the page crashes', () => client.restart('page')],
     [12, 'the client is killed', () => client.restart('client')],
@@ -24,6 +27,12 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       () => storage.killDuringWrite(() => client.restart('client')),
     ],
     [10, 'the power fails', () => client.restart('computer')],
+    [
+      4,
+      'the client is killed and its task list damaged',
+      () => client.restart('client', () => storage.cutTaskLists()),
+    ],
+    [4, 'the clock is set back', setClockBack],
     [10, 'page storage is full', () => fill('storage')],
     [4, 'the disk is full', () => fill('disk')],
     [8, 'the network is down', loseNetwork],

@@ -10,6 +10,7 @@ export function findViolations({ service, host }: World, history: FlowHistory): 
     ...repeated(received).map(([id, times]) => `the service received ${id} ${times} times`),
     ...repeated(history.charged()).map(([item, times]) => `the user paid ${times} times for ${item}`),
     ...history.due().flatMap((result) => savingViolations(result, host.saved)),
+    ...host.saved.filter(({ picture }) => !picture).map(({ path }) => `${path} is no whole picture`),
     ...host.forgotten.map((path) => `the client has forgotten where ${path} is`),
   ];
 }

@@ -3,7 +3,7 @@ import { rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
-import { build } from 'vite';
+import { build, normalizePath, type Plugin } from 'vite';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 
 interface Selection {
@@ -58,6 +58,23 @@ export async function playHistories(selection: Selection): Promise<FlowReport[]>
   return [...reports.values()];
 }
 
+/** What the host's code imports, and the file in `system/` that it gets instead. */
+const REPLACED_MODULES: [RegExp, string][] = [
+  [/^node:fs(?:\/promises)?$/, 'files'],
+  [/^undici$/, 'network'],
+  [/^node:timers\/promises$|\/timeLimit$/, 'timers'],
+];
+
+const simulatedSystem: Plugin = {
+  name: 'simulated-system',
+  enforce: 'pre',
+  resolveId(source, importer) {
+    if (!importer?.startsWith(normalizePath(join(projectRoot, 'host/')))) return null;
+    const file = REPLACED_MODULES.find(([pattern]) => pattern.test(source))?.[1];
+    return file && normalizePath(join(projectRoot, `tests/simulation/system/${file}.ts`));
+  },
+};
+
 /** Worker threads can't load TypeScript. The bundle is written inside the project so that it finds its packages. */
 async function buildWorker(): Promise<string> {
   const outDir = join(projectRoot, `.cache/simulation-${process.pid}`);
@@ -65,6 +82,7 @@ async function buildWorker(): Promise<string> {
     root: projectRoot,
     configFile: false,
     logLevel: 'warn',
+    plugins: [simulatedSystem],
     build: { ssr: 'tests/simulation/historyWorker.ts', outDir, target: 'node20', sourcemap: 'inline' },
   });
   return outDir;

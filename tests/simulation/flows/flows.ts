@@ -1,6 +1,7 @@
 import type { Flow } from '../Flow';
 import { canvasRuns } from './canvasRuns';
 import { generationPage } from './generationPage';
+import { largeBatch } from './largeBatch';
 import { pictureForms } from './pictureForms';
 
 /** Every paid flow, one a line, sorted. */
@@ -8,5 +9,6 @@ import { pictureForms } from './pictureForms';
 export const flows: readonly Flow[] = [
   canvasRuns,
   generationPage,
+  largeBatch,
   pictureForms,
 ];

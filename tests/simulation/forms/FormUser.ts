@@ -108,11 +108,8 @@ export class FormUser implements FlowSession {
     const isLost = cards.some((task) => isNotFound(task) && textOf(task).includes(promptOf(wish)));
     const isStuck = isLost && !cards.some(isUnderWay);
     if (isStuck) wish.version += 1;
-    // Who fills in a form chooses what is still missing; also when it was open for days, and its cards have gone.
-    const isOld = wish.photos.some(
-      (photo) => wish.made.has(photo) && !cards.some((task) => isOf(photo, task) && isDone(task)),
-    );
-    if (isStuck || isOld || this.filledIn.get(form) !== wish) wish.photos = missing(wish);
+    // A user who fills in a form chooses what is still missing.
+    if (isStuck || this.filledIn.get(form) !== wish) wish.photos = missing(wish);
     this.filledIn.set(form, wish);
     const [last] = cards;
     log(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}"` : ''}`);

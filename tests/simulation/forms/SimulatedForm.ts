@@ -27,6 +27,7 @@ export interface FormKind {
   make: MakeForm;
   models: readonly [Model, ...Model[]];
   /** How many pictures can be asked for at once. */
+  least?: number;
   most: number;
   /** They come in one picture, which is cut; or each is made of a photo, by a request of its own. */
   kind?: 'collage' | 'batch';

@@ -26,12 +26,12 @@ export interface Wish {
 
 export const promptOf = ({ name, version }: Wish): string => `${name}，第 ${version} 版`;
 
-export function chooseWishes(chance: Chance, forms: FormKinds): Wish[] {
-  return Array.from({ length: chance.between(1, 4) }, (_, place) => {
+export function chooseWishes(chance: Chance, forms: FormKinds, mostWishes: number): Wish[] {
+  return Array.from({ length: chance.between(1, mostWishes) }, (_, place) => {
     const form = chance.between(0, forms.length - 1);
-    const { models, most, kind } = forms[form] ?? forms[0];
+    const { models, least = 1, most, kind } = forms[form] ?? forms[0];
     const model = chance.pick(models);
-    const count = chance.between(1, most);
+    const count = chance.between(least, most);
     const photos = Array.from({ length: count }, (_, index) => `photo-${place + 1}-${index + 1}.png`);
     const allPhotos = kind === 'batch' ? photos : [''];
     // Only single pictures of Vessa 3.5 can be made anew.

@@ -5,10 +5,13 @@ import type { FormKinds } from './SimulatedForm';
 import { chooseWishes, type Wish } from './Wish';
 
 /** A flow of pages that are a form with task cards: the user presses, reads the cards and presses again. */
-export const formFlow = (flow: Omit<Flow, 'start'>, kinds: FormKinds): Flow => ({
+export const formFlow = (
+  { mostWishes = 4, ...flow }: Omit<Flow, 'start'> & { mostWishes?: number },
+  kinds: FormKinds,
+): Flow => ({
   ...flow,
   start(world) {
-    const wishes = chooseWishes(world.chance, kinds);
+    const wishes = chooseWishes(world.chance, kinds, mostWishes);
     return {
       open(signIn) {
         const forms = kinds.map(({ make }) => make(signIn.api));

@@ -1,22 +1,28 @@
-import type { ApiRequestPayload, BridgeHttpResult } from '../../../contracts/bridge/cloudChannels';
+import { basename, resolve } from 'node:path';
+import type { ApiRequestPayload } from '../../../contracts/bridge/cloudChannels';
 import type {
-  SavedImageResult,
   SaveGeneratedImagesRequest,
-  SaveGeneratedImagesResult,
   SliceGeneratedImageRequest,
 } from '../../../contracts/bridge/resultChannels';
-import { recordsSaved } from '../../../host/cloud/recordsSaved';
+import type { HostContext } from '../../../host/bridge/HostContext';
+import { publicHttpAssets } from '../../../host/cloud/publicHttpAsset';
+import { sendApiRequest } from '../../../host/cloud/sendApiRequest';
+import { fetchAssetBuffer, localPreviewUrl } from '../../../host/results/assetSource';
+import { saveGeneratedImages } from '../../../host/results/saveGeneratedImages';
+import { enterMachine } from '../system/machine';
 import type { Chance } from './Chance';
-import { noAnswer, type SimulatedNetwork } from './SimulatedNetwork';
-import type { SimulatedService } from './SimulatedService';
+import { pictureName } from './pictureBytes';
+import { type DiskFile, SimulatedDisk } from './SimulatedDisk';
+import type { FetchOptions, SimulatedNetwork } from './SimulatedNetwork';
 import type { SimulatedStorage } from './SimulatedStorage';
 import type { SimulatedTime } from './SimulatedTime';
+import { sliceTiles } from './sliceTiles';
 
 /** A picture in the user's folder. */
 export interface SavedPicture {
   path: string;
-  /** Its address at the service; for a tile of a collage also its number. */
-  picture: string;
+  /** Its address at the service, for a tile also its number. Empty when the file is no whole picture. */
+  readonly picture: string;
   /** The user has asked for this copy. */
   isWanted: boolean;
   /** A page was told where it is, and whoever opened the client next could read it in storage. */
@@ -26,24 +32,21 @@ export interface SavedPicture {
 interface World {
   time: SimulatedTime;
   chance: Chance;
-  service: SimulatedService;
   network: SimulatedNetwork;
   storage: SimulatedStorage;
   log(text: string): void;
 }
 
-/** Passes a result on, unless whoever waits for it has ended. */
-type Passing = <Result>(work: Promise<Result>) => Promise<Result>;
+/** Passes an outcome on, unless whoever waits for it has ended. */
+type Guard = <Result>(work: Promise<Result>) => Promise<Result>;
 
 const whileTrue =
-  (isThere: () => boolean): Passing =>
-  async (work) => {
-    const result = await work;
-    return isThere() ? result : new Promise(() => {});
-  };
+  (isThere: () => boolean): Guard =>
+  (work) =>
+    work.finally(() => (isThere() ? undefined : new Promise(() => {})));
 
 /** Wraps the methods of a bridge object, at any depth, so that an ended page hears no answer. */
-function guardCalls(calls: object, answer: Passing): object {
+function guardCalls(calls: object, answer: Guard): object {
   const guard = (value: unknown): unknown => {
     if (typeof value !== 'function')
       return value && typeof value === 'object' ? guardCalls(value, answer) : value;
@@ -55,54 +58,77 @@ function guardCalls(calls: object, answer: Passing): object {
   return Object.fromEntries(Object.entries(calls).map(([name, value]) => [name, guard(value)]));
 }
 
-const SLOW_CALL_MS = 1_200_000;
+const TILES = resolve('/cache/preview');
 /** By this time after a page has asked for it, pictures are saved, and the note of where they are is on the disk. */
 const NOTED_MS = 30_000;
 /** Cards of finished requests go when they are so old, and their notes with them. */
 const KEPT_MS = 48 * 3_600_000;
 
-/** The host as pages know it, with the user's disk. */
+const isResave = (name = ''): boolean => name.startsWith('resave_');
+
+/** The host's real code for calls, downloads and saving, on a simulated disk and network. */
 export class SimulatedHost {
   isReliable = false;
   readonly saved: SavedPicture[] = [];
   /** Pictures whose place the client knew, had time and room to note, and lost. */
   readonly forgotten: string[] = [];
   private readonly world: World;
-  /** Counts the host's processes: the work of one that has ended goes no further. */
+  private readonly disk: SimulatedDisk;
+  /** As much of it as that code uses. */
+  private readonly context: HostContext;
+  /** Counts the host's processes. */
   private run = 0;
   /** When the user last had a task saved, which then belongs to another folder. */
   private askedAt = 0;
   /** What pages were told, and when they had asked for it. */
-  private told: { file: SavedPicture; at: number }[] = [];
-  /** What collages were cut into, by the address under which pages know it. */
-  private readonly tiles = new Map<string, string>();
+  private reported: { file: SavedPicture; at: number }[] = [];
   private tileCount = 0;
 
   constructor(world: World) {
+    const { time, chance, network, storage } = world;
+    const wait = (milliseconds: number) => this.inThisRun(time.wait(milliseconds));
     this.world = world;
+    this.disk = new SimulatedDisk({
+      delay: () => wait(chance.between(1, 200)),
+      writeError: () => (storage.isDiskFull ? 'ENOSPC' : this.fails(0.1) ? 'EIO' : ''),
+      published: (path, file) => this.notePublished(path, file),
+    });
+    enterMachine({
+      disk: this.disk,
+      wait,
+      download: (url, signal) => this.inThisRun(network.download(url, signal)),
+    });
+    const fetch = (url: URL, options: FetchOptions) => this.inThisRun(network.fetch(url, options));
+    this.context = {
+      userData: resolve('/userData'),
+      cloud: { fetch, ...publicHttpAssets(undefined as never) },
+      desktop: {
+        storage: { saved: () => this.inThisRun(storage.saved()) },
+        folders: { path: () => resolve('/pictures') },
+      },
+    } as unknown as HostContext;
   }
 
   /** For one page. When it has gone, the host still does what it was asked for. */
   openBridge(isPageThere: () => boolean, ownCalls: Record<string, unknown> = {}) {
-    const { run } = this;
-    const step = whileTrue(() => run === this.run);
     const answer = whileTrue(isPageThere);
     return {
       platform: 'linux',
-      apiRequest: (request: ApiRequestPayload) => answer(this.call(request, step)),
+      apiRequest: (request: ApiRequestPayload) => answer(sendApiRequest(this.context, request)),
       saveGeneratedImages: async (request: SaveGeneratedImagesRequest) => {
         const at = this.world.time.now();
-        const result = await answer(this.save(request, step));
+        if (isResave(request.baseName)) this.askedAt = at;
+        const result = await answer(saveGeneratedImages(this.context, request));
         for (const file of this.saved.filter(({ path }) => result.savedPaths.includes(path))) {
           file.isKnown = true;
-          this.told.push({ file, at });
+          this.reported.push({ file, at });
         }
         return result;
       },
-      sliceGeneratedImage: (request: SliceGeneratedImageRequest) => answer(this.cut(request, step)),
+      sliceGeneratedImage: (request: SliceGeneratedImageRequest) => answer(this.slice(request)),
       // Only the host can cut a collage here.
       downloadBinary: async () => ({ ok: false, status: 0 }),
-      fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local:/${path}`),
+      fileUrls: async (paths: string[]) => paths.map(localPreviewUrl),
       selectDirectory: async () => '/elsewhere',
       ...guardCalls(ownCalls, answer),
     };
@@ -113,92 +139,51 @@ export class SimulatedHost {
     const { time, storage } = this.world;
     const { text } = storage;
     const areCardsKept = time.now() - time.start < KEPT_MS;
-    for (const { file, at } of this.told) {
-      file.isKnown = text.includes(file.path);
+    for (const { file, at } of this.reported) {
+      const spellings = [JSON.stringify(file.path).slice(1, -1), localPreviewUrl(file.path)];
+      file.isKnown = spellings.some((spelling) => text.includes(spelling));
       const hadTime = time.now() - at > NOTED_MS;
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.askedAt) < at;
       if (!file.isKnown && areCardsKept && hadTime && couldNote) this.forgotten.push(file.path);
     }
     // What only the storage of a crashed page holds can still be lost.
-    this.told = this.told.filter(({ file }) => file.isKnown);
+    this.reported = this.reported.filter(({ file }) => file.isKnown);
   }
 
   /** So has the host, in the middle of whatever it did. */
-  ended(): void {
+  ended(isPowerLost: boolean): void {
     this.run += 1;
-    if (this.fails(0.1)) this.tiles.clear();
+    if (isPowerLost) this.disk.losePower();
+    if (this.fails(0.1)) void this.disk.rm(TILES);
   }
 
-  private async call(request: ApiRequestPayload, step: Passing): Promise<BridgeHttpResult> {
-    const { time, storage, network } = this.world;
-    const { url, method = 'GET', headers = {}, body, timeoutMs } = request;
-    try {
-      await step(recordsSaved({ storage }, method));
-    } catch {
-      return noAnswer;
-    }
-    const reply = network.carry({ url, method, headers, body: body as string });
-    const limit = timeoutMs ?? (url.includes('/client/generation/') ? SLOW_CALL_MS : 0);
-    if (limit <= 0) return reply;
-    const overdue = { ...noAnswer, status: 408, statusText: 'request-timeout' };
-    return Promise.race([reply, time.wait(limit).then(() => overdue)]);
+  /** Every wait of the host passes through here, so the work of an ended process goes no further. */
+  private inThisRun<Result>(work: Promise<Result>): Promise<Result> {
+    const { run } = this;
+    return whileTrue(() => run === this.run)(work);
   }
 
-  private async save(
-    { images, outputDir = '', baseName = '' }: SaveGeneratedImagesRequest,
-    step: Passing,
-  ): Promise<SaveGeneratedImagesResult> {
-    const { time, chance, log } = this.world;
-    const isWanted = baseName.startsWith('resave_');
-    if (isWanted) this.askedAt = time.now();
-    const results: SavedImageResult[] = [];
-    for (const [index, image] of images.entries()) {
-      await step(time.wait(chance.between(10, 3_000)));
-      const { picture, stage } = this.open(image);
-      const path = picture ? `${outputDir}/${this.saved.length + 1}.png` : '';
-      if (picture) {
-        this.saved.push({ path, picture, isWanted, isKnown: false });
-        log(`saved ${path}`);
-      }
-      const error = picture ? '' : `第 ${index + 1} 个结果：保存失败`;
-      results.push({ index, ok: Boolean(picture), path, error, stage });
-    }
-    await step(time.wait(chance.between(1, 200)));
-    const savedPaths = results.map(({ path }) => path);
-    const failures = results.flatMap(({ error }) => error || []);
-    const savedCount = images.length - failures.length;
-    return { results, savedPaths, failures, savedCount, expectedCount: images.length };
-  }
-
-  private async cut({ url, rows = 1, cols = 1 }: SliceGeneratedImageRequest, step: Passing) {
-    const { time, chance } = this.world;
-    await step(time.wait(chance.between(10, 2_000)));
-    const { picture } = this.open(url);
-    if (!picture) return { ok: false, previewUrls: [] };
-    const previewUrls = Array.from({ length: rows * cols }, (_, index) => {
-      this.tileCount += 1;
-      const address = `orvx-local://preview/tile-${this.tileCount}`;
-      this.tiles.set(address, `${picture}#${index + 1}`);
-      return address;
+  private notePublished(path: string, file: DiskFile): void {
+    this.world.log(`saved ${path}`);
+    this.saved.push({
+      path,
+      get picture() {
+        return pictureName(file.bytes);
+      },
+      isWanted: isResave(basename(path)),
+      isKnown: false,
     });
-    return { ok: true, previewUrls };
   }
 
-  private pictureOf(image: string): string | undefined {
-    if (!image.startsWith('orvx-local:')) return image.replace(/\?.*/, '');
-    const file = this.saved.find(({ path }) => image === `orvx-local:/${path}`);
-    return this.tiles.get(image) ?? file?.picture;
-  }
-
-  /** Which picture an image is, or where it went wrong. */
-  private open(image: string): { picture?: string; stage?: SavedImageResult['stage'] } {
-    const { network, service, storage } = this.world;
-    const picture = this.pictureOf(image);
-    const isHere = image.startsWith('orvx-local:');
-    if (!picture) return { stage: 'read' };
-    const isReachable = isHere || (service.isResultAt(image) && !network.isDown && !this.fails(0.1));
-    if (!isReachable) return { stage: 'download' };
-    return storage.isDiskFull || this.fails(0.1) ? { stage: 'write' } : { picture };
+  private async slice(request: SliceGeneratedImageRequest) {
+    const collage = await fetchAssetBuffer(this.context, request.url).catch(() => null);
+    const isWritable = !this.world.storage.isDiskFull && !this.fails(0.1);
+    const previewUrls = (collage && isWritable ? sliceTiles(collage.bytes, request) : []).map((tile) => {
+      const path = resolve(TILES, `${++this.tileCount}.png`);
+      this.disk.put(path, tile);
+      return localPreviewUrl(path);
+    });
+    return { ok: previewUrls.length > 0, previewUrls };
   }
 
   private fails(share: number): boolean {

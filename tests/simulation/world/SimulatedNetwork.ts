@@ -1,6 +1,6 @@
-import type { BridgeHttpResult } from '../../../contracts/bridge/cloudChannels';
 import type { Chance } from './Chance';
 import type { ServiceReply, ServiceRequest } from './openRoutes';
+import { pictureBytes } from './pictureBytes';
 import type { SimulatedService } from './SimulatedService';
 import type { SimulatedTime } from './SimulatedTime';
 
@@ -11,13 +11,24 @@ const never = () => new Promise<never>(() => {});
 const LONGEST_REQUEST_MS = 150_000;
 const LONGEST_REPLY_MS = 1_800_000;
 
-export const noAnswer: BridgeHttpResult = { ok: false, status: 0, statusText: 'network-error', body: '{}' };
-const answered = ({ status, text }: ServiceReply): BridgeHttpResult => ({
-  ok: status >= 200 && status < 300,
-  status,
-  statusText: '',
-  body: text,
-});
+export interface FetchOptions extends Pick<ServiceRequest, 'method' | 'headers'> {
+  body?: Uint8Array;
+  redirect?: 'follow' | 'manual';
+  signal?: AbortSignal;
+}
+
+export interface Download {
+  status: number;
+  headers: Record<string, string>;
+  bytes: Buffer;
+}
+
+const untilAborted = <Result>(work: Promise<Result>, signal?: AbortSignal): Promise<Result> =>
+  new Promise((resolve, reject) => {
+    if (signal?.aborted) reject(signal.reason);
+    signal?.addEventListener('abort', () => reject(signal.reason));
+    work.then(resolve, reject);
+  });
 
 const LONGEST_UPLOAD_MS = 240_000;
 
@@ -35,18 +46,47 @@ export class SimulatedNetwork {
     this.service = service;
   }
 
-  async carry(request: ServiceRequest): Promise<BridgeHttpResult> {
+  /** The host's `fetch`, which follows redirects unless told not to. */
+  async fetch(url: URL, { method, headers = {}, body, redirect, signal }: FetchOptions) {
+    const request = { url: url.href, method, headers, body: body && Buffer.from(body).toString() };
+    let reply = await untilAborted(this.carry(request), signal);
+    if (redirect !== 'manual' && reply.status === 307)
+      reply = await untilAborted(this.carry(request), signal);
+    if (redirect !== 'manual' && reply.status === 302) reply = { status: 404, text: '{}' };
+    const { status, text } = reply;
+    return { ok: status >= 200 && status < 300, status, statusText: '', text: async () => text };
+  }
+
+  /** A result, or what servers and gateways send in its place. */
+  async download({ href }: URL, signal: AbortSignal): Promise<Download> {
+    await untilAborted(this.time.wait(this.chance.between(10, 2_000)), signal);
+    if (this.isDown || this.fails(0.15)) throw new Error('The connection broke');
+    const bytes = pictureBytes(href.replace(/\?.*/, ''));
+    const whole = { status: 200, headers: { 'content-type': 'image/png' }, bytes };
+    if (!this.service.isResultAt(href)) return { ...whole, status: 403 };
+    if (!this.fails(0.25)) return whole;
+    const half = bytes.subarray(0, bytes.length >> 1);
+    return this.chance.pick<Download>([
+      { ...whole, bytes: half },
+      { ...whole, bytes: Buffer.from('{"code":500,"message":"busy"}') },
+      { ...whole, headers: {}, bytes: Buffer.from('<html>Please sign in</html>') },
+      { ...whole, status: 202, bytes: Buffer.alloc(99) },
+      { ...whole, status: 206, bytes: bytes.subarray(half.length) },
+    ]);
+  }
+
+  private async carry(request: ServiceRequest): Promise<ServiceReply> {
     if (this.isDown) return this.fail();
     await this.travel(LONGEST_REQUEST_MS);
     if (this.fails(0.08)) return this.fail();
-    if (this.fails(0.04)) return { ...noAnswer, status: this.chance.pick([502, 503, 504]) };
+    if (this.fails(0.04)) return { status: this.chance.pick([502, 503, 504]), text: '{}' };
     const answer = await this.service.answer(request);
     if (!answer || this.isDown || this.fails(0.08)) return this.fail();
-    if (this.fails(0.02)) return { ...noAnswer, status: 504 };
+    if (this.fails(0.02)) return { status: 504, text: '{}' };
     await this.travel(LONGEST_REPLY_MS);
     // A computer that sleeps hears it later.
     await this.time.wait(0);
-    return answered(answer);
+    return answer;
   }
 
   upload(): Promise<void> {
@@ -55,10 +95,10 @@ export class SimulatedNetwork {
   }
 
   /** Sooner or later the client hears that there is no connection; or it never does. */
-  private async fail(): Promise<BridgeHttpResult> {
+  private async fail(): Promise<never> {
     if (this.fails(0.2)) await never();
     await this.time.wait(this.chance.between(1, 30_000));
-    return noAnswer;
+    throw new TypeError('fetch failed');
   }
 
   private travel(longestMs: number): Promise<void> {

@@ -1,5 +1,6 @@
 import type { PageStorage as SafeStorage } from '../../../desktop/Desktop';
 import type { PageStorage } from '../../../pages/base/surroundings';
+import { GENERATION_TASK_STORAGE_KEY } from '../../../pages/tasks/records/generationTaskStore';
 import type { Chance } from './Chance';
 import type { SimulatedTime } from './SimulatedTime';
 
@@ -95,6 +96,14 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
   losePower(): void {
     keep(this.safe, this.written.slice(0, this.chance.between(0, this.written.length)));
     this.restart();
+  }
+
+  /** Between two runs: the stored task lists lose their closing bracket. */
+  cutTaskLists(): void {
+    for (const [key, text] of this.safe) {
+      if (!key.startsWith(GENERATION_TASK_STORAGE_KEY) || !text.endsWith(']')) continue;
+      for (const copy of [this.safe, this.values]) copy.set(key, text.slice(0, -1));
+    }
   }
 
   private record(write: Write): void {

@@ -18,7 +18,13 @@ export class SimulatedTime {
   /** The next step stands last. */
   private readonly steps: Step[] = [];
 
+  /** How far the computer's clock has been set back. */
+  clockLag = 0;
+
   now = (): number => this.current;
+
+  /** What the computer's clock shows. */
+  localNow = (): number => this.current - this.clockLag;
 
   /** Runs the step once, after the time; the answer calls it off. */
   after = (milliseconds: number, run: () => void, isRemote = false): (() => void) => {

@@ -1,0 +1,10 @@
+import { batchForm } from '../forms/batchForm';
+import { formFlow } from '../forms/formFlow';
+import { fillWhitePage } from '../forms/photoPages';
+
+const make = batchForm({ page: 'white', workspace: 'white_bg' }, fillWhitePage);
+
+/** One batch with more photos than the task list keeps records. */
+export const largeBatch = formFlow({ name: 'largeBatch', histories: 3, mostWishes: 1 }, [
+  { make, models: ['image_nanoBanana2'], least: 125, most: 135, kind: 'batch' },
+]);
