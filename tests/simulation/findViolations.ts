@@ -7,6 +7,7 @@ import type { World } from './world/World';
 export function findViolations({ service, host }: World, history: FlowHistory): string[] {
   const received = history.resendsRequests ? [] : service.received();
   return [
+    ...new Set(service.errors),
     ...repeated(received).map(([id, times]) => `the service received ${id} ${times} times`),
     ...repeated(history.charged()).map(([item, times]) => `the user paid ${times} times for ${item}`),
     ...history.due().flatMap((result) => savingViolations(result, host.saved)),

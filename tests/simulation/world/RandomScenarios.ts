@@ -1,6 +1,7 @@
 import type { RequestKind } from '../../../service/scenarios/Scenario';
 import { type AppliedScenario, ScenarioBook } from '../../../service/scenarios/ScenarioBook';
 import type { Task } from '../../../service/state/Task';
+import { scenariosOf, subjects } from '../../../service/subjects';
 import type { Chance } from './Chance';
 
 /** For each kind of request: a scenario's name, its probability, and its value. */
@@ -41,7 +42,7 @@ export class RandomScenarios extends ScenarioBook {
   private readonly accepted: (task: Task) => void;
 
   constructor(chance: Chance, ownRates: ScenarioRates, accepted: (task: Task) => void) {
-    super();
+    super(scenariosOf(subjects));
     this.chance = chance;
     this.ownRates = ownRates;
     this.accepted = accepted;

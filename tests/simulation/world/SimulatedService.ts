@@ -21,6 +21,8 @@ const REVIEW_OUTCOMES: { readonly [status in TaskStatus]?: TaskStatus } = {
 /** The practice service in the same process: its contract, its accounts and their points. */
 export class SimulatedService {
   readonly origin = 'https://service.orvanta.test';
+  /** Faults of the simulation itself, such as a missing route. The client would take them for a lost connection. */
+  readonly errors: string[] = [];
   private readonly tasks: Task[] = [];
   private readonly time: SimulatedTime;
   private readonly chance: Chance;
@@ -59,7 +61,10 @@ export class SimulatedService {
 
   /** Nothing when it ends the connection without an answer. */
   async answer(request: ServiceRequest): Promise<ServiceReply | null> {
-    const answer = await this.call(request);
+    const answer = await this.call(request).catch((error: unknown) => {
+      this.errors.push(String(error));
+      return null;
+    });
     const { kind, clientRequestId, refusal } = this.state.log.entries.at(-1) ?? {};
     const [found] = /"recovery_state":"\w+"/.exec(answer?.text ?? '') ?? [];
     if (kind === 'submit' || kind === 'lookup') {
