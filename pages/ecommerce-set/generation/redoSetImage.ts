@@ -65,7 +65,9 @@ export function redoBlockReason(state: SetDesignerState, index: number): string 
   // Its image is there, and still being saved.
   if (step === 'running' || step === 'saving') return IN_PROGRESS;
   const isOpenReplay = (replay: GenerationTask) =>
-    replay.generationSubmissionState === 'unknown' || !hasEnded(replay);
+    replay.generationSubmissionState === 'unknown' ||
+    !hasEnded(replay) ||
+    cardState(replay).step === 'stopped';
   if (replaysOf(source, state.records).some(isOpenReplay)) {
     return '这张图的重做请求仍在处理或等待恢复，请勿重复提交';
   }

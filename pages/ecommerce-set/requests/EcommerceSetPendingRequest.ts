@@ -40,7 +40,7 @@ export interface EcommerceSetPendingRequest extends SetSpec {
 
 export const SET_TASK_WAIT_MS = 300_000;
 /** An analysis can't be looked up by its request id, so one whose reply was lost blocks equal ones this long. */
-const LOST_REQUEST_MS = 20 * 60_000;
+export const LOST_REQUEST_MS = 20 * 60_000;
 
 export const taskIdOf = (request: unknown): string => recordText(request, ['taskId', 'task_id']);
 

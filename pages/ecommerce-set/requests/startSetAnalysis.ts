@@ -3,6 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
+import { withTimeout } from '../../base/withTimeout';
 import { SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import { ANALYSIS_UNCONFIRMED_MESSAGE, setAnalysisSnapshot } from '../replies/readSetAnalysis';
 import { setErrorText } from '../replies/setErrorText';
@@ -16,6 +17,7 @@ import {
   type EcommerceSetPendingRequest,
   ecommercePendingWithTask,
   failedEcommerceStatus,
+  LOST_REQUEST_MS,
   SET_TASK_WAIT_MS,
 } from './EcommerceSetPendingRequest';
 import {
@@ -41,9 +43,10 @@ type Submission =
 
 async function submit(designer: SetDesigner, clientRequestId: string): Promise<Submission> {
   try {
-    const reply = await designer.api.analyzeEcommerceSet(
+    const sending = designer.api.analyzeEcommerceSet(
       buildSetAnalysisRequest(designer.state, clientRequestId),
     );
+    const reply = await withTimeout(LOST_REQUEST_MS, sending);
     if (isFailedSetReply(reply)) return { kind: 'failed', failure: reply };
     if (hasAnalysisResult(reply)) return { kind: 'finished', reply };
     const taskId = setTaskIdOf(reply);

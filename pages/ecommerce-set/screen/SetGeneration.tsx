@@ -29,12 +29,12 @@ function selectGeneration(state: SetDesignerState) {
     outputDir: state.outputDir,
     isBusy: pageBusy(state),
     saveNotice: saveNotice?.setId === currentSetId ? saveNotice : null,
-    isWorking: !requests.every(isUnsent) || findUnfinishedPreviewChild(records) !== undefined,
+    isWorking: poster.busy || !requests.every(isUnsent) || findUnfinishedPreviewChild(records) !== undefined,
     canCancel: requests.some(isUnsent) && !poster.busy,
     canStopWaiting: ecommercePendingAction(state.pending) === 'cancel_wait',
     canResave: saved !== undefined && !isWholeSetV2(saved),
     canSaveWholeSet: saved !== undefined && isWholeSetV2(saved),
-    isResaving: state.isResaving || wholeSet.busy || current?.details?.自动保存 === '保存中',
+    isResaving: state.isResaving || wholeSet.busy,
     wholeSetMessage: wholeSet.message,
   };
 }
@@ -54,7 +54,7 @@ export function SetGeneration({ designer }: { designer: SetDesigner }) {
           选择文件夹
         </Button>
       </div>
-      <div>
+      <div className={styles.news}>
         <div role="status">
           <Note tone={view.saveNotice?.tone}>{view.saveNotice?.text}</Note>
           <Note>{view.isWorking && '任务处理中，结果会自动更新'}</Note>

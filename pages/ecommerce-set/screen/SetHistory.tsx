@@ -36,7 +36,7 @@ export function SetHistory({ designer }: { designer: SetDesigner }) {
       <Note>{records.length === 0 && '暂无任务历史'}</Note>
       <ul>
         {records.map((record) => (
-          <li key={record.id}>
+          <li key={record.id} data-tone={cardState(record).tone}>
             <button type="button" className={styles.entry} onClick={() => restoreSetRecord(designer, record)}>
               <span>{record.title}</span>
               <StatusChip bare label={summaryOf(record)} tone={cardState(record).tone} />

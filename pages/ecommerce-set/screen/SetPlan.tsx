@@ -63,6 +63,11 @@ export function SetPlan({ designer, isEditing, onEditingChange }: SetPlanProps) 
                 onCollapse={isEditing ? setCollapsed : undefined}
               />
             ))}
+            {items.length === 0 && (
+              <tr>
+                <td colSpan={3}>请选择套图数量后逐张输入提示词</td>
+              </tr>
+            )}
           </tbody>
         </table>
       </div>

@@ -66,7 +66,9 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
   return (
     <tr className={classNames(styles.row, !onCollapse && styles.beside)}>
       <th scope="row">
-        <b>{String(index).padStart(2, '0')}</b> · <span>{item.image_type}</span>
+        <b>{String(index).padStart(2, '0')}</b>
+        <span className={styles.dot}> · </span>
+        <span>{item.image_type}</span>
         {onCollapse && (
           <Button
             look="quiet"

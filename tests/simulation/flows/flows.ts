@@ -1,6 +1,7 @@
 import type { Flow } from '../Flow';
 import { canvasRuns } from './canvasRuns';
 import { generationPage } from './generationPage';
+import { imageSets } from './imageSets';
 import { largeBatch } from './largeBatch';
 import { pictureForms } from './pictureForms';
 
@@ -9,6 +10,7 @@ import { pictureForms } from './pictureForms';
 export const flows: readonly Flow[] = [
   canvasRuns,
   generationPage,
+  imageSets,
   largeBatch,
   pictureForms,
 ];

@@ -1,0 +1,160 @@
+import type { SetModel } from '../../../contracts/ecommerce-set/setModels';
+import { renumberReferences } from '../../../contracts/ecommerce-set/setReferences';
+import { changeSetCount, changeSetModel, editSetItem } from '../../../pages/ecommerce-set/form/formActions';
+import { generateSet } from '../../../pages/ecommerce-set/generation/generateSet';
+import { redoBlockReason, redoSetImage } from '../../../pages/ecommerce-set/generation/redoSetImage';
+import { cancelUnsentRequests } from '../../../pages/ecommerce-set/generation/startSetV2Generation';
+import { restoreSetRecord } from '../../../pages/ecommerce-set/records/followSetRecords';
+import { childrenOf, hasEnded } from '../../../pages/ecommerce-set/records/setRecords';
+import { stopForegroundWait } from '../../../pages/ecommerce-set/requests/followSetRequest';
+import { startSetAnalysis } from '../../../pages/ecommerce-set/requests/startSetAnalysis';
+import { startSetDesigner } from '../../../pages/ecommerce-set/startSetDesigner';
+import { SetDesigner } from '../../../pages/ecommerce-set/state/SetDesigner';
+import { setFormStatus } from '../../../pages/ecommerce-set/state/setFormStatus';
+import { isUnsent, REQUEST_NOT_FOUND } from '../../../pages/tasks/generation-v2/PendingImageRequest';
+import { type GenerationTask, isUnsaved } from '../../../pages/tasks/records/GenerationTask';
+import { ecommerceSetSubject } from '../../../service/ecommerce-set/ecommerceSetSubject';
+import { resultUrls } from '../../../service/state/Task';
+import type { Flow, FlowSession, SignIn } from '../Flow';
+import type { World } from '../world/World';
+
+/** After this long the page lets an analysis whose reply was lost be bought again. This user types instead. */
+const PATIENCE_MS = 20 * 60_000;
+
+/** One product: it is analysed once, its set is generated once, and each failed image is redone at most once. */
+interface Wish {
+  model: SetModel;
+  count: number;
+  analysedAt?: number;
+  hasPrompts: boolean;
+  hasSet: boolean;
+  redone: Set<number>;
+}
+
+const drawWish = ({ chance }: World): Wish => ({
+  model: chance.pick(['image_gpt', 'image_gpt_2_5', 'image_gpt_2_5', 'image_nanoBanana2']),
+  count: chance.between(1, 6),
+  hasPrompts: false,
+  hasSet: false,
+  redone: new Set(),
+});
+
+/** Uploads aren't simulated: the photo is put into the service and into the form directly. */
+function addPhoto({ service }: World, { account, session }: SignIn, designer: SetDesigner): void {
+  const [id, url] = [`photo-${account}`, `https://photos.test/${account}.jpg`];
+  const owner = service.state.accounts.signedIn(session.access_token);
+  service.state.uploads.assets.set(id, {
+    id,
+    owner,
+    kind: 'product',
+    url,
+    name: id,
+    type: 'image/jpeg',
+    size: 1,
+  });
+  const photo = { id, asset_id: id, url, preview_url: url, thumbnailUrl: url, fileName: id };
+  designer.edit({ references: renumberReferences([{ ...photo, role: 'product', source: 'upload' }]) });
+}
+
+function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
+  const { chance, time } = world;
+  const designer = new SetDesigner({
+    apiClient: signIn.api,
+    session: signIn.session,
+    businessMode: 'domestic',
+  });
+  const close = startSetDesigner(designer);
+  addPhoto(world, signIn, designer);
+  const status = () => setFormStatus(designer.state);
+  const parent = () =>
+    designer.state.records.find(({ id }) => childrenOf(id, designer.state.records).length > 0);
+
+  const look = () => {
+    const hasGivenUp = time.now() - (wish.analysedAt ?? Infinity) >= PATIENCE_MS;
+    wish.hasPrompts ||= hasGivenUp || !status().missingPrompts;
+    wish.hasSet ||= parent() !== undefined || designer.state.poster.pending.length > 0;
+  };
+  const unsubscribe = designer.store.subscribe(look);
+
+  /** Presses whenever the button allows it, twice: only the page keeps this user from paying again. */
+  function analyse(): void {
+    if (designer.state.pending?.status === 'polling' && chance.happens(0.2)) stopForegroundWait(designer);
+    for (let press = 0; press < 2 && status().canAnalyse; press += 1) {
+      wish.analysedAt = time.now();
+      void startSetAnalysis(designer);
+    }
+  }
+
+  function generate(): void {
+    for (const { index } of designer.state.items)
+      editSetItem(designer, index, `${signIn.account} 的第 ${index} 张`);
+    for (let press = 0; press < 2 && status().canGenerate; press += 1) void generateSet(designer);
+  }
+
+  function finishSet(): void {
+    const set = parent();
+    if (designer.state.poster.pending.some(isUnsent)) {
+      const canContinue = status().canContinueSet && status().canGenerate;
+      void (canContinue && chance.happens(0.8) ? generateSet(designer) : cancelUnsentRequests(designer));
+    } else if (set) {
+      restoreSetRecord(designer, set);
+      const index = chance.between(1, wish.count);
+      const hasFailed = designer.state.results[index]?.status === 'failed';
+      if (!hasFailed || wish.redone.has(index) || redoBlockReason(designer.state, index)) return;
+      wish.redone.add(index);
+      void redoSetImage(designer, index);
+    }
+  }
+
+  /** A generation-v2 request that never reached the service is looked up for good, and its set waits with it. */
+  const isLost = ({ id }: GenerationTask): boolean =>
+    designer.state.records.some((record) => record.id.startsWith(id) && record.message === REQUEST_NOT_FOUND);
+
+  return {
+    look,
+    act() {
+      look();
+      if (status().isBusy) return;
+      if (wish.hasSet) return finishSet();
+      if (designer.state.model !== wish.model) changeSetModel(designer, wish.model);
+      if (designer.state.count !== wish.count) changeSetCount(designer, wish.count);
+      if (wish.hasPrompts) generate();
+      else analyse();
+    },
+    unfinished() {
+      const { pending, parked, records, poster } = designer.state;
+      const open = [...records.filter((record) => !hasEnded(record) || isUnsaved(record)), ...poster.pending];
+      return [
+        ...[pending ?? [], parked].flat().map(({ clientRequestId: id, status }) => `${id} stays ${status}`),
+        ...open.filter((record) => !isLost(record)).map(({ id, status }) => `${id} has no end: ${status}`),
+        ...(wish.hasSet
+          ? []
+          : [
+              `${signIn.account} has no set: ${JSON.stringify([status(), designer.state.wholeSet.capability.message, wish])}`,
+            ]),
+      ];
+    },
+    close() {
+      unsubscribe();
+      close();
+    },
+  };
+}
+
+/** The image-set designer: the paid analysis, a set on either route, and the redo of a failed image. */
+export const imageSets: Flow = {
+  name: 'imageSets',
+  histories: 100,
+  routes: ecommerceSetSubject.routes,
+  start(world) {
+    const wishes = { main: drawWish(world), other: drawWish(world) };
+    const paid = () => world.service.paidTasks();
+    return {
+      open: (signIn) => openDesigner(world, signIn, wishes[signIn.account]),
+      charged: () =>
+        paid().map(({ owner, request }) => `${owner.username}: ${request.prompt ?? 'the analysis'}`),
+      due: () => paid().flatMap(resultUrls),
+      bridge: () => ({ getDefaultOutputRoot: async () => '/out' }),
+    };
+  },
+};
