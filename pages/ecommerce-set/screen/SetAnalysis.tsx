@@ -3,6 +3,7 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { StatusChip } from '../../ui/StatusChip';
 import { STALE_ANALYSIS_MESSAGE, switchToManualPrompts } from '../form/formActions';
+import { SET_NOT_OFFERED_MESSAGE } from '../requests/guardOlderSetRequests';
 import { startSetAnalysis } from '../requests/startSetAnalysis';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
@@ -11,8 +12,9 @@ import { Note } from './Note';
 import section from './section.module.css';
 
 function selectAnalysis(state: SetDesignerState) {
-  const { canAnalyse, isBusy, hasProduct, analysisRatioOk } = setFormStatus(state);
-  const ratioHint = analysisRatioOk ? '' : '当前比例暂不支持自动分析，可填写提示词直接生成';
+  const { canAnalyse, isBusy, hasProduct, analysisCountOk, analysisRatioOk } = setFormStatus(state);
+  const countHint = analysisCountOk ? '' : SET_NOT_OFFERED_MESSAGE;
+  const ratioHint = analysisRatioOk ? countHint : '当前比例暂不支持自动分析，可填写提示词直接生成';
   const runningText = state.phase === 'submitting' ? '提交中' : '分析中';
   return {
     canAnalyse,

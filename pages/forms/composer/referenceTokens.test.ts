@@ -75,3 +75,9 @@ test.each([
 ])('a reference of the page is completed: %o', (given, expected) => {
   expect(completeExternalReference(given, 3)).toMatchObject(expected);
 });
+
+test('a token that ends in a number is not found inside a longer number', () => {
+  const image = completeExternalReference({ label: '图片1', insertedToken: '@图片1' }, 0);
+  const segments = splitPromptSegments('@图片12 和 @图片1。', [image]);
+  expect(segments).toEqual([{ text: '@图片12 和 ' }, { image, token: '@图片1' }, { text: '。' }]);
+});

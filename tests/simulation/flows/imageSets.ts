@@ -78,6 +78,8 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
 
   /** Presses whenever the button allows it, twice: only the page keeps this user from paying again. */
   function analyse(): void {
+    // Without the service's capabilities only a few counts can be analysed.
+    if (!status().analysisCountOk && wish.analysedAt === undefined) wish.count = 4;
     if (designer.state.pending?.status === 'polling' && chance.happens(0.2)) stopForegroundWait(designer);
     for (let press = 0; press < 2 && status().canAnalyse; press += 1) {
       wish.analysedAt = time.now();
@@ -127,11 +129,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
       return [
         ...[pending ?? [], parked].flat().map(({ clientRequestId: id, status }) => `${id} stays ${status}`),
         ...open.filter((record) => !isLost(record)).map(({ id, status }) => `${id} has no end: ${status}`),
-        ...(wish.hasSet
-          ? []
-          : [
-              `${signIn.account} has no set: ${JSON.stringify([status(), designer.state.wholeSet.capability.message, wish])}`,
-            ]),
+        ...(wish.hasSet ? [] : [`${signIn.account} has no set: ${designer.state.statusLine}`]),
       ];
     },
     close() {
@@ -144,7 +142,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
 /** The image-set designer: the paid analysis, a set on either route, and the redo of a failed image. */
 export const imageSets: Flow = {
   name: 'imageSets',
-  histories: 100,
+  histories: 150,
   routes: ecommerceSetSubject.routes,
   start(world) {
     const wishes = { main: drawWish(world), other: drawWish(world) };

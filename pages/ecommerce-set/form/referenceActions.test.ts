@@ -1,0 +1,58 @@
+import { expect, test, vi } from 'vitest';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { createApiClient } from '../../api/ApiClient';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { SetDesigner } from '../state/SetDesigner';
+import { removeReference, replaceSetReference, uploadSetReferences } from './referenceActions';
+
+vi.mock('../../api/uploads/uploadAssetFile', () => ({
+  async uploadAssetFile(_api: unknown, { name }: File) {
+    if (name === 'broken.jpg') throw new UserRefusal('素材上传失败');
+    return { ...(name !== 'anonymous.jpg' && { asset_id: name }), url: `https://files.test/${name}` };
+  },
+}));
+
+const files = (...names: string[]) => names.map((name) => new File(['x'], name));
+
+async function designerWithTwo() {
+  openTestPage();
+  const session = { access_token: 'token', actor_user_id: 7 };
+  beginAccountScope(session);
+  const designer = new SetDesigner({ apiClient: createApiClient(), session, businessMode: 'domestic' });
+  await uploadSetReferences(designer, files('a.jpg', 'b.png'), 'reference');
+  return designer;
+}
+
+const listed = ({ state }: SetDesigner) =>
+  state.references.map(({ token, role, asset_id }) => `${token} ${role} ${asset_id}`);
+const TWO = ['@图片1 product a.jpg', '@图片2 reference b.png'];
+
+test.each([
+  [['c.gif'], '请上传 JPG、PNG 或 WEBP 图片，最多 5 张'],
+  [['c.jpg', 'd.jpg', 'e.jpg', 'f.jpg'], '最多 5 张图片，当前已有 2 张，还可添加 3 张'],
+  [['c.jpg', 'broken.jpg'], '素材上传失败'],
+  [['anonymous.jpg'], '上传完成但服务端未返回可用素材 ID，请联系管理员检查上传接口'],
+])('%j adds nothing', async (names, text) => {
+  const designer = await designerWithTwo();
+  await uploadSetReferences(designer, files(...names));
+  expect(designer.state).toMatchObject({ uploadNotice: { text, tone: 'error' }, isUploading: false });
+  expect(listed(designer)).toEqual(TWO);
+});
+
+test('replacing keeps the role, removing renumbers, and both outdate the analysis', async () => {
+  const designer = await designerWithTwo();
+  const [first = '', second = ''] = designer.state.references.map(({ id }) => id);
+  designer.set({ analysisId: 'a1' });
+  await replaceSetReference(designer, second, files('c.webp'));
+  removeReference(designer, first);
+  expect([listed(designer), designer.state.isStale]).toEqual([['@图片1 reference c.webp'], true]);
+});
+
+test('an upload that ends after an account switch is dropped', async () => {
+  const designer = await designerWithTwo();
+  const uploading = uploadSetReferences(designer, files('c.jpg'));
+  beginAccountScope({ actor_user_id: 8 });
+  await uploading;
+  expect(listed(designer)).toEqual(TWO);
+});

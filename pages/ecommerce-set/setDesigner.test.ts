@@ -1,0 +1,299 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
+import { renumberReferences } from '../../contracts/ecommerce-set/setReferences';
+import type { BusinessMode } from '../../contracts/values/businessMode';
+import { createApiClient } from '../api/ApiClient';
+import { fakeService, SERVICE } from '../api/testing/fakeService';
+import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
+import { beginAccountScope } from '../base/accountScope';
+import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
+import { aTask } from '../tasks/testing/aTask';
+import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
+import { generateSet } from './generation/generateSet';
+import { redoSetImage } from './generation/redoSetImage';
+import { resaveSetRecords } from './records/saveSetResults';
+import type { EcommerceSetPendingRequest } from './requests/EcommerceSetPendingRequest';
+import { stopForegroundWait } from './requests/followSetRequest';
+import {
+  ECOMMERCE_SET_PARKED_KEY,
+  listParkedSetRequests,
+  parkSetRequest,
+} from './requests/parkedSetRequests';
+import { ECOMMERCE_SET_PENDING_KEY, readPendingSetRequest } from './requests/pendingSetRequests';
+import { startSetAnalysis } from './requests/startSetAnalysis';
+import { startSetDesigner } from './startSetDesigner';
+import { SetDesigner } from './state/SetDesigner';
+import { currentSetSpec } from './state/setDraft';
+import { setFormStatus } from './state/setFormStatus';
+
+const ANALYZE = 'POST /client/ecommerce-set/analyze';
+const QUERY = 'GET /client/ecommerce-set/analysis/tasks/t1';
+const SUBMIT = 'POST /client/generation/submit';
+const url = (name: number | string) => `https://files.test/${name}.jpg`;
+const items = [1, 2, 3, 4].map((index) => ({ index, prompt: `@图片1 的画面 ${index}` }));
+const FINISHED = { status: 'completed', analysis_id: 'a1', items };
+
+let values: Map<string, string>;
+let storage: ReturnType<typeof memoryStorage>;
+let service: ReturnType<typeof fakeService>;
+let saves: SaveGeneratedImagesRequest[];
+let unwritable: string;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  values = new Map([['orvx.default.output.root.v1', '/out']]);
+  storage = memoryStorage(values);
+  openTestPage(storage);
+  service = fakeService({
+    [ANALYZE]: [200, { task_id: 't1', status: 'queued' }],
+    [QUERY]: [200, { status: 'running' }],
+  });
+  saves = [];
+  unwritable = '';
+  Object.assign(orvanta, {
+    fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://preview/${btoa(path)}`),
+    async saveGeneratedImages(request: SaveGeneratedImagesRequest) {
+      saves.push(request);
+      const result = (image: string, index: number) =>
+        image === unwritable
+          ? { index, path: '', error: '磁盘空间不足' }
+          : { index, path: `/out/${saves.length}-${index}`, error: '' };
+      return { results: request.images.map(result) };
+    },
+  });
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
+const sent = (call: string) => service.sent.filter((request) => request.call === call);
+
+function openPage(user: number, businessMode: BusinessMode) {
+  const session = { access_token: 'token', actor_user_id: user };
+  const apiClient = createApiClient({ baseUrl: SERVICE, accessToken: 'token' });
+  const designer = new SetDesigner({ apiClient, session, businessMode });
+  const stop = startSetDesigner(designer);
+  const photo = {
+    id: 'p',
+    asset_id: 'p',
+    url: url('p'),
+    preview_url: url('p'),
+    thumbnailUrl: '',
+    fileName: 'p',
+  };
+  designer.set({ references: renumberReferences([{ ...photo, role: 'product', source: 'upload' }]) });
+  return Object.assign(designer, { stop });
+}
+
+function signIn(user = 7) {
+  beginAccountScope({ actor_user_id: user });
+  return openPage(user, 'domestic');
+}
+
+const storedRequest = (
+  designer: SetDesigner,
+  fields: Partial<EcommerceSetPendingRequest>,
+): EcommerceSetPendingRequest => ({
+  ...currentSetSpec(designer.state, fields.kind ?? 'analysis'),
+  version: 1,
+  ownerKey: '7',
+  status: 'deferred',
+  clientRequestId: 'old',
+  startedAt: Date.now(),
+  deadlineAt: 0,
+  ...fields,
+});
+
+test('a slow analysis survives an interruption, a stopped wait and its deadline, and is sent once', async () => {
+  const designer = signIn();
+  service.answers[QUERY] = [502, {}];
+  void startSetAnalysis(designer);
+  await pass();
+  expect(readPendingSetRequest('7')).toMatchObject({ status: 'query_interrupted', taskId: 't1' });
+  service.answers[QUERY] = [200, { status: 'running' }];
+  stopForegroundWait(designer);
+  await pass(4_999);
+  expect(sent(QUERY)).toHaveLength(1);
+  await pass(300_001);
+  expect([designer.state.pending?.status, designer.state.statusLine]).toEqual([
+    'deferred',
+    '任务仍在后台处理中，结果会自动更新',
+  ]);
+
+  service.answers[QUERY] = [200, FINISHED];
+  await pass(5_000);
+  expect(designer.state).toMatchObject({ phase: 'analysis_success', analysisId: 'a1', items, pending: null });
+  expect([readPendingSetRequest('7'), sent(ANALYZE).length]).toEqual([null, 1]);
+});
+
+test('a lost analysis is never sent again, and blocks an equal one for twenty minutes, across a restart', async () => {
+  service.answers[ANALYZE] = [0, {}];
+  const first = signIn();
+  editSetItem(first, 2, '手写的提示词');
+  await startSetAnalysis(first);
+  await pass(10 * 60_000);
+  first.stop();
+
+  const designer = signIn();
+  await startSetAnalysis(designer);
+  await pass(9 * 60_000);
+  expect(designer.state.statusLine).toBe('这份套图任务正在处理，结果会自动更新');
+  expect(setFormStatus(designer.state)).toMatchObject({ canAnalyse: false, isBusy: false });
+  await pass(75_000);
+  expect(setFormStatus(designer.state).canAnalyse).toBe(true);
+  expect([sent(ANALYZE).length, designer.state.items[1]?.prompt]).toEqual([1, '手写的提示词']);
+});
+
+test.each([
+  [FINISHED, 'analysis_success'],
+  [{ task_id: 't1' }, 'analyzing'],
+  [{ status: 'failed', message: '分析失败' }, 'analysis_failed'],
+])('the reply %j after an account switch waits for its own account', async (reply, phase) => {
+  service.answers[ANALYZE] = [200, reply];
+  const first = signIn();
+  void startSetAnalysis(first);
+  first.stop();
+  const other = signIn(8);
+  await pass(60_000);
+  expect(other.state).toMatchObject({ phase: 'idle', pending: null, analysisId: '' });
+  expect(sent(QUERY)).toEqual([]);
+  other.stop();
+  expect(signIn().state.phase).toBe(phase);
+});
+
+test.each<[string, () => void, string]>([
+  [
+    'loses what is written',
+    () => Object.assign(storage, { setItem() {} }),
+    '本地任务记录无法完整保存，本次未提交；请检查本地存储空间',
+  ],
+  [
+    'holds a damaged parked list',
+    () =>
+      values.set(
+        ECOMMERCE_SET_PARKED_KEY,
+        '{"version":1,"tasks":{"7":[{"ownerKey":"8","clientRequestId":"x"}]}}',
+      ),
+    '本地任务记录无法读取，新任务暂未提交',
+  ],
+])('nothing is sent while the storage %s', async (_, damage, message) => {
+  const designer = signIn();
+  for (const { index } of items) editSetItem(designer, index, '白底');
+  damage();
+  for (const press of [startSetAnalysis, generateSet]) {
+    designer.say('');
+    await press(designer);
+    expect(designer.state.statusLine).toBe(message);
+  }
+  expect(service.calls().filter((call) => call.startsWith('POST'))).toEqual([]);
+});
+
+test('the page of the other market neither takes over a running analysis nor overwrites its entry', async () => {
+  const domestic = signIn();
+  void startSetAnalysis(domestic);
+  await pass();
+  const cross = openPage(7, 'crossBorder');
+  expect(cross.state.pending).toBeNull();
+  service.answers[ANALYZE] = [200, { task_id: 't2' }];
+  void startSetAnalysis(cross);
+  await pass(4_000);
+  expect([readPendingSetRequest('7')?.taskId, listParkedSetRequests('7')[0]?.taskId]).toEqual(['t2', 't1']);
+  service.answers[QUERY] = [200, FINISHED];
+  await pass(2_000);
+  expect([domestic.state.analysisId, cross.state.analysisId, readPendingSetRequest('7')?.taskId]).toEqual([
+    'a1',
+    '',
+    't2',
+  ]);
+});
+
+test.each<[string, Partial<EcommerceSetPendingRequest>, [number, unknown], number]>([
+  ['has finished', { taskId: 't1' }, [200, { ...FINISHED, status: 'running' }], 0],
+  ['is gone', { taskId: 't1' }, [404, {}], 0],
+  ['was stored as completed', { taskId: 't1', status: 'completed_analysis' }, [503, {}], 0],
+  ['was lost long ago', { startedAt: 0 }, [503, {}], 0],
+  ['was lost just now', {}, [503, {}], 1],
+  ['cannot be queried', { taskId: 't1' }, [503, {}], 1],
+])('a parked analysis that %s', async (_, fields, answer, left) => {
+  const designer = signIn();
+  await pass();
+  parkSetRequest(storedRequest(designer, fields));
+  service.answers[QUERY] = answer;
+  await pass(15_000);
+  expect(listParkedSetRequests('7')).toHaveLength(left);
+  expect(setFormStatus(designer.state).canAnalyse).toBe(left === 0);
+});
+
+test('a whole-set request of an earlier version is followed to its end and saved once', async () => {
+  const first = signIn();
+  first.stop();
+  upsertGenerationTask(
+    aTask({ id: 'w', page: 'ecommerce_set_designer', ownerKey: '7', taskId: undefined, outputDir: '/out' }),
+  );
+  const request = storedRequest(first, { kind: 'generation', localTaskId: 'w' });
+  values.set(ECOMMERCE_SET_PENDING_KEY, JSON.stringify({ ...request, task_id: ' g1 ' }));
+  const made = [1, 2, 4].map((index) => ({ index, image_url: url(index) }));
+  service.answers['GET /client/ecommerce-set/tasks/g1'] = [
+    [200, { status: 'running' }],
+    [200, { status: 'partial_success', items: made }],
+  ];
+  const designer = signIn();
+  await pass(60_000);
+  expect(designer.state).toMatchObject({ phase: 'partial_success', pending: null });
+  expect(saves).toMatchObject([{ subDirs: ['商品套图_w'], imageNumbers: [1, 2, 4] }]);
+  expect(storedTask('w')).toMatchObject({ status: '部分成功', details: { 自动保存: '成功' } });
+});
+
+test('typed prompts survive a smaller count and a restart', () => {
+  const first = signIn();
+  changeSetCount(first, 6);
+  editSetItem(first, 6, '第六张');
+  changeSetCount(first, 2);
+  changeSetModel(first, 'image_vessa2_5');
+  expect(first.state).toMatchObject({
+    ratio: '1:1',
+    resolution: '2K',
+    items: [{ ratio: '1:1' }, { ratio: '1:1' }],
+  });
+  first.stop();
+  const designer = signIn();
+  expect(designer.state).toMatchObject({ count: 2, model: 'image_vessa2_5' });
+  changeSetCount(designer, 6);
+  expect(designer.state.items[5]?.prompt).toBe('第六张');
+  expect(signIn(8).state.count).toBe(4);
+});
+
+test('only the image whose save failed is saved again, and a redo that fails is not called done', async () => {
+  beginAccountScope({ actor_user_id: 7 });
+  const designer = openPage(7, 'crossBorder');
+  changeSetCount(designer, 2);
+  changeSetModel(designer, 'image_vessa2_5');
+  for (const index of [1, 2]) editSetItem(designer, index, '白底');
+  const done = (index: number): [number, unknown] => [
+    200,
+    { task_id: `image_${index}`, status: 'completed', result_urls: [url(index)] },
+  ];
+  service.answers[SUBMIT] = [
+    done(1),
+    done(2),
+    [200, { task_id: 'image_3', status: 'failed', message: '画面不合规' }],
+  ];
+  unwritable = url(2);
+  await Promise.all([generateSet(designer), generateSet(designer)]);
+  expect([designer.state.phase, saves.length]).toEqual(['save_failed', 2]);
+  expect(sent(SUBMIT).map(({ body }) => body.model)).toEqual(['image_vessa2_5', 'image_vessa2_5']);
+
+  unwritable = '';
+  await resaveSetRecords(designer);
+  const { currentSetId, phase } = designer.state;
+  expect(saves.slice(2)).toMatchObject([{ subDirs: [`商品套图_${currentSetId}`], imageNumbers: [2] }]);
+  expect([phase, storedTask(currentSetId)?.status]).toEqual(['all_success', '已完成']);
+
+  void redoSetImage(designer, 1);
+  void redoSetImage(designer, 1);
+  await pass(2_000);
+  expect([sent(SUBMIT).length, designer.state.statusLine]).toEqual([3, '画面不合规']);
+  expect(designer.state.results[1]?.status).toBe('succeeded');
+});
