@@ -2,10 +2,12 @@ import type { SetReferenceRole, UnnumberedReference } from '../../../contracts/e
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { hasHttpScheme } from '../../../contracts/values/addresses';
 import { recordText } from '../../../contracts/values/fieldText';
+import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import { resultImageBlob } from '../../api/browserImages';
 import { uploadedUrlFromResponse } from '../../api/taskReply';
 import { type UploadClient, uploadAssetFile } from '../../api/uploads/uploadAssetFile';
 import { type LocalAssetItem, readLocalAssetAsFile } from '../../library/localAssets';
+import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { filesAccepted, IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
 
 type UploadedImage = Pick<UnnumberedReference, 'asset_id' | 'image_id' | 'url' | 'preview_url'>;
@@ -31,11 +33,19 @@ export const uploadReferenceImage = async (
 ): Promise<UploadedImage> =>
   uploadedAssetRef(await uploadAssetFile(api, file, role === 'product' ? 'product' : 'reference'));
 
-/** The library also lists the results of tasks, which have no copy in its folder. */
+/** The service's copy of a task's result. The tiles of a collage have none. */
+function originalOf(shown: string): string {
+  const task = loadGenerationTasks().find(({ resultImages }) => resultImages?.includes(shown));
+  const { resultImages = [], generationOriginalResultImages: originals = [] } = task ?? {};
+  return (originals.length === resultImages.length && originals[resultImages.indexOf(shown)]) || shown;
+}
+
+/** The library also lists the results of tasks. It holds no copy of them, and pages can't read saved files. */
 async function readLibraryImage(asset: LocalAssetItem): Promise<File> {
   if (asset.filePath) return readLocalAssetAsFile(asset);
-  const bytes = await resultImageBlob(asset.url);
-  return new File([bytes], `${asset.name}.${bytes.type.replace('image/', '')}`, { type: bytes.type });
+  const bytes = await resultImageBlob(originalOf(asset.url));
+  const ending = bytes.type.replace('image/', '');
+  return new File([bytes], `${safeFilePart(asset.name)}.${ending}`, { type: bytes.type });
 }
 
 async function uploadLibraryImage(api: UploadClient, asset: LocalAssetItem, role: SetReferenceRole) {
