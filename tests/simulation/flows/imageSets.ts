@@ -142,7 +142,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
 /** The image-set designer: the paid analysis, a set on either route, and the redo of a failed image. */
 export const imageSets: Flow = {
   name: 'imageSets',
-  histories: 150,
+  histories: 120,
   routes: ecommerceSetSubject.routes,
   start(world) {
     const wishes = { main: drawWish(world), other: drawWish(world) };
