@@ -80,6 +80,5 @@ export function ecommercePendingAction(request: EcommerceSetPendingRequest | nul
   return taskIdOf(request) ? 'resume' : 'release';
 }
 
-/** The distance counts in both directions, so that a clock that was set back doesn't prolong the block. */
 export const isExpiredLostRequest = (request: EcommerceSetPendingRequest, now: number): boolean =>
-  ecommercePendingAction(request) === 'release' && !(Math.abs(now - request.startedAt) < LOST_REQUEST_MS);
+  ecommercePendingAction(request) === 'release' && !(now - request.startedAt < LOST_REQUEST_MS);

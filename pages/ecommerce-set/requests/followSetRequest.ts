@@ -22,15 +22,19 @@ import { showSetGenerationReply } from './wholeSetReply';
 
 const SET_POLL_INTERVAL_MS = 2_000;
 
+export const SUBMISSION_LOST_MESSAGE =
+  '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。请到任务记录查看。';
 export const DEFERRED_MESSAGE = '任务仍在后台处理中，结果会自动更新';
 
 function patchLocalRecord({ localTaskId }: EcommerceSetPendingRequest, changes: Partial<GenerationTask>) {
   if (localTaskId) patchGenerationTask(localTaskId, changes);
 }
 
-/** A reply that was cut off says no more about the request than one that never came. */
-export const leavesOutcomeOpen = (error: unknown): boolean =>
-  isRetryableSetFailure(error) || asPlainObject(errorPayloadOrSelf(error)).code === 'invalid_json';
+/** A paid task outlives a reply that was cut off, and an expired login: the next sign-in resumes it. */
+const interruptsQuery = (error: unknown): boolean =>
+  isRetryableSetFailure(error) ||
+  isLoginExpiredError(error) ||
+  asPlainObject(errorPayloadOrSelf(error)).code === 'invalid_json';
 
 export const querySetTask = (designer: SetDesigner, { kind, taskId = '' }: EcommerceSetPendingRequest) =>
   kind === 'analysis'
@@ -112,9 +116,7 @@ export async function pollSetTask(designer: SetDesigner, started: EcommerceSetPe
       else return showSetGenerationReply(designer, request, reply);
     } catch (error) {
       if (!isCurrent()) return;
-      // A paid task outlives an expired login: the next sign-in resumes it.
-      if (!leavesOutcomeOpen(error) && !isLoginExpiredError(error))
-        return failSetRequest(designer, request, error);
+      if (!interruptsQuery(error)) return failSetRequest(designer, request, error);
       showInterruption(designer, request);
     }
     if (timeLeft() > 0) await wait(Math.min(SET_POLL_INTERVAL_MS, timeLeft()));

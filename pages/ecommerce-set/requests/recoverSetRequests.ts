@@ -12,8 +12,14 @@ import {
   isExpiredLostRequest,
   SET_TASK_WAIT_MS,
 } from './EcommerceSetPendingRequest';
-import { acceptSetAnalysis, isLastReply, pollSetTask, querySetTask } from './followSetRequest';
-import { listParkedSetRequests, unparkSetRequest } from './parkedSetRequests';
+import {
+  acceptSetAnalysis,
+  isLastReply,
+  pollSetTask,
+  querySetTask,
+  SUBMISSION_LOST_MESSAGE,
+} from './followSetRequest';
+import { listParkedSetRequests, parkSetRequest, unparkSetRequest } from './parkedSetRequests';
 import { readPendingSetRequest } from './pendingSetRequests';
 import { applySetGenerationReply } from './wholeSetReply';
 
@@ -26,7 +32,7 @@ function takeUp(designer: SetDesigner, request: EcommerceSetPendingRequest): voi
     acceptSetAnalysis(designer, request, request.analysisSnapshot);
   } else if (!request.taskId) {
     updatePendingRequest(designer, request, { status: 'deferred' });
-    designer.say('服务响应超时，提交结果尚未确认；客户端没有重复创建任务。请到任务记录查看。', 'submitting');
+    designer.say(SUBMISSION_LOST_MESSAGE, 'submitting');
   } else {
     const text = request.kind === 'analysis' ? '正在恢复未完成的分析任务' : '正在恢复未完成的整套生成任务';
     sayWaiting(designer, request, text);
@@ -73,6 +79,9 @@ export function checkLostRequest(designer: SetDesigner): void {
   const stored = readPendingSetRequest(designer.ownerKey);
   if (stored?.clientRequestId === pending.clientRequestId && (stored.taskId || stored.analysisSnapshot)) {
     takeUp(designer, stored);
+  } else if (pending.startedAt > surroundings.now()) {
+    // The clock was set back: the wait starts again.
+    updatePendingRequest(designer, pending, { startedAt: surroundings.now() });
   } else if (isExpiredLostRequest(pending, surroundings.now())) {
     endPendingRequest(designer, pending);
     designer.releaseGuard(pending.clientRequestId);
@@ -87,7 +96,11 @@ async function settleParked(
   isCurrent: () => boolean,
 ): Promise<boolean> {
   if (request.status === 'completed_analysis') return true;
-  if (!request.taskId) return isExpiredLostRequest(request, surroundings.now());
+  if (!request.taskId) {
+    const now = surroundings.now();
+    if (request.startedAt > now) parkSetRequest({ ...request, startedAt: now });
+    return isExpiredLostRequest(request, now);
+  }
   try {
     const reply = await querySetTask(designer, request);
     if (!isCurrent() || !isLastReply(request, reply)) return false;

@@ -1,12 +1,13 @@
 import { buildSetAnalysisRequest } from '../../../contracts/ecommerce-set/buildSetAnalysisRequest';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
+import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import { ANALYSIS_UNCONFIRMED_MESSAGE, setAnalysisSnapshot } from '../replies/readSetAnalysis';
-import { setErrorText } from '../replies/setErrorText';
+import { isRetryableSetFailure, setErrorText } from '../replies/setErrorText';
 import { hasAnalysisResult, isFailedSetReply, setTaskIdOf } from '../replies/setReplies';
 import type { SetDesigner } from '../state/SetDesigner';
 import { noCurrentSet } from '../state/SetDesignerState';
@@ -24,8 +25,8 @@ import {
   acceptSetAnalysis,
   DEFERRED_MESSAGE,
   failSetRequest,
-  leavesOutcomeOpen,
   pollSetTask,
+  SUBMISSION_LOST_MESSAGE,
 } from './followSetRequest';
 import { guardOlderSetRequests, SET_NOT_OFFERED_MESSAGE } from './guardOlderSetRequests';
 import {
@@ -52,7 +53,8 @@ async function submit(designer: SetDesigner, clientRequestId: string): Promise<S
     const taskId = setTaskIdOf(reply);
     return taskId ? { kind: 'accepted', taskId } : { kind: 'unknown' };
   } catch (error) {
-    if (!leavesOutcomeOpen(error)) return { kind: 'failed', failure: error };
+    const mayBeCharged = isRetryableSetFailure(error) || isUnknownSubmitOutcome(error, true);
+    if (!mayBeCharged) return { kind: 'failed', failure: error };
     const taskId = setTaskIdOf(errorPayloadOrSelf(error));
     return taskId ? { kind: 'accepted', taskId } : { kind: 'unknown', error };
   }
@@ -83,7 +85,12 @@ async function follow(designer: SetDesigner, request: EcommerceSetPendingRequest
   }
   if (submission.error) {
     updatePendingRequest(designer, request, { status: 'deferred' });
-    sayWaiting(designer, request, setErrorText(submission.error, 'analysis'));
+    const { error } = submission;
+    sayWaiting(
+      designer,
+      request,
+      isRetryableSetFailure(error) ? setErrorText(error, 'analysis') : SUBMISSION_LOST_MESSAGE,
+    );
   } else if (!stoppedWaiting)
     failSetRequest(designer, request, new UserRefusal(ANALYSIS_UNCONFIRMED_MESSAGE));
 }
