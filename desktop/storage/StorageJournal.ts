@@ -1,10 +1,10 @@
 import {
+  appendFileSync,
   closeSync,
   existsSync,
   fdatasync,
   fstatSync,
   fsyncSync,
-  ftruncateSync,
   openSync,
   readdirSync,
   readFileSync,
@@ -12,6 +12,8 @@ import {
   renameSync,
   rmSync,
   statfsSync,
+  statSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
@@ -33,10 +35,10 @@ const wholeMark = '\n"whole"';
 /**
  * A second copy of what pages have stored, so that no crash, power cut or full disk loses it: the browser itself
  * writes such things only seconds later, and begins anew with nothing when its files can't be read or written.
+ * The file is not kept open, because Windows can't replace an open file.
  */
 export class StorageJournal implements PageStorage {
   private readonly path: string;
-  private file: number;
   /** Lines that a full disk has refused so far. */
   private refused = '';
   private unsaved = false;
@@ -51,13 +53,14 @@ export class StorageJournal implements PageStorage {
   constructor(path: string) {
     this.path = path;
     const isNew = !existsSync(path);
-    this.file = openSync(path, 'a+', 0o600);
+    const file = openSync(path, 'a+', 0o600);
     if (isNew) syncEntry(path);
-    const end = Math.max(0, fstatSync(this.file).size - wholeMark.length);
+    const end = Math.max(0, fstatSync(file).size - wholeMark.length);
     const lastLine = Buffer.alloc(wholeMark.length);
-    readSync(this.file, lastLine, 0, lastLine.length, end);
+    readSync(file, lastLine, 0, lastLine.length, end);
+    closeSync(file);
     this.isWhole = lastLine.toString() === wholeMark;
-    if (this.isWhole) ftruncateSync(this.file, end);
+    if (this.isWhole) truncateSync(path, end);
     this.noteRoom();
   }
 
@@ -100,7 +103,7 @@ export class StorageJournal implements PageStorage {
   private append(text: string): void {
     const lines = this.refused + text;
     try {
-      writeFileSync(this.file, lines);
+      appendFileSync(this.path, lines);
       this.refused = '';
     } catch {
       this.refused = lines;
@@ -114,13 +117,13 @@ export class StorageJournal implements PageStorage {
     this.timer = null;
     this.noteRoom();
     if (this.refused) {
-      writeFileSync(this.file, this.refused);
+      appendFileSync(this.path, this.refused);
       this.refused = '';
     }
     if (this.unsaved) {
       this.unsaved = false;
-      this.saving = this.saving.then(() => sync(this.file));
-      if (fstatSync(this.file).size > roomyBytes)
+      this.saving = this.saving.then(() => syncData(this.path));
+      if (statSync(this.path).size > roomyBytes)
         this.saving = this.saving.then(() => this.rewrite(this.read()));
     }
     await this.saving;
@@ -130,7 +133,7 @@ export class StorageJournal implements PageStorage {
   browserEnded(folder: string): void {
     this.noteRoom();
     if (this.wasCrowded) return;
-    for (const name of readdirSync(folder)) syncPath(join(folder, name));
+    for (const name of readdirSync(folder)) syncPath(join(folder, name), 'r+');
     const { entries, writes } = this.read();
     this.rewrite({ entries: entries.filter(([, value]) => value !== null), writes }, wholeMark);
   }
@@ -144,30 +147,34 @@ export class StorageJournal implements PageStorage {
   /** The old file stays when a full disk has no room for the new one beside it. */
   private rewrite({ entries, writes }: StoredState, end = ''): void {
     const draft = `${this.path}.new`;
-    let file: number | undefined;
     try {
-      file = openSync(draft, 'w', 0o600);
-      writeFileSync(file, entries.map(entryLine).join('') + counterLine(writes) + end);
-      fsyncSync(file);
+      writeFileSync(draft, entries.map(entryLine).join('') + counterLine(writes) + end, { mode: 0o600 });
+      syncPath(draft, 'r+');
       renameSync(draft, this.path);
     } catch {
-      if (file !== undefined) closeSync(file);
       rmSync(draft, { force: true });
       return;
     }
-    closeSync(this.file);
-    this.file = file;
     syncEntry(this.path);
   }
 }
 
-function syncPath(path: string): void {
-  const file = openSync(path, 'r');
-  fsyncSync(file);
-  closeSync(file);
+async function syncData(path: string): Promise<void> {
+  const file = openSync(path, 'r+');
+  await sync(file).finally(() => closeSync(file));
+}
+
+/** Windows syncs a file only through a writable handle; a folder can't be opened for writing. */
+function syncPath(path: string, flags: 'r' | 'r+'): void {
+  const file = openSync(path, flags);
+  try {
+    fsyncSync(file);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** A new file is safe only with its folder's list. Windows keeps that by itself. */
 function syncEntry(path: string): void {
-  if (process.platform !== 'win32') syncPath(dirname(path));
+  if (process.platform !== 'win32') syncPath(dirname(path), 'r');
 }
