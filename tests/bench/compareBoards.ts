@@ -9,11 +9,14 @@ type Gesture = 'pan' | 'zoom' | 'drag';
 /** Where the world's origin, and with it the corner of a picture card, is drawn. */
 const ORIGIN = { x: 700, y: 420 };
 
-/** Mean frame time with 5,000 cards against 10, over a pan, a zoom and a drag of equal length. */
+/**
+ * Mean frame time with 5,000 cards against 10, over a pan, a zoom and a drag of equal length. Frames never come faster
+ * than the display refreshes, so 1 means that the large board drops no more of them than the small one.
+ */
 export async function compareBoards(zoom: number): Promise<number> {
   const [few, many] = [await launchClient(), await launchClient()];
   try {
-    await openBoard(few, 10, 4, zoom);
+    await openBoard(few, 10, 3, zoom);
     await openBoard(many, 5000, 70, zoom);
     return await inTurn(
       () => frameTime(few.page, zoom),
@@ -36,7 +39,7 @@ async function openBoard(client: TestClient, count: number, columns: number, zoo
 async function frameTime(page: Page, zoom: number): Promise<number> {
   const { mouse } = page;
   const onCard = { x: ORIGIN.x + 160 * zoom, y: ORIGIN.y + 190 * zoom };
-  const betweenCards = { x: ORIGIN.x + 160 * zoom, y: ORIGIN.y + 240 * zoom };
+  const betweenCards = { x: ORIGIN.x - 50 * zoom, y: onCard.y };
   const times: number[] = [];
   for (const gesture of ['pan', 'zoom', 'drag'] as const) {
     const start = gesture === 'pan' ? betweenCards : onCard;

@@ -60,6 +60,7 @@ test('cards are dragged, resized, connected and grouped, undo takes it back, and
   await expect.poll(edgeCount).toBe(1);
   await press('Control+z');
   await expect.poll(edgeCount).toBe(0);
+  await client.page.locator('[data-edge-id]').waitFor({ state: 'detached' });
   await press('Control+Shift+z');
   await client.page.locator('[data-edge-id]').waitFor({ state: 'attached' });
 
@@ -73,7 +74,7 @@ test('cards are dragged, resized, connected and grouped, undo takes it back, and
   await drag(await pointIn(card('备注').getByLabel('右侧连接点')), { x: 700, y: 560 });
   await menuItem('文本').click();
   await expect.poll(async () => (await node('文本节点'))?.position).toEqual({ x: 700, y: 450 });
-  await text('已添加节点，从左侧连接点拉线到下游节点').waitFor();
+  await expect.poll(() => card('文本节点').getAttribute('aria-current')).toBe('true');
   expect(await edgeCount()).toBe(1);
 
   await drag({ x: 110, y: 90 }, { x: 300, y: 500 });
@@ -218,7 +219,7 @@ test('the library fills a card and the history adds one; Delete is off while a d
   await button(/^使用模版：/)
     .first()
     .click();
-  await client.page.getByText(/^已选择模版「/).waitFor();
+  await text('模板库').waitFor({ state: 'detached' });
 });
 
 test('of 5,000 cards only those near the view are elements; far out they are shapes that can still be dragged', async () => {
@@ -230,8 +231,7 @@ test('of 5,000 cards only those near the view are elements; far out they are sha
   // The card being edited stays while the view leaves it behind.
   await card('卡片 2554').getByLabel('节点正文').click();
   await client.page.mouse.move(600, 300);
-  for (let step = 0; step < 14; step++) await client.page.mouse.wheel(0, 100);
-  await text('10%').waitFor();
+  while (!(await text('10%').isVisible())) await client.page.mouse.wheel(0, 100);
   await expect.poll(() => cards.count()).toBe(1);
 
   await client.page.locator('[data-canvas-viewport-moving="false"]').waitFor();

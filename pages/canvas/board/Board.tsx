@@ -44,7 +44,7 @@ export const Board = memo(function Board() {
 
   const whole = useMemo(() => buildScene(nodes, edges), [nodes, edges]);
   const near = useMemo(() => sceneWithin(whole, region.area), [whole, region]);
-  const asShapes = drawsShapes(region.zoom, nodes.length);
+  const asShapes = drawsShapes(region.detailZoom, nodes.length);
 
   // The card being dragged or edited keeps its element wherever the view goes, and so does the selected one.
   const cards = useMemo(() => {
@@ -76,7 +76,7 @@ export const Board = memo(function Board() {
       data-tool={tool}
       data-shapes={asShapes}
       data-canvas-viewport-moving={moving}
-      data-canvas-zoom-lod={region.zoom < LOW_DETAIL_ZOOM}
+      data-canvas-zoom-lod={region.detailZoom < LOW_DETAIL_ZOOM}
       {...useBoardInput(boardRef, asShapes ? near.nodes : null)}
     >
       <div ref={dotsRef} className={styles.dots} />

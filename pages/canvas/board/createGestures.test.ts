@@ -75,6 +75,14 @@ it.each([
   expect(nextRegion(region, viewport, stage, moving) === region).toBe(kept);
 });
 
+it('zooming in from far out keeps the shapes until the view rests', () => {
+  const stage = { width: 1200, height: 800 };
+  const far = nextRegion(null, { x: 0, y: 0, zoom: 0.3 }, stage, false);
+  const zooming = nextRegion(far, { x: 0, y: 0, zoom: 0.6 }, stage, true);
+  const resting = nextRegion(zooming, { x: 0, y: 0, zoom: 0.6 }, stage, false);
+  expect([zooming, resting].map(({ detailZoom }) => drawsShapes(detailZoom, 500))).toEqual([true, false]);
+});
+
 it('keeps an edge that only crosses the area, and drops one with a missing node', () => {
   const scene = buildScene(
     [aNode('left', -5000), aNode('right', 5000)],

@@ -13,6 +13,8 @@ import { edgeBounds, edgeEndpoints } from './edgeGeometry';
 export interface Region {
   area: CanvasBox;
   zoom: number;
+  /** The lowest zoom since the view was last at rest: shapes become cards only when the wheel stops. */
+  detailZoom: number;
 }
 
 export interface SceneEdge {
@@ -48,17 +50,18 @@ export function nextRegion(
 ): Region {
   const zoom = viewport.zoom || 1;
   const visible = visibleArea(viewport, stage);
+  const detailZoom = moving && previous ? Math.min(zoom, previous.detailZoom) : zoom;
   if (previous) {
     const { x, y, width, height } = growBox(visible, MIN_MARGIN / zoom);
     const covers =
       boxContains(previous.area, { x, y }) && boxContains(previous.area, { x: x + width, y: y + height });
     const drift = Math.max(zoom / previous.zoom, previous.zoom / zoom);
     const sameDetail = [SHAPES_ZOOM, LOW_DETAIL_ZOOM].every(
-      (limit) => zoom < limit === previous.zoom < limit,
+      (limit) => detailZoom < limit === previous.detailZoom < limit,
     );
     if (covers && sameDetail && drift <= (moving ? MAX_ZOOM_DRIFT : 1)) return previous;
   }
-  return { area: growBox(visible, MARGIN / zoom), zoom };
+  return { area: growBox(visible, MARGIN / zoom), zoom, detailZoom };
 }
 
 export const drawsShapes = (zoom: number, nodeCount: number): boolean =>

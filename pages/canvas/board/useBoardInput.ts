@@ -90,7 +90,8 @@ export function useBoardInput(boardRef: RefObject<HTMLElement | null>, shapes: r
     if (node) return handleNodePointerDown(event, node, target, pointer);
     if (event.button > 1) return;
     selection.clear();
-    state.setState({ insertMenu: null });
+    // A control that was removed while it had the focus has sent no blur event.
+    state.setState({ insertMenu: null, focusedNodeId: null });
     if (!pans) return gestures.startMarquee(pointer);
     event.preventDefault();
     gestures.startPan(pointer);

@@ -63,6 +63,7 @@ export function NodeVideoPreview(props: MediaPreviewProps) {
   };
   const play = () => {
     actions.onSelect();
+    video.current?.focus();
     video.current?.play().catch(() => setStatus('failed'));
   };
   const duration = durationText(node.current_payload?.duration_seconds, node.editor_state.duration_seconds);

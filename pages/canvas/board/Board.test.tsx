@@ -1,0 +1,44 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, it, onTestFinished, vi } from 'vitest';
+import { aNode, anEdge, openTestEditor } from '../editor/testing/openTestEditor';
+import { EditorContext } from '../editor/useEditor';
+import { Board } from './Board';
+import { useNodeBox } from './useNodeBox';
+
+// Every render of a card calls this hook with its node, and every render of an edge with both of its nodes.
+vi.mock('./useNodeBox', { spy: true });
+Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
+
+function renderedBy(step: () => void): string[] {
+  vi.mocked(useNodeBox).mockClear();
+  act(step);
+  return [...new Set(vi.mocked(useNodeBox).mock.calls.map(([node]) => node.id))].sort();
+}
+
+it('a pan or zoom renders no card, and a drag only the dragged card and its edges', async () => {
+  const nodes = Array.from({ length: 5000 }, (_, index) =>
+    aNode(`n${index}`, (index % 70) * 420, Math.floor(index / 70) * 300),
+  );
+  const { editor, gestures, view, node } = await openTestEditor({
+    nodes,
+    edges: [anEdge('n0', 'n1'), anEdge('n1', 'n2')],
+  });
+  const root = createRoot(document.createElement('div'));
+  onTestFinished(() => act(() => root.unmount()));
+  const board = (
+    <EditorContext value={editor}>
+      <Board />
+    </EditorContext>
+  );
+  expect(renderedBy(() => root.render(board))).toHaveLength(16);
+
+  expect(renderedBy(() => gestures.startPan({ x: 0, y: 0 }))).toEqual([]);
+  expect(renderedBy(() => gestures.move({ x: -150, y: -100 }))).toEqual([]);
+  expect(renderedBy(() => view.zoomByWheel({ x: 600, y: 400 }, -100))).toEqual([]);
+
+  act(() => gestures.startDrag(node('n0'), { x: 0, y: 0 }));
+  expect(renderedBy(() => gestures.move({ x: 30, y: 30 }))).toEqual(['n0', 'n1']);
+  expect(renderedBy(() => gestures.release({ x: 30, y: 30 }))).toEqual(['n0', 'n1']);
+});
