@@ -219,7 +219,7 @@ test('the library fills a card and the history adds one; Delete is off while a d
   await button(/^使用模版：/)
     .first()
     .click();
-  await text('模板库').waitFor({ state: 'detached' });
+  await client.page.getByRole('region', { name: '模板库' }).waitFor({ state: 'detached' });
 });
 
 test('of 5,000 cards only those near the view are elements; far out they are shapes that can still be dragged', async () => {
