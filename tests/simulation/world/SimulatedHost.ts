@@ -9,6 +9,7 @@ import { publicHttpAssets } from '../../../host/cloud/publicHttpAsset';
 import { sendApiRequest } from '../../../host/cloud/sendApiRequest';
 import { fetchAssetBuffer, localPreviewUrl } from '../../../host/results/assetSource';
 import { saveGeneratedImages } from '../../../host/results/saveGeneratedImages';
+import { MAX_TASKS, RETENTION_MS } from '../../../pages/tasks/records/taskRetention';
 import { enterMachine } from '../system/machine';
 import type { Chance } from './Chance';
 import { pictureName } from './pictureBytes';
@@ -61,8 +62,6 @@ function guardCalls(calls: object, answer: Guard): object {
 const TILES = resolve('/cache/preview');
 /** By this time after a page has asked for it, pictures are saved, and the note of where they are is on the disk. */
 const NOTED_MS = 30_000;
-/** Cards of finished requests go when they are so old, and their notes with them. */
-const KEPT_MS = 48 * 3_600_000;
 
 const isResave = (name = ''): boolean => name.startsWith('resave_');
 
@@ -138,7 +137,8 @@ export class SimulatedHost {
   pageEnded(signedInAt: number): void {
     const { time, storage } = this.world;
     const { text } = storage;
-    const areCardsKept = time.now() - time.start < KEPT_MS;
+    const isListFull = text.split('"storageAccountScope"').length > MAX_TASKS;
+    const areCardsKept = time.now() - time.start < RETENTION_MS && !isListFull;
     for (const { file, at } of this.reported) {
       const spellings = [JSON.stringify(file.path).slice(1, -1), localPreviewUrl(file.path)];
       file.isKnown = spellings.some((spelling) => text.includes(spelling));
