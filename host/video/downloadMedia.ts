@@ -7,6 +7,7 @@ import { PublicAssetError } from '../cloud/PublicAssetError';
 import type { PublicAssetOptions } from '../cloud/publicHttpAsset';
 import { errorCode } from '../files/errorCode';
 import { plainContentType, readSignature } from '../files/fileSignatures';
+import { isTruncated } from '../files/isTruncated';
 import { replaceFile } from '../files/replaceFile';
 import { shortenName } from '../files/shortenName';
 import { publishFile, unfinished } from '../results/publishFile';
@@ -24,6 +25,7 @@ const defaultLimits = { maxBytes: 5 * 1024 ** 3, timeoutMs: 3_600_000 };
 async function download({ cloud }: HostContext, { url, identify, ...options }: MediaDownload, path: string) {
   const { contentType } = await cloud.downloadPublicHttpAssetToFile(url, path, {
     ...defaultLimits,
+    accepts: async (content) => !(await isTruncated(content)),
     ...options,
   });
   return identify(await readSignature(path, 4096), plainContentType(contentType));

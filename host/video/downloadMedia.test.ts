@@ -1,0 +1,14 @@
+import { readFileSync } from 'node:fs';
+import { expect, it } from 'vitest';
+import { testHost } from '../bridge/testing/testHost';
+import { testServer } from '../cloud/testing/testService';
+import { downloadInto } from './downloadMedia';
+
+it('downloads a video again that ends halfway without a stated length', async () => {
+  const video = Buffer.from(`\0\0\0\x10ftypisom\0\0\0\0\0\0\0\x48mdat${'x'.repeat(64)}`, 'latin1');
+  const answers = [video.subarray(0, 50), video];
+  const url = await testServer((_request, response) => response.write(answers.shift(), () => response.end()));
+  const host = testHost({ cloudApiBaseUrl: url });
+  const path = await downloadInto(host, { url, identify: () => 'mp4' }, { folder: host.userData, name: 'a' });
+  expect(readFileSync(path)).toEqual(video);
+});
