@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { systemOpener } from './systemOpener';
 
+// The stand-in for the opener is a shell script.
 test.runIf(process.platform === 'linux')(
   'answers while the opened program still runs, and reports a missing opener',
   async () => {
