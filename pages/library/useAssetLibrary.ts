@@ -11,11 +11,11 @@ import { importIntoAssetLibrary, type LocalAssetItem, removeLocalAsset } from '.
 const EVERYTHING = { search: '', kind: 'all', source: 'all' };
 
 /** This computer's library, followed by the account's results. Answers for an account that has left are dropped. */
-export function useAssetLibrary() {
+export function useAssetLibrary(firstKind = 'all') {
   const [isCurrentAccount] = useState(makeScopeGuard);
   const [pages] = useState(() => new AssetPages());
   const { filter: listedFilter, items, total, hasMore, root, error: listError } = useSelector(pages);
-  const [filter, setFilter] = useState(EVERYTHING);
+  const [filter, setFilter] = useState({ ...EVERYTHING, kind: firstKind });
   const [refreshing, setRefreshing] = useState(false);
   const [importing, setImporting] = useState(false);
   const [error, setError] = useState('');

@@ -54,6 +54,11 @@ export function HistoryAssetsPanel({ onClose, ...actions }: HistoryAssetsPanelPr
   const locked = switched || running !== null;
   const alert = switched ? '账号已切换，请关闭后重新打开历史记录' : message || library.error;
 
+  // The panel sorts and groups the whole library, and results of tasks follow its last page.
+  useEffect(() => {
+    if (library.assets.length < library.total) void library.loadMore();
+  }, [library.assets, library.total, library.loadMore]);
+
   const sorted = useMemo(() => sortHistory(library.assets, tab, sort), [library.assets, tab, sort]);
   const days = useMemo(() => groupByDay(sorted, visibleCount), [sorted, visibleCount]);
   const hasMore = visibleCount < sorted.length;

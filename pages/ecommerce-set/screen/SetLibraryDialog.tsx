@@ -1,5 +1,5 @@
 import { ImageIcon } from 'lucide-react';
-import { useDeferredValue, useMemo, useState } from 'react';
+import { useState } from 'react';
 import { MAX_SET_REFERENCES } from '../../../contracts/ecommerce-set/setReferences';
 import { useSelector } from '../../base/useSelector';
 import type { LocalAssetItem } from '../../library/localAssets';
@@ -15,38 +15,29 @@ import type { SetDesigner } from '../state/SetDesigner';
 import { Note } from './Note';
 import styles from './SetLibraryDialog.module.css';
 
-const matches = ({ kind, name, originalFileName, tags }: LocalAssetItem, search: string): boolean =>
-  kind === 'image' && [name, originalFileName, ...tags].join(' ').toLowerCase().includes(search);
-
 export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner; onClose: () => void }) {
-  const library = useAssetLibrary();
+  const library = useAssetLibrary('image');
   const { references, isUploading } = useSelector(designer.store, ({ references, isUploading }) => ({
     references,
     isUploading,
   }));
-  const [query, setQuery] = useState('');
-  const [selectedIds, setSelectedIds] = useState<readonly string[]>([]);
+  // Whole assets, since a search replaces the loaded pages.
+  const [selected, setSelected] = useState<readonly LocalAssetItem[]>([]);
   const [notice, setNotice] = useState('');
-  const search = useDeferredValue(query).trim().toLowerCase();
-  const listed = useMemo(
-    () => library.assets.filter((asset) => matches(asset, search)),
-    [library.assets, search],
-  );
 
-  const toggleLibraryPick = (id: string) => {
-    const others = selectedIds.filter((other) => other !== id);
-    const isNew = others.length === selectedIds.length;
+  const isSelected = (asset: LocalAssetItem) => selected.some(({ id }) => id === asset.id);
+  const toggleLibraryPick = (asset: LocalAssetItem) => {
+    const others = selected.filter(({ id }) => id !== asset.id);
+    const isNew = others.length === selected.length;
     if (isNew && references.length + others.length >= MAX_SET_REFERENCES) {
       return setNotice('最多 5 张图片，请先取消一张已选图片或删除当前素材');
     }
-    setSelectedIds(isNew ? [...others, id] : others);
+    setSelected(isNew ? [...others, asset] : others);
     setNotice('');
   };
   const add = async () => {
-    const assets = selectedIds.flatMap((id) => library.assets.find((asset) => asset.id === id) ?? []);
-    if (assets.length === 0) return;
     setNotice('');
-    const failure = await addLibraryReferences(designer, assets);
+    const failure = await addLibraryReferences(designer, selected);
     if (failure) setNotice(failure);
     else onClose();
   };
@@ -54,17 +45,17 @@ export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner;
   const footer = (
     <>
       <div className={styles.summary} role="status">
-        <Note>{`已选择 ${selectedIds.length} 张 · 当前素材 ${references.length}/5 张`}</Note>
+        <Note>{`已选择 ${selected.length} 张 · 当前素材 ${references.length}/5 张`}</Note>
         <Note tone="error">{notice || library.error}</Note>
       </div>
       <Button
         look="strong"
-        disabled={selectedIds.length === 0}
+        disabled={selected.length === 0}
         busy={isUploading}
         busyText="正在上传"
         onClick={add}
       >
-        添加所选 {selectedIds.length} 张
+        添加所选 {selected.length} 张
       </Button>
     </>
   );
@@ -78,28 +69,34 @@ export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner;
       footer={footer}
       onClose={onClose}
     >
-      <LabeledInputField label="搜索" placeholder="搜索资产库图片" value={query} onChange={setQuery} />
+      <LabeledInputField
+        label="搜索"
+        placeholder="搜索资产库图片"
+        value={library.filter.search}
+        onChange={(search) => library.changeFilter({ search })}
+      />
       <div className={styles.assets}>
-        {listed.length === 0 ? (
+        {library.assets.length === 0 ? (
           <p className={styles.none}>{library.loading ? '正在读取资产库' : '资产库暂无可选图片'}</p>
         ) : (
           <PictureWall
             label="资产库图片"
-            items={listed}
+            items={library.assets}
             keyOf={({ id }) => id}
             ratioOf={() => 1}
             captionHeight={42}
             columnWidth={112}
             maxColumns={5}
-            view={search}
+            view={library.view}
+            onNearEnd={library.loadMore}
           >
             {(asset) => (
               <button
                 type="button"
                 className={styles.tile}
-                aria-pressed={selectedIds.includes(asset.id)}
+                aria-pressed={isSelected(asset)}
                 disabled={references.some(({ id }) => id === libraryReferenceId(asset))}
-                onClick={() => toggleLibraryPick(asset.id)}
+                onClick={() => toggleLibraryPick(asset)}
               >
                 <Picture
                   src={asset.thumbnailUrl || asset.previewUrl}
@@ -110,7 +107,7 @@ export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner;
                 />
                 <span>{asset.name}</span>
                 <small>{asset.originalFileName || asset.source}</small>
-                {selectedIds.includes(asset.id) && <b>已选中</b>}
+                {isSelected(asset) && <b>已选中</b>}
               </button>
             )}
           </PictureWall>
