@@ -102,7 +102,8 @@ function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNo
       disabled={!canRun && reason}
       busy={phase === 'submitting'}
       busyText="处理中"
-      onClick={run}
+      // A run that ends at once would free the button for the second click of a double click.
+      onClick={(event) => event.detail <= 1 && run()}
     >
       运行
     </Button>
