@@ -46,3 +46,9 @@ export function formatDateOnly(text: string): string {
   const time = new Date(trimmed);
   return Number.isNaN(time.getTime()) ? trimmed : time.toISOString().slice(0, 10);
 }
+
+/** Local date and 24-hour time: 2025/1/31 09:05:07. A text that is no date is shown as it is, an empty one as "-". */
+export function localDateTimeText(text: string): string {
+  const time = new Date(text);
+  return Number.isNaN(time.getTime()) ? text || '-' : time.toLocaleString('zh-CN', { hourCycle: 'h23' });
+}

@@ -1,0 +1,29 @@
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { recordText } from '../../../contracts/values/fieldText';
+import { displayWorkspaceLabel } from '../../../contracts/values/pages';
+import { localDateTimeText } from '../../../contracts/values/stamps';
+import type { GenerationTask } from './GenerationTask';
+
+const IMAGE_SET = '商品套图';
+const TIME_FIELDS = ['charged_at', 'chargedAt', 'created_at', 'createdAt', 'updated_at', 'updatedAt', 'time'];
+
+/** Older records carry the image set's former names. */
+export const unifyImageSetName = (name: string): string =>
+  name.replace(/电商套图设计器|主图\/商详设计/g, IMAGE_SET);
+
+/** The kind of work behind one of the service's history records. */
+export function historyRecordKindLabel(
+  record: unknown,
+  workspace: string,
+  businessMode: BusinessMode,
+): string {
+  const type = recordText(record, ['task_type', 'taskType', 'page']);
+  const isImageSet = type === 'ecommerce_set' || type === 'ecommerce_set_designer';
+  return isImageSet ? IMAGE_SET : displayWorkspaceLabel(workspace, businessMode);
+}
+
+export const taskKindLabel = ({ page, workspace, businessMode }: GenerationTask): string =>
+  page === 'ecommerce_set_designer' ? IMAGE_SET : displayWorkspaceLabel(workspace, businessMode);
+
+/** When a record was charged, else created or updated. */
+export const usageLogTime = (record: unknown): string => localDateTimeText(recordText(record, TIME_FIELDS));
