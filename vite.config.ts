@@ -6,6 +6,7 @@ export default defineConfig({
   root: 'pages',
   plugins: [react()],
   css: { postcss: { plugins: [kitLayer()] } },
+  worker: { format: 'es' },
   build: {
     outDir: '../dist/pages',
     emptyOutDir: true,

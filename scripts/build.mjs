@@ -1,5 +1,5 @@
 // Builds the pages and the Node.js programs into `dist`, each only when its sources have changed.
-// Usage: NODE_ENV=production node scripts/build.mjs [pages|host|release|service …]
+// Usage: NODE_ENV=production node scripts/build.mjs [pages|host|release|service|resources …]
 import { spawn } from 'node:child_process';
 import { createHash, randomBytes } from 'node:crypto';
 import { once } from 'node:events';
@@ -15,6 +15,7 @@ import {
 } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { copyLandmarkFiles } from './copyLandmarkFiles.mjs';
 import { projectRoot } from './projectRoot.mjs';
 
 /**
@@ -27,6 +28,7 @@ const parts = {
   host: { sources: ['host', 'contracts', 'desktop'], program: 'host/main.ts' },
   release: { sources: ['host', 'contracts', 'desktop'], program: 'host/main.ts', packaged: true },
   service: { sources: ['service'], program: 'service/main.ts' },
+  resources: { sources: ['scripts/copyLandmarkFiles.mjs'] },
 };
 
 const program = fileURLToPath(import.meta.url);
@@ -64,7 +66,8 @@ async function buildPart(name) {
   const draft = join(dist, `.${name}-${randomBytes(4).toString('hex')}`);
   const entry = parts[name]?.program;
   try {
-    await (entry ? buildProgram(entry, draft, parts[name]?.packaged) : buildPages(draft));
+    if (name === 'resources') copyLandmarkFiles(draft);
+    else await (entry ? buildProgram(entry, draft, parts[name]?.packaged) : buildPages(draft));
     writeFileSync(join(draft, '.sources'), sources);
     replaceFolder(draft, join(dist, name));
   } finally {

@@ -29,6 +29,7 @@ export function packageClient(folder, dist = join(projectRoot, 'dist'), windows 
   };
   put(join(dist, 'release'), 'host');
   put(join(dist, 'pages'), 'pages');
+  put(join(dist, 'resources/pose/landmarks'), 'resources/pose/landmarks');
   rmSync(join(folder, 'node_modules'), { recursive: true, force: true });
   const installed = windows?.packages ?? projectRoot;
   for (const path of productionPackages(installed)) put(join(installed, path), path);
@@ -71,7 +72,7 @@ if (process.argv[1] === fileURLToPath(import.meta.url)) {
   }
   await installMissing();
   const { build } = await import('./build.mjs');
-  await build(['pages', 'release']);
+  await build(['pages', 'release', 'resources']);
   const windows = platform === 'win32' ? await installForWindows() : undefined;
   const folder = join(projectRoot, 'release', windows ? 'Orvanta-win32' : 'Orvanta');
   console.log(`Start the client with ${packageClient(folder, undefined, windows)}`);

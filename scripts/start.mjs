@@ -19,7 +19,7 @@ for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.e
 
 await installMissing({ display: !hasDisplay });
 const { build } = await import('./build.mjs');
-await build(live ? ['host', 'service'] : ['pages', 'host', 'service']);
+await build(['host', 'service', 'resources', ...(live ? [] : ['pages'])]);
 
 if (!hasDisplay) {
   console.log('There is no display: the client opens on a virtual one.');
