@@ -1,0 +1,97 @@
+import { UserRefusal } from '../../../../contracts/errors/customerMessage';
+import {
+  isFilledText,
+  isMannequinCondition,
+  MANNEQUIN_VERSION_OPAQUE,
+  type PoseAsset,
+  type PoseListPage,
+  type PoseTemplate,
+} from '../../../../contracts/pose/poseAssets';
+import type { ApiClient } from '../../../api/ApiClient';
+import { whileCurrent } from '../../assertStillCurrent';
+import { filterUsablePoseTemplates, mergeByKey } from '../../library/poseLibrary';
+
+/** A confirmed mannequin of the account. */
+export interface ReadyMannequinPose {
+  receiptId: string;
+  referenceAssetId: string;
+  referencePreviewUrl?: string;
+  conditionVersion: string;
+}
+
+export interface StudioPage<Item> {
+  items: Item[];
+  /** Empty on the last page. */
+  cursor: string;
+}
+
+/** The service can't change a pose with a transparent mannequin. */
+export const canGenerateWith = (pose: ReadyMannequinPose): boolean => pose.conditionVersion === MANNEQUIN_VERSION_OPAQUE;
+
+const toReadyMannequinPoses = (assets: readonly PoseAsset[]): ReadyMannequinPose[] =>
+  assets.flatMap((asset) => {
+    const { conditionReceiptId: receiptId, referenceAssetId, referencePreviewUrl, conditionVersion = '' } = asset;
+    const isReady = asset.status === 'ready' && isMannequinCondition(asset) && isFilledText(referenceAssetId);
+    return isReady && isFilledText(receiptId) ? [{ receiptId, referenceAssetId, referencePreviewUrl, conditionVersion }] : [];
+  });
+
+function readPage<Sent, Item>(
+  reply: PoseListPage<Sent>,
+  refusal: string,
+  keepUsable: (items: Sent[]) => Item[],
+): StudioPage<Item> {
+  if (!Array.isArray(reply?.items)) throw new UserRefusal(refusal);
+  return { items: keepUsable(reply.items.filter(Boolean)), cursor: reply.nextCursor || '' };
+}
+
+export async function loadUploadedPosePage(api: Pick<ApiClient, 'listPoseUploadedReferences'>, cursor = '') {
+  return readPage(await api.listPoseUploadedReferences(cursor), '云端姿势原图列表回执无效', (items) =>
+    items.filter(({ status, referenceAssetId }) => status === 'uploaded' && isFilledText(referenceAssetId)),
+  );
+}
+
+export async function loadReadyPosePage(
+  api: Pick<ApiClient, 'listPoseAssets'>,
+  cursor = '',
+  refusal = '云姿势列表回执无效',
+) {
+  return readPage(await api.listPoseAssets(cursor, 'mannequin'), refusal, toReadyMannequinPoses);
+}
+
+async function loadEveryPage<Item>(
+  loadPage: (cursor: string) => Promise<StudioPage<Item>>,
+  keyOf: (item: Item) => string,
+  isCurrent: () => boolean,
+  repeatedCursor: string,
+): Promise<Item[]> {
+  const items: Item[] = [];
+  const seen = new Set<string>();
+  let cursor = '';
+  do {
+    seen.add(cursor);
+    const page = await whileCurrent(isCurrent, () => loadPage(cursor));
+    items.push(...page.items);
+    cursor = page.cursor;
+    if (cursor && seen.has(cursor)) throw new UserRefusal(repeatedCursor);
+  } while (cursor);
+  return mergeByKey([], items, keyOf);
+}
+
+export function listStudioPoseTemplates(
+  api: Pick<ApiClient, 'listPoseTemplates'>,
+  isCurrent: () => boolean,
+): Promise<PoseTemplate[]> {
+  const loadPage = async (cursor: string) => {
+    const reply = await api.listPoseTemplates({ limit: 50, cursor, conditionKind: 'mannequin' });
+    return readPage(reply, '姿势模板列表回执无效', filterUsablePoseTemplates);
+  };
+  return loadEveryPage(loadPage, ({ templateId }) => templateId, isCurrent, '姿势模板分页重复，请重试');
+}
+
+export function listStudioReadyPoses(
+  api: Pick<ApiClient, 'listPoseAssets'>,
+  isCurrent: () => boolean,
+): Promise<ReadyMannequinPose[]> {
+  const loadPage = (cursor: string) => loadReadyPosePage(api, cursor, '我的姿势列表回执无效');
+  return loadEveryPage(loadPage, ({ receiptId }) => receiptId, isCurrent, '姿势列表分页重复，请重试');
+}

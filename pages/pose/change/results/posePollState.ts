@@ -1,0 +1,18 @@
+export interface PosePollState {
+  /** Queries started. */
+  attempts: number;
+  /** Failed queries in a row. */
+  failures: number;
+  /** The task is not queried before this time. */
+  nextAt: number;
+}
+
+export const FRESH_POLL_STATE: PosePollState = { attempts: 0, failures: 0, nextAt: 0 };
+const POSE_POLL_ATTEMPT_CAP = 360;
+
+export function pollStateAfterQuery(before: PosePollState, hasFailed: boolean, now: number): PosePollState {
+  const attempts = before.attempts + 1;
+  if (!hasFailed) return { attempts, failures: 0, nextAt: attempts >= POSE_POLL_ATTEMPT_CAP ? now + 60_000 : 0 };
+  const failures = before.failures + 1;
+  return { attempts, failures, nextAt: now + Math.min(300_000, 5_000 * 2 ** Math.min(6, failures)) };
+}

@@ -1,0 +1,62 @@
+import { createStore } from 'zustand/vanilla';
+import type { ApiClient } from '../../../api/ApiClient';
+import { makeScopeGuard } from '../../../base/makeScopeGuard';
+import { surroundings } from '../../../base/surroundings';
+import type { Tone } from '../../../ui/Tone';
+import { createPosePendingStore } from '../submit/createPosePendingStore';
+import { poseErrorText } from '../submit/poseErrors';
+import { initialPoseState, type PoseState } from './PoseState';
+
+export type PoseContext = ReturnType<typeof createPoseContext>;
+
+/** What the parts of one workspace share. Once the account has changed, its state no longer changes. */
+export function createPoseContext(api: ApiClient, accountScope: string) {
+  const store = createStore<PoseState>(() => initialPoseState);
+  const get = store.getState;
+  const isCurrent = makeScopeGuard(accountScope);
+  const isActive = () => isCurrent() && get().active;
+
+  function set(patch: Partial<PoseState>): void {
+    if (isCurrent()) store.setState(patch);
+  }
+
+  const say = (text: string, tone: Tone = 'warning') => set({ message: { text, tone } });
+  const pending = createPosePendingStore({
+    accountScope,
+    api,
+    storage: surroundings.storage,
+    onChange: (): void => set({ journal: pending.readAll() }),
+  });
+
+  return {
+    api,
+    accountScope,
+    store,
+    pending,
+    get,
+    set,
+    isCurrent,
+    isActive,
+    say,
+    sayFailure: (error: unknown, prefix = '') => say(prefix + poseErrorText(error), 'error'),
+    changeDraft: (patch: Partial<PoseState>) => set({ ...patch, draftRevision: get().draftRevision + 1 }),
+
+    /** For loads that supersede each other: each call returns the test for one, which the next call ends. */
+    latestOnly() {
+      let latest = 0;
+      return () => {
+        latest += 1;
+        const own = latest;
+        return () => own === latest && isActive();
+      };
+    },
+
+    /** One load-more action runs at a time, across all lists. */
+    async loadMore(load: () => Promise<void>): Promise<void> {
+      if (get().isLoadingMore) return;
+      set({ isLoadingMore: true });
+      await load().catch((error) => say(poseErrorText(error), 'error'));
+      set({ isLoadingMore: false });
+    },
+  };
+}

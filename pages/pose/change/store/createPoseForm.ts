@@ -1,0 +1,102 @@
+import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
+import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
+import { DIRECT_POSE_MODEL, type PoseCapabilities } from '../../../../contracts/pose/poseRequests';
+import { noMessage } from '../../../ui/Tone';
+import type { PoseFolderSettings } from '../submit/poseFolderBatch';
+import type { SmartPoseSource } from '../submit/poseSources';
+import type { PoseContext } from './createPoseContext';
+import type { ModeAvailability, PoseState } from './PoseState';
+import { appendPromptWord, chosenModel, frozenPlan } from './poseDraft';
+
+/** The form's choices for these capabilities: the preferred ones as far as they are offered. */
+function defaultChoices({ models }: PoseCapabilities, preferred: Partial<PoseFolderSettings> | null) {
+  const { modelId, sizeTier, generationMode, aspectRatio = '' } = preferred ?? {};
+  const withId = (id?: string) => models.find((model) => model.modelId === id);
+  const model = withId(modelId) ?? withId(DIRECT_POSE_MODEL) ?? models[0];
+  const found = model?.options.findIndex(
+    (option) =>
+      option.sizeTier === sizeTier && option.generationMode === generationMode && option.aspectRatios.includes(aspectRatio),
+  );
+  const optionIndex = Math.max(0, found ?? 0);
+  const { aspectRatios = [], countValues = [] } = model?.options[optionIndex] ?? {};
+  return {
+    modelId: model?.modelId ?? '',
+    optionIndex,
+    count: countValues[0] ?? 1,
+    aspectRatio: keptRatio(aspectRatios, aspectRatio),
+  };
+}
+
+const keptRatio = (offered: readonly string[], ratio: string) => (offered.includes(ratio) ? ratio : (offered[0] ?? ''));
+
+/** Capabilities, and every change of the draft that the composer makes. */
+export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: PoseContext) {
+  const beginLoad = latestOnly();
+  const beginCheck = latestOnly();
+
+  const fetchCapabilities = async (mode: PoseChangeMode) =>
+    filterPoseCapabilities(await api.getPoseCapabilities(mode, mode === 'text' ? undefined : 'mannequin'));
+
+  async function loadPoseModeCapabilities(): Promise<void> {
+    const isLatest = beginLoad();
+    const { mode } = get();
+    set({ capabilities: null, isLoadingCapabilities: true, message: noMessage });
+    const capabilities = await fetchCapabilities(mode).catch(() => null);
+    if (!isLatest()) return;
+    const choices = capabilities && defaultChoices(capabilities, mode === 'image' ? get().plan : null);
+    set({ capabilities, isLoadingCapabilities: false, ...choices });
+    if (!capabilities) say('暂时无法获取可用模型，请重新加载', 'error');
+  }
+
+  async function checkAvailability(mode: PoseChangeMode, isLatest: () => boolean): Promise<void> {
+    const report = (availability: ModeAvailability) => {
+      if (isLatest()) set({ availability: { ...get().availability, [mode]: availability } });
+    };
+    report('checking');
+    await fetchCapabilities(mode).then(
+      ({ models }) => report(models.length > 0 ? 'available' : 'unavailable'),
+      () => report('error'),
+    );
+  }
+
+  function changeUnlessFrozen(refusal: string, patch: Partial<PoseState>): void {
+    if (frozenPlan(get())) say(refusal);
+    else changeDraft(patch);
+  }
+
+  return {
+    loadPoseModeCapabilities,
+
+    /** Also reloads the capabilities of the current mode when it is one of those checked. */
+    checkPoseModes(): void {
+      const isLatest = beginCheck();
+      void checkAvailability('smart', isLatest);
+      void checkAvailability('text', isLatest);
+      if (get().mode !== 'image') void loadPoseModeCapabilities();
+    },
+
+    setFolderMode(folderMode: boolean): void {
+      const { capabilities, plan } = get();
+      changeDraft({ folderMode, ...(folderMode && plan && capabilities && defaultChoices(capabilities, plan)) });
+    },
+
+    changeModel(modelId: string): void {
+      const { capabilities } = get();
+      if (!capabilities) return;
+      changeUnlessFrozen('当前批次模型已冻结；请完成或新建批次。', defaultChoices(capabilities, { modelId }));
+    },
+
+    changeRatio: (aspectRatio: string) => changeUnlessFrozen('当前批次画面比例已冻结；请完成或新建批次。', { aspectRatio }),
+
+    changeOption(optionIndex: number): void {
+      const aspectRatio = keptRatio(chosenModel(get())?.options[optionIndex]?.aspectRatios ?? [], get().aspectRatio);
+      changeUnlessFrozen('当前批次规格已冻结；请完成或新建批次。', { optionIndex, aspectRatio });
+    },
+
+    changeCount: (count: number) => changeDraft({ count }),
+    changeSmartSource: (smartSource: SmartPoseSource) => changeDraft({ smartSource }),
+    changePrompt: (textPrompt: string) => changeDraft({ textPrompt }),
+    addPromptWord: (word: string) => changeDraft({ textPrompt: appendPromptWord(get().textPrompt, word) }),
+    changePhoto: (photo: File | null) => changeDraft({ photo, customerAssetId: '', message: noMessage }),
+  };
+}

@@ -1,0 +1,129 @@
+import { mergeByKey } from '../../library/poseLibrary';
+import {
+  listStudioPoseTemplates,
+  loadReadyPosePage,
+  loadUploadedPosePage,
+  type ReadyMannequinPose,
+  type StudioPage,
+} from '../library/studioListings';
+import { poseErrorText } from '../submit/poseErrors';
+import { MAX_POSE_SELECTION, poseSourceOfKey, receiptKey } from '../submit/poseSources';
+import type { PoseContext } from './createPoseContext';
+import type { PoseLibraryDialogState, PoseState } from './PoseState';
+
+export type PoseLibrary = ReturnType<typeof createPoseLibrary>;
+
+function isListed({ templates, readyPoses }: PoseState, key: string): boolean {
+  const { templateId, conditionReceiptId } = poseSourceOfKey(key);
+  return templateId
+    ? templates.some((template) => template.templateId === templateId)
+    : readyPoses.some(({ receiptId }) => receiptId === conditionReceiptId);
+}
+
+/** Why the dialog's selection can't be confirmed; empty when it can. */
+export function poseSelectionBlocker(state: PoseState): string {
+  const { selection = [], templatesError, isLoadingTemplates } = state.dialog ?? {};
+  const templateKeys = selection.filter((key) => poseSourceOfKey(key).templateId);
+  if (templateKeys.length === 0) return '';
+  if (templatesError) return '姿势模板加载失败，请重试或移除模板后确认';
+  if (isLoadingTemplates) return '姿势模板正在刷新，请稍候确认';
+  return templateKeys.every((key) => isListed(state, key)) ? '' : '所选姿势已下线，请移除后重新选择';
+}
+
+/** The pose lists, the library dialog and the selection. Lists stay on screen while they reload. */
+export function createPoseLibrary(context: PoseContext) {
+  const { api, get, set, changeDraft } = context;
+  const beginLoad = context.latestOnly();
+
+  function patchDialog(patch: Partial<PoseLibraryDialogState>): void {
+    const { dialog } = get();
+    if (dialog) set({ dialog: { ...dialog, ...patch } });
+  }
+
+  const withReady = (known: readonly ReadyMannequinPose[], page: StudioPage<ReadyMannequinPose>) => ({
+    readyPoses: mergeByKey(known, page.items, ({ receiptId }) => receiptId),
+    readyCursor: page.cursor,
+  });
+
+  async function loadTemplates(isLatest: () => boolean): Promise<void> {
+    const { templates = [], templatesError = '' } = await listStudioPoseTemplates(api, isLatest).then(
+      (templates) => ({ templates, templatesError: '' }),
+      (error) => ({ templates: undefined, templatesError: poseErrorText(error) }),
+    );
+    if (!isLatest()) return;
+    set({ templates });
+    patchDialog({ isLoadingTemplates: false, templatesError });
+  }
+
+  async function loadOwnPoses(isLatest: () => boolean): Promise<void> {
+    const before = get().readyPoses;
+    try {
+      const [ready, uploaded] = await Promise.all([loadReadyPosePage(api), loadUploadedPosePage(api)]);
+      if (!isLatest()) return;
+      // Poses confirmed meanwhile, and selected ones on later pages, are not on this page and still exist.
+      const isSelected = ({ receiptId }: ReadyMannequinPose) => get().selection.includes(receiptKey(receiptId));
+      const kept = get().readyPoses.filter((pose) => !before.includes(pose) || (ready.cursor && isSelected(pose)));
+      set({ ...withReady(kept, ready), uploadedPoses: uploaded.items, uploadedCursor: uploaded.cursor });
+      patchDialog({ isLoadingUploads: false });
+    } catch (error) {
+      if (isLatest()) patchDialog({ isLoadingUploads: false, uploadsError: poseErrorText(error) });
+    }
+  }
+
+  function loadPoseLibraryLists(): void {
+    const isLatest = beginLoad();
+    if (get().mode === 'text') return;
+    void loadTemplates(isLatest);
+    void loadOwnPoses(isLatest);
+  }
+
+  function commitPoseSelection(selection: readonly string[]): void {
+    const localUploads = get().localUploads.filter(({ receiptId }) => !receiptId || selection.includes(receiptKey(receiptId)));
+    changeDraft({ selection, localUploads });
+  }
+
+  return {
+    loadPoseLibraryLists,
+    commitPoseSelection,
+    patchDialog,
+
+    openPoseLibrary(): void {
+      const { mode, selection, busy } = get();
+      if (!context.isActive() || mode === 'text' || busy) return;
+      const loading = { isLoadingTemplates: true, isLoadingUploads: true, templatesError: '', uploadsError: '' };
+      set({ dialog: { selection: mode === 'image' ? selection : [], ...loading } });
+      loadPoseLibraryLists();
+    },
+
+    /** False when the selection is full. A key that is no longer listed can still be removed. */
+    togglePoseSelection(key: string): boolean {
+      const { dialog, busy, mode } = get();
+      if (!dialog || busy || mode !== 'image') return true;
+      const { selection } = dialog;
+      if (selection.includes(key)) patchDialog({ selection: selection.filter((other) => other !== key) });
+      else if (selection.length >= MAX_POSE_SELECTION) return false;
+      else if (isListed(get(), key)) patchDialog({ selection: [...selection, key] });
+      return true;
+    },
+
+    closePoseLibrary(confirm: boolean): void {
+      const { dialog, busy, deletingAssetId } = get();
+      if (!dialog || deletingAssetId || (confirm && (busy || poseSelectionBlocker(get())))) return;
+      if (confirm) commitPoseSelection(dialog.selection);
+      set({ dialog: null });
+    },
+
+    loadMoreUploadedPoses: () =>
+      context.loadMore(async () => {
+        const page = await loadUploadedPosePage(api, get().uploadedCursor);
+        const uploadedPoses = mergeByKey(get().uploadedPoses, page.items, (asset) => asset.referenceAssetId);
+        set({ uploadedPoses, uploadedCursor: page.cursor });
+      }),
+
+    loadMoreReadyPoses: () =>
+      context.loadMore(async () => {
+        const page = await loadReadyPosePage(api, get().readyCursor);
+        set(withReady(get().readyPoses, page));
+      }),
+  };
+}

@@ -1,0 +1,49 @@
+import { type Message, noMessage } from '../../../ui/Tone';
+import { createPoseAutoSaver, poseFileBaseName } from '../results/createPoseAutoSaver';
+import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
+import type { PoseContext } from './createPoseContext';
+
+export type PoseSaving = ReturnType<typeof createPoseSaving>;
+
+/** Saves results into the output folder, and reports on the task's card or in the status line. */
+export function createPoseSaving({ api, accountScope, get, set, isActive }: PoseContext) {
+  const saver = createPoseAutoSaver(accountScope, api);
+
+  async function follow(taskId: string, saving: Promise<Message>): Promise<void> {
+    const report = (isSaving: boolean, message: Message) =>
+      set({ saves: { ...get().saves, [taskId]: { isSaving, message } } });
+    report(true, noMessage);
+    const message = await saving;
+    report(false, message);
+    const { shownTaskId, cards } = get();
+    if (message.text && (shownTaskId === taskId || !cards.some((card) => card.mainTaskId === taskId))) set({ message });
+    // The task may have finished while its unverified picture was being saved.
+    if (message.tone !== 'error') saveAutomatically(taskId);
+  }
+
+  function saveAutomatically(taskId: string): void {
+    const { tasks, saves, outputDir } = get();
+    const task = tasks[taskId];
+    const saving = task && isActive() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir);
+    if (saving) void follow(taskId, saving);
+  }
+
+  async function saveByHand(taskId: string, baseName: string, incomplete: string): Promise<void> {
+    const { tasks, saves, outputDir } = get();
+    const task = tasks[taskId];
+    if (!task || poseResultsOf(task).length === 0 || saves[taskId]?.isSaving) return;
+    const isWanted = () => poseResultSignature(get().tasks[taskId] ?? task) === poseResultSignature(task);
+    const saved = (count: number) => `已保存 ${count} 张图片`;
+    await follow(taskId, saver.save(task, { outputDir, baseName, incomplete, isWanted, saved }));
+  }
+
+  return {
+    isSaved: saver.isSaved,
+    saveAutomatically,
+    savePoseTaskCard: (taskId: string) => saveByHand(taskId, poseFileBaseName(taskId), '保存未完成，请检查目录后重试'),
+    saveCurrentPoseTask(): Promise<void> {
+      set({ message: noMessage });
+      return saveByHand(get().shownTaskId, 'pose_studio', '保存未完成，请检查保存目录');
+    },
+  };
+}

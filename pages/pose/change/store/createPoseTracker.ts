@@ -1,0 +1,158 @@
+import { POSE_FAILURE_STATUSES, type PoseTask } from '../../../../contracts/pose/PoseTask';
+import { createLimiter } from '../../../base/createLimiter';
+import { createPollBackoff } from '../../../base/createPollBackoff';
+import { surroundings } from '../../../base/surroundings';
+import { FRESH_POLL_STATE, type PosePollState, pollStateAfterQuery } from '../results/posePollState';
+import {
+  hasNewerAttempt,
+  isPoseTaskFinished,
+  isStalePoseTaskSnapshot,
+  mergePoseTaskSnapshot,
+} from '../results/poseSnapshots';
+import { isPrecheckRejectedCause, poseErrorText, RECONNECTING } from '../submit/poseErrors';
+import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
+import { prunablePoseEntries } from '../submit/prunablePoseEntries';
+import type { PoseContext } from './createPoseContext';
+import type { PoseFolder } from './createPoseFolder';
+import type { PoseSaving } from './createPoseSaving';
+import type { PoseTaskCard } from './PoseState';
+import { cardsInDisplayOrder, hasCard, isBeingSent, rebuildPoseTaskCards, upsertPoseTaskCards } from './poseTaskCards';
+
+export type PoseTracker = ReturnType<typeof createPoseTracker>;
+
+/** Follows every request to its outcome: looks up the open ones, polls the tasks, and hands results to saving. */
+export function createPoseTracker(context: PoseContext, saving: PoseSaving, folder: PoseFolder) {
+  const { api, pending, get, set, isActive } = context;
+  const polls = new Map<string, PosePollState>();
+  const lookups = createPollBackoff();
+  /** Task ids and request ids with a call under way or waiting for its turn. */
+  const inFlight = new Set<string>();
+  const inTurn = createLimiter(6);
+
+  async function exclusively(id: string, call: () => Promise<void>): Promise<void> {
+    if (inFlight.has(id)) return;
+    inFlight.add(id);
+    await inTurn(async () => (isActive() ? call() : undefined)).finally(() => inFlight.delete(id));
+  }
+
+  function patchCards(matches: (card: PoseTaskCard) => boolean, fields: Partial<PoseTaskCard>): void {
+    const differs = (card: PoseTaskCard) =>
+      matches(card) && Object.entries(fields).some(([name, value]) => card[name as keyof PoseTaskCard] !== value);
+    const { cards } = get();
+    if (cards.some(differs)) set({ cards: cards.map((card) => (differs(card) ? { ...card, ...fields } : card)) });
+  }
+
+  function applySnapshot(incoming: PoseTask): void {
+    const { mainTaskId } = incoming;
+    const stored = get().tasks[mainTaskId];
+    if (stored && isStalePoseTaskSnapshot(stored, incoming)) return;
+    if (stored && hasNewerAttempt(stored, incoming)) polls.delete(mainTaskId);
+    const task = stored ? mergePoseTaskSnapshot(stored, incoming) : incoming;
+    if (JSON.stringify(task) !== JSON.stringify(stored)) set({ tasks: { ...get().tasks, [mainTaskId]: task } });
+    saving.saveAutomatically(mainTaskId);
+  }
+
+  /** `onFailure` words the failure of a first query; later ones only say that the client reconnects. */
+  function query(taskId: string, onFailure?: (error: unknown) => string): Promise<void> {
+    const isOwn = (card: PoseTaskCard) => card.mainTaskId === taskId;
+    const finish = (hasFailed: boolean) =>
+      polls.set(taskId, pollStateAfterQuery(polls.get(taskId) ?? FRESH_POLL_STATE, hasFailed, surroundings.now()));
+    return exclusively(taskId, async () => {
+      try {
+        const task = await api.queryPoseTask(taskId, pending.readAll().find((each) => each.mainTaskId === taskId)?.queryRoute);
+        finish(false);
+        applySnapshot(task);
+        patchCards(isOwn, { error: '' });
+      } catch (error) {
+        finish(true);
+        patchCards(isOwn, { error: onFailure?.(error) ?? RECONNECTING });
+      }
+    });
+  }
+
+  const queryFailure = (error: unknown) => `任务查询暂不可用：${poseErrorText(error)}`;
+
+  /** The request is never sent again, however long the service doesn't know it. */
+  function lookUp(entry: PosePendingEntry): Promise<void> {
+    const requestId = requestIdOf(entry);
+    const isOwn = (card: PoseTaskCard) => card.clientRequestId === requestId;
+    return exclusively(requestId, async () => {
+      try {
+        const task = await pending.recover(requestId);
+        if (!task) return patchCards((card) => isOwn(card) && card.status === 'submit_unknown', { error: RECONNECTING });
+        patchCards(isOwn, { status: 'accepted', mainTaskId: task.mainTaskId, error: '' });
+        if (!hasCard(entry) && !get().shownTaskId) set({ shownTaskId: task.mainTaskId });
+        void query(task.mainTaskId, queryFailure);
+      } catch (error) {
+        const isRejected = isPrecheckRejectedCause(error);
+        if (isRejected) folder.failPrecheckRejectedFolderJob(requestId, error);
+        if (!hasCard(entry)) context.sayFailure(error, isRejected ? '' : `${RECONNECTING}：`);
+        patchCards(isOwn, isRejected ? { status: 'failed', error: poseErrorText(error) } : { error: queryFailure(error) });
+      } finally {
+        lookups.finish(requestId, true);
+      }
+    });
+  }
+
+  /** Cards in the order on screen, the shown task, and single requests that a later one took the place of. */
+  function followedTaskIds(): string[] {
+    const { cards, shownTaskId, journal } = get();
+    const singles = journal.filter((entry) => entry.mainTaskId && !hasCard(entry) && !saving.isSaved(entry.mainTaskId));
+    const ids = [...cardsInDisplayOrder(cards), ...singles].map(({ mainTaskId }) => mainTaskId);
+    return [...new Set([shownTaskId, ...ids].flatMap((id) => id || []))];
+  }
+
+  /** A request whose own reply is still awaited is left to its submitter. */
+  function openEntries(): PosePendingEntry[] {
+    const { journal, cards, busy } = get();
+    const sending = new Set(cards.filter(isBeingSent).map((card) => card.clientRequestId));
+    const isSending = (entry: PosePendingEntry) => busy && (!hasCard(entry) || sending.has(requestIdOf(entry)));
+    return journal.filter((entry) => entry.status === 'submit_unknown' && !isSending(entry));
+  }
+
+  function prune(): void {
+    const { plan, tasks } = get();
+    const isSavedOrFailed = (id: string) => saving.isSaved(id) || POSE_FAILURE_STATUSES.has(tasks[id]?.status);
+    try {
+      if (isActive()) pending.clear(...prunablePoseEntries(pending.readAll(), plan?.batchId, isSavedOrFailed).map(requestIdOf));
+    } catch {
+      // The next activation or submission prunes them.
+    }
+  }
+
+  return {
+    applySnapshot,
+    prune,
+    firstQuery: (taskId: string) => query(taskId, queryFailure),
+
+    /** Rebuilds the cards from the journal and the plan, and asks the service about each request. */
+    async restore(): Promise<void> {
+      prune();
+      folder.followJournal();
+      const journal = pending.readAll();
+      const { plan, cards, busy } = get();
+      const stillSending = busy ? cards.filter(isBeingSent) : [];
+      const lastSingle = journal.findLast((entry) => !hasCard(entry));
+      set({
+        journal,
+        cards: upsertPoseTaskCards(rebuildPoseTaskCards(journal, plan), stillSending),
+        ...(lastSingle?.mainTaskId && { shownTaskId: lastSingle.mainTaskId }),
+      });
+      for (const taskId of Object.keys(get().tasks)) saving.saveAutomatically(taskId);
+      await Promise.all([...openEntries().map(lookUp), ...followedTaskIds().map((id) => query(id, queryFailure))]);
+      prune();
+    },
+
+    tick(): void {
+      folder.followJournal();
+      for (const entry of openEntries()) {
+        if (!inFlight.has(requestIdOf(entry)) && lookups.begin(requestIdOf(entry))) void lookUp(entry);
+      }
+      for (const taskId of followedTaskIds()) {
+        const task = get().tasks[taskId];
+        const isDue = surroundings.now() >= (polls.get(taskId)?.nextAt ?? 0);
+        if (isDue && !(task && isPoseTaskFinished(task))) void query(taskId);
+      }
+    },
+  };
+}

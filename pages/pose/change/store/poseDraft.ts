@@ -1,0 +1,118 @@
+import { type PoseChangeDraft, preflightPoseDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
+import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
+import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
+import type { PoseSource } from '../../../../contracts/pose/poseRequests';
+import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
+import { hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
+import { type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
+import { poseSourceOfKey } from '../submit/poseSources';
+import type { PoseState } from './PoseState';
+
+export const DUPLICATE_REFUSAL = '原任务正在处理或待人工核查，请勿重复生成；可选择其他图片或姿势';
+
+export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
+
+/** While a plan is frozen, its model, ratio, size and poses rule the draft. */
+export const frozenPlan = (state: PoseState): PoseFolderBatch | null => (isFolderBatch(state) ? state.plan : null);
+
+export const chosenModel = ({ capabilities, modelId }: PoseState) =>
+  capabilities?.models.find((model) => model.modelId === modelId);
+
+export const chosenOption = (state: PoseState) => chosenModel(state)?.options[state.optionIndex];
+
+export const allowedCounts = (state: PoseState): readonly number[] =>
+  poseCountChoices(state.mode, chosenOption(state)?.countValues ?? []);
+
+export function chosenPoseSources(state: PoseState): PoseSource[] {
+  const plan = frozenPlan(state);
+  if (!plan) return state.selection.map(poseSourceOfKey);
+  return plan.jobs.filter(({ photoKey }) => photoKey === plan.photos[0]?.key).map(({ source }) => source);
+}
+
+export const templateSources = (templates: readonly PoseTemplate[]): PoseSource[] =>
+  templates.flatMap(({ templateId }) => (templateId?.trim() ? [{ templateId: templateId.trim() }] : []));
+
+export const ownPoseSources = (poses: readonly ReadyMannequinPose[]): PoseSource[] =>
+  poses.filter(canGenerateWith).map(({ receiptId }) => ({ conditionReceiptId: receiptId }));
+
+/** What the form describes. Smart mode gets its poses only when it is sent. */
+export function modeDraft(state: PoseState): PoseChangeDraft & { aspectRatio: string } {
+  const { mode, modelId, customerAssetId, aspectRatio, count, textPrompt } = state;
+  const { sizeTier = '1K', generationMode = 'standard' } = chosenOption(state) ?? {};
+  const draft = { mode, modelId, customerAssetId, aspectRatio, count, sizeTier, generationMode };
+  if (mode === 'text') return { ...draft, textPrompt };
+  if (mode === 'smart') return { ...draft, conditionKind: 'mannequin' };
+  const poseSources = chosenPoseSources(state);
+  return { ...draft, conditionKind: 'mannequin', poseSources, count: poseSources.length };
+}
+
+/** One request of the draft, with placeholders for what is only known when it is sent. */
+function preflightDraft(state: PoseState): PoseChangeDraft {
+  const draft = modeDraft(state);
+  const { modelId, sizeTier, generationMode, aspectRatio } = frozenPlan(state) ?? draft;
+  const drawable = () =>
+    state.smartSource === 'system' ? templateSources(state.templates) : ownPoseSources(state.readyPoses);
+  return {
+    ...draft,
+    modelId,
+    sizeTier,
+    generationMode,
+    aspectRatio,
+    count: 1,
+    customerAssetId: draft.customerAssetId || 'local-selection-preflight',
+    poseSources: (state.mode === 'smart' ? drawable() : draft.poseSources)?.slice(0, 1),
+  };
+}
+
+/** The last known status of each task: a snapshot is newer than the history. */
+export const knownStatuses = ({ history, tasks }: Pick<PoseState, 'history' | 'tasks'>): Map<string, string> =>
+  new Map([...history, ...Object.values(tasks)].map(({ mainTaskId, status }) => [mainTaskId, status]));
+
+export const hasDuplicateInFlight = (state: PoseState): boolean =>
+  !isFolderBatch(state) && hasPendingDuplicatePose(state.journal, modeDraft(state), knownStatuses(state));
+
+function modelInputProblem(state: PoseState): string {
+  const { photo, plan, folderPhotos } = state;
+  if (isFolderBatch(state)) {
+    if (state.isReadingFolder || folderPhotos.length === 0) return '请先选择含模特图的文件夹';
+    return plan ? poseFolderMismatch(plan, folderPhotos) : '';
+  }
+  if (!photo) return '请先选择模特图片';
+  return isPosePhotoSize(photo.size) ? '' : '模特图片须大于 0 且不超过 20 MiB';
+}
+
+function poseChoiceProblem(state: PoseState): string {
+  if (chosenPoseSources(state).length === 0) return '请先选择至少 1 张已确认的姿势参考图';
+  if (!allowedCounts(state).includes(1)) return '当前模型规格不支持单张姿势任务，请切换模型规格';
+  if (frozenPlan(state)?.jobs.every(({ status }) => status === 'accepted')) {
+    return '本批已提交；如需处理其他文件夹请新建批次';
+  }
+  const selected = state.selection.map(poseSourceOfKey);
+  const isListed = (id: string) => state.templates.some(({ templateId }) => templateId === id);
+  const isReady = (id: string) => state.readyPoses.some((pose) => pose.receiptId === id && canGenerateWith(pose));
+  if (selected.some(({ templateId: id }) => id && !isListed(id))) return '所选模板已失效，请重新选择';
+  return selected.some(({ conditionReceiptId: id }) => id && !isReady(id)) ? '所选人偶姿势尚未就绪，请重新选择' : '';
+}
+
+/** The first reason why the draft can't be sent; empty when it can. */
+export function poseSubmitBlocker(state: PoseState): string {
+  const { mode, availability, capabilities } = state;
+  if (availability[mode] !== 'available') return '当前换姿模式尚未就绪，请重新检查模式';
+  const inputProblem = modelInputProblem(state);
+  if (inputProblem) return inputProblem;
+  if (!capabilities) return '模型能力尚未就绪';
+  if (capabilities.models.length === 0) return '当前没有可用图片模型，请稍后重试或检查服务';
+  const poseProblem = mode === 'image' ? poseChoiceProblem(state) : '';
+  if (poseProblem) return poseProblem;
+  return hasDuplicateInFlight(state) ? DUPLICATE_REFUSAL : preflightPoseDraft(preflightDraft(state), capabilities);
+}
+
+export function canSubmitPose(state: PoseState): boolean {
+  const isIdle = state.active && !state.busy && !state.deletingAssetId && !state.dialog;
+  return isIdle && allowedCounts(state).includes(state.mode === 'image' ? 1 : state.count) && !poseSubmitBlocker(state);
+}
+
+export function appendPromptWord(prompt: string, word: string): string {
+  const text = prompt.trim().replace(/[，,。；;\s]+$/, '');
+  return text ? `${text}，${word}` : word;
+}

@@ -1,0 +1,52 @@
+import type { PoseFolderBatch } from '../submit/poseFolderBatch';
+import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
+import type { PoseTaskCard } from './PoseState';
+
+/** Single text requests have no card: they become the shown task. */
+export const hasCard = ({ body, batchId }: PosePendingEntry): boolean => body.mode === 'image' || Boolean(batchId);
+
+/** The cards of all jobs, or of the one at the index. */
+export function cardsOfPlan({ batchId, jobs, photos }: PoseFolderBatch, onlyIndex?: number): PoseTaskCard[] {
+  const names = new Map(photos.map(({ key, name }) => [key, name]));
+  return jobs.flatMap(({ clientRequestId, source, status, mainTaskId, error, photoKey }, batchIndex) => {
+    if (batchIndex !== (onlyIndex ?? batchIndex)) return [];
+    const photo = { folderPhotoKey: photoKey, folderPhotoName: names.get(photoKey) ?? '模特图' };
+    return [{ clientRequestId, source, batchId, batchIndex, status, mainTaskId, error, ...photo }];
+  });
+}
+
+function cardOfEntry(entry: PosePendingEntry, position: number): PoseTaskCard {
+  const { body, status, mainTaskId, folderPhotoKey, folderPhotoName } = entry;
+  const { batchId = requestIdOf(entry), batchIndex = position } = entry;
+  const request = { clientRequestId: requestIdOf(entry), source: body.poseSources?.[0], status, mainTaskId };
+  return { ...request, batchId, batchIndex, folderPhotoKey, folderPhotoName };
+}
+
+/** The cards that a restart brings back: every journalled request, and the plan's jobs that were never sent. */
+export function rebuildPoseTaskCards(journal: readonly PosePendingEntry[], plan: PoseFolderBatch | null): PoseTaskCard[] {
+  const journalled = new Set(journal.map(requestIdOf));
+  const unsent = (plan ? cardsOfPlan(plan) : [])
+    .filter((card) => !journalled.has(card.clientRequestId))
+    // Nothing is uploading or being sent after a restart.
+    .map((card) => (isBeingSent(card) ? { ...card, status: 'queued' as const } : card));
+  return [...journal.filter(hasCard).map(cardOfEntry), ...unsent];
+}
+
+export const isBeingSent = ({ status }: PoseTaskCard): boolean =>
+  status === 'uploading' || status === 'quoting' || status === 'submitting';
+
+/** A card that has a task keeps it: a lookup may have found it before its own reply failed. */
+export function upsertPoseTaskCards(cards: readonly PoseTaskCard[], incoming: readonly PoseTaskCard[]): PoseTaskCard[] {
+  const byId = new Map(cards.map((card) => [card.clientRequestId, card]));
+  for (const card of incoming) {
+    if (card.mainTaskId || !byId.get(card.clientRequestId)?.mainTaskId) byId.set(card.clientRequestId, card);
+  }
+  return [...byId.values()];
+}
+
+/** The newest batch first, each in its own order. */
+export function cardsInDisplayOrder(cards: readonly PoseTaskCard[]): PoseTaskCard[] {
+  const ranks = new Map([...new Set(cards.map(({ batchId }) => batchId))].map((batchId, rank) => [batchId, rank]));
+  const rankOf = ({ batchId }: PoseTaskCard) => ranks.get(batchId) ?? 0;
+  return cards.toSorted((a, b) => rankOf(b) - rankOf(a) || a.batchIndex - b.batchIndex);
+}

@@ -1,0 +1,112 @@
+import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
+import { withMinimumDuration } from '../../../base/withMinimumDuration';
+import { noMessage } from '../../../ui/Tone';
+import { PoseScopeChangedError } from '../../assertStillCurrent';
+import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
+import { poseErrorText, RECONNECTING } from '../submit/poseErrors';
+import { pickSmartPoseSources } from '../submit/poseSources';
+import { type PoseBatchProgress, type PoseSubmitter, submitPoseBatch, submitSinglePose } from '../submit/poseSubmitters';
+import type { PoseContext } from './createPoseContext';
+import type { PoseFolder } from './createPoseFolder';
+import type { PoseTracker } from './createPoseTracker';
+import {
+  canSubmitPose,
+  DUPLICATE_REFUSAL,
+  hasDuplicateInFlight,
+  isFolderBatch,
+  modeDraft,
+  ownPoseSources,
+  templateSources,
+} from './poseDraft';
+import { upsertPoseTaskCards } from './poseTaskCards';
+
+interface Submission {
+  context: PoseContext;
+  tracker: PoseTracker;
+  submitter: PoseSubmitter;
+}
+
+/**
+ * Sends the draft. It stops quietly when the draft, the page or the account changes; what has left by then is in
+ * the journal. False when nothing was started.
+ */
+export async function submitPoseDraft(context: PoseContext, tracker: PoseTracker, folder: PoseFolder): Promise<boolean> {
+  const { api, pending, get, set } = context;
+  const { capabilities, draftRevision } = get();
+  if (!capabilities || !context.isCurrent() || !canSubmitPose(get())) return false;
+  const isCurrent = () => context.isActive() && get().draftRevision === draftRevision;
+  const submitter = { api, pending, capabilities, isCurrent };
+  set({ busy: true, message: noMessage });
+  const sending = isFolderBatch(get())
+    ? folder.run(submitter, tracker.firstQuery)
+    : submitPhoto({ context, tracker, submitter });
+  await withMinimumDuration(
+    sending.catch((error) => {
+      if (!(error instanceof PoseScopeChangedError)) context.sayFailure(error);
+    }),
+  );
+  set({ busy: false, isUploadingPhoto: false });
+  return true;
+}
+
+async function submitPhoto(submission: Submission): Promise<void> {
+  const { context, tracker, submitter } = submission;
+  const { api, get, set } = context;
+  const { photo, customerAssetId } = get();
+  if (photo && !customerAssetId) {
+    set({ isUploadingPhoto: true });
+    const { assetId } = await api.uploadPoseAsset('customer', photo);
+    set({ isUploadingPhoto: false, ...(get().photo === photo && { customerAssetId: assetId }) });
+    if (!submitter.isCurrent()) return;
+  }
+  // Only with its asset id can the photo be compared with those of earlier requests.
+  if (hasDuplicateInFlight(get())) return context.say(DUPLICATE_REFUSAL);
+
+  const draft = modeDraft(get());
+  if (draft.mode === 'text' && draft.count === 1) return submitSingle(submission, draft);
+  const poseSources = draft.mode === 'smart' ? await drawPoses(submission, draft.count) : draft.poseSources;
+  await submitPoseBatch(submitter, { ...draft, poseSources }, (progress) => {
+    showProgress(context, progress);
+    if (progress.mainTaskId) void tracker.firstQuery(progress.mainTaskId);
+  });
+}
+
+async function submitSingle({ context, tracker, submitter }: Submission, draft: PoseChangeDraft): Promise<void> {
+  const known = new Set(context.get().journal);
+  try {
+    const task = await submitSinglePose(submitter, draft);
+    if (!task) return;
+    context.set({ shownTaskId: task.mainTaskId });
+    tracker.applySnapshot(task);
+    void tracker.firstQuery(task.mainTaskId);
+  } catch (error) {
+    const isOpen = context.get().journal.some((entry) => !known.has(entry) && entry.status === 'submit_unknown');
+    if (!isOpen) throw error;
+    // Makes room for the task once its lookup finds it, and doesn't invite a second payment meanwhile.
+    context.set({ shownTaskId: '' });
+    context.say(RECONNECTING);
+  }
+}
+
+async function drawPoses({ context, submitter: { isCurrent } }: Submission, count: number) {
+  const { api, get, set } = context;
+  const { smartSource } = get();
+  context.say('正在检查姿势来源…', 'working');
+  try {
+    const candidates =
+      smartSource === 'system'
+        ? templateSources(await listStudioPoseTemplates(api, isCurrent))
+        : ownPoseSources(await listStudioReadyPoses(api, isCurrent));
+    return pickSmartPoseSources(smartSource, candidates, count);
+  } finally {
+    set({ message: noMessage });
+  }
+}
+
+/** The journal decides what a failure means: with an entry the request is open, or its quote went stale. */
+function showProgress({ pending, get, set }: PoseContext, { error, ...card }: PoseBatchProgress): void {
+  const entry = card.status === 'failed' ? pending.find(card.clientRequestId) : undefined;
+  const text = entry?.status === 'submit_unknown' ? RECONNECTING : poseErrorText(error);
+  const outcome = { status: entry?.status ?? card.status, mainTaskId: entry?.mainTaskId ?? card.mainTaskId };
+  set({ cards: upsertPoseTaskCards(get().cards, [{ ...card, ...outcome, error: error ? text : '' }]) });
+}

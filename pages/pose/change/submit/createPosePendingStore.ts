@@ -1,0 +1,101 @@
+import { UserRefusal } from '../../../../contracts/errors/customerMessage';
+import { buildPoseSubmitBody, type PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
+import type { PoseTask } from '../../../../contracts/pose/PoseTask';
+import {
+  DIRECT_POSE_MODEL,
+  type PoseCapabilities,
+  type PoseQuote,
+  type PoseSubmitBody,
+  type PoseSubmitReceipt,
+} from '../../../../contracts/pose/poseRequests';
+import type { ApiClient } from '../../../api/ApiClient';
+import { makeScopeGuard } from '../../../base/makeScopeGuard';
+import type { PageStorage } from '../../../base/surroundings';
+import { hasStatus, isPosePrecheckRejected, isPoseQuoteChanged, RECONNECTING } from './poseErrors';
+import { openPosePendingJournal, type PoseEntryFields, type PosePendingEntry } from './posePendingJournal';
+
+interface PendingStoreOptions {
+  accountScope: string;
+  storage: PageStorage;
+  api: Pick<ApiClient, 'submitPose' | 'findPoseTaskByRequest'>;
+  /** Called after every write of the journal. */
+  onChange?: () => void;
+}
+
+export type PoseRequest = PoseChangeDraft & { clientRequestId: string };
+export type PosePendingStore = ReturnType<typeof createPosePendingStore>;
+
+/** The only place that pose-change requests leave from: each is journalled first, and sent at most once. */
+export function createPosePendingStore({ accountScope, storage, api, onChange }: PendingStoreOptions) {
+  if (!accountScope.trim()) throw new UserRefusal('未确认当前账号');
+  const journal = openPosePendingJournal(accountScope, storage, onChange);
+  const isCurrent = makeScopeGuard(accountScope);
+
+  function assertAccount(): void {
+    if (!isCurrent()) throw new UserRefusal('账号已切换');
+  }
+
+  function accept(entry: PosePendingEntry, task: Pick<PoseTask, 'mainTaskId' | 'queryRoute'>): void {
+    assertAccount();
+    const { mainTaskId, queryRoute = entry.queryRoute } = task;
+    journal.put({ ...entry, status: 'accepted', mainTaskId, queryRoute });
+  }
+
+  /** Records the two refusals that prove that nothing was admitted; any other failure leaves the entry open. */
+  function refuse(entry: PosePendingEntry, error: unknown): never {
+    if (hasStatus(error, 422)) journal.clear(entry.body.clientRequestId);
+    if (!isPoseQuoteChanged(error)) throw error;
+    if (entry.body.modelId === DIRECT_POSE_MODEL) throw new UserRefusal(RECONNECTING, { cause: error });
+    journal.put({ ...entry, status: 'quote_changed' });
+    throw new UserRefusal('报价已变化，请再次点击立即生成以获取新报价');
+  }
+
+  async function send(body: PoseSubmitBody, fields: PoseEntryFields = {}): Promise<PoseSubmitReceipt> {
+    assertAccount();
+    if (journal.find(body.clientRequestId)) throw new UserRefusal('该任务正在处理中');
+    const entry: PosePendingEntry = { status: 'submit_unknown', body, ...fields };
+    journal.put(entry);
+    const receipt = await api.submitPose(body).catch((error) => refuse(entry, error));
+    if (!receipt.mainTaskId) throw new UserRefusal('提交回执缺少任务标识');
+    accept(entry, receipt);
+    return receipt;
+  }
+
+  return {
+    readAll: journal.readAll,
+    find: journal.find,
+    clear: journal.clear,
+
+    async submit(request: PoseRequest, capabilities: PoseCapabilities, quote: PoseQuote, fields?: PoseEntryFields) {
+      if (request.modelId === DIRECT_POSE_MODEL) throw new UserRefusal('3.5 请直接提交生成');
+      if (quote.modelId !== request.modelId || !quote.pricingKey) {
+        throw new UserRefusal('报价与当前模型不一致，请重新确认');
+      }
+      return send(buildPoseSubmitBody({ ...request, pricingKey: quote.pricingKey }, capabilities), fields);
+    },
+
+    async submitDirect(request: PoseRequest, capabilities: PoseCapabilities, fields?: PoseEntryFields) {
+      if (request.modelId !== DIRECT_POSE_MODEL) throw new UserRefusal('当前模型需要服务端报价');
+      return send(buildPoseSubmitBody(request, capabilities), fields);
+    },
+
+    /** Looks a request up by its id. Null while the service has no task for it. */
+    async recover(requestId: string): Promise<PoseTask | null> {
+      const entry = journal.find(requestId);
+      if (!entry || entry.status === 'quote_changed') return null;
+      assertAccount();
+      const task = await api.findPoseTaskByRequest(requestId).catch((error) => {
+        assertAccount();
+        if (hasStatus(error, 404)) return null;
+        const isOpenDirect = entry.body.modelId === DIRECT_POSE_MODEL && !journal.find(requestId)?.mainTaskId;
+        if (!isOpenDirect || !isPosePrecheckRejected(error)) throw error;
+        journal.clear(requestId);
+        throw new UserRefusal('原请求未受理，未开始扣点；请检查后重新生成', { cause: error });
+      });
+      if (!task) return null;
+      if (!task.mainTaskId) throw new UserRefusal('任务查询回执缺少标识');
+      accept(entry, task);
+      return task;
+    },
+  };
+}

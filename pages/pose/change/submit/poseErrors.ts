@@ -1,0 +1,31 @@
+import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
+import { sanitizeTaskMessage, UserRefusal } from '../../../../contracts/errors/customerMessage';
+import { errorDetailText } from '../../../../contracts/errors/errorPayload';
+import { GENERIC_FAILURE_MESSAGE } from '../../../../contracts/errors/safeUserMessage';
+import { asPlainObject } from '../../../../contracts/values/records';
+
+export const RECONNECTING = '正在恢复连接';
+
+export const hasStatus = (error: unknown, status: number): error is ApiRequestError =>
+  error instanceof ApiRequestError && error.status === status;
+
+const conflictOf = (error: unknown) => asPlainObject(hasStatus(error, 409) ? error.payload : null);
+
+/** The quote was stale, and nothing was admitted. */
+export const isPoseQuoteChanged = (error: unknown): boolean =>
+  conflictOf(error).code === 'QUOTE_CHANGED' || conflictOf(error).error === 'QUOTE_CHANGED';
+
+/** The request was never admitted, and nothing was charged. */
+export const isPosePrecheckRejected = (error: unknown): boolean =>
+  conflictOf(error).code === 'POSE_PRECHECK_REJECTED';
+
+export const isPrecheckRejectedCause = (error: unknown): boolean =>
+  error instanceof Error && isPosePrecheckRejected(error.cause);
+
+export function poseErrorText(error: unknown): string {
+  if (error instanceof UserRefusal) return error.message;
+  // Pose requests are refused with 422 for lack of points too, which the general wording calls a bad parameter.
+  const lacksPoints = hasStatus(error, 422) && /余额不足|额度不足/.test(errorDetailText(error.payload));
+  if (lacksPoints) return '余额或额度不足，本次未扣点；请充值后再试';
+  return sanitizeTaskMessage(error instanceof Error ? error.message : '') || GENERIC_FAILURE_MESSAGE;
+}

@@ -1,0 +1,153 @@
+import { UserRefusal } from '../../../../contracts/errors/customerMessage';
+import { isValidPoseSource } from '../../../../contracts/pose/buildPoseSubmitBody';
+import type { PoseModelOption, PoseSource } from '../../../../contracts/pose/poseRequests';
+import { asPlainObject } from '../../../../contracts/values/records';
+import { randomUuid } from '../../../base/requestIds';
+import type { PageStorage } from '../../../base/surroundings';
+import { writeVerified } from '../../../base/writeVerified';
+import type { PosePendingStore } from './createPosePendingStore';
+import { RECONNECTING } from './poseErrors';
+import type { PosePendingEntry } from './posePendingJournal';
+import { MAX_POSE_SELECTION, poseSourceKey } from './poseSources';
+import type { PoseFolderPhoto, PoseFolderPhotoFacts } from './scanPoseFolder';
+
+export interface PoseFolderJob {
+  clientRequestId: string;
+  photoKey: string;
+  poseIndex: number;
+  source: PoseSource;
+  status: 'queued' | 'uploading' | 'quoting' | 'submitting' | 'accepted' | 'submit_unknown' | 'failed';
+  mainTaskId?: string;
+  error: string;
+  /** When it was first seen as `submit_unknown`. */
+  unknownSince?: number;
+}
+
+export interface PoseFolderSettings extends Pick<PoseModelOption, 'sizeTier' | 'generationMode'> {
+  modelId: string;
+  aspectRatio: string;
+}
+
+/** The stored plan of a folder batch: one job for each photo and pose. An account has at most one. */
+export interface PoseFolderBatch extends PoseFolderSettings {
+  version: 1;
+  batchId: string;
+  accountScope: string;
+  conditionKind: 'mannequin';
+  photos: PoseFolderPhotoFacts[];
+  jobs: PoseFolderJob[];
+  /** By photo key. */
+  customerAssetIds: Record<string, string>;
+}
+
+export function planPoseFolderBatch(
+  accountScope: string,
+  photos: readonly PoseFolderPhoto[],
+  poseSources: readonly PoseSource[],
+  { modelId, sizeTier, generationMode, aspectRatio }: PoseFolderSettings,
+): PoseFolderBatch {
+  const poses = poseSources.length;
+  if (photos.length === 0 || poses === 0 || poses > MAX_POSE_SELECTION || !modelId || !aspectRatio) {
+    throw new UserRefusal('文件夹批量参数不完整');
+  }
+  const areValid = poseSources.every((source) => isValidPoseSource(source, 'mannequin'));
+  if (!areValid || new Set(poseSources.map(poseSourceKey)).size < poses) {
+    throw new UserRefusal('姿势来源须为不同的已就绪人偶或模板');
+  }
+  const batchId = randomUuid();
+  const jobs = photos.flatMap(({ key: photoKey }) =>
+    poseSources.map((source, poseIndex): PoseFolderJob => {
+      return { clientRequestId: randomUuid(), photoKey, poseIndex, source, status: 'queued', error: '' };
+    }),
+  );
+  if (new Set(jobs.map((job) => job.clientRequestId)).size < jobs.length) {
+    throw new UserRefusal('文件夹批量请求标识重复');
+  }
+  return {
+    version: 1,
+    batchId,
+    accountScope,
+    photos: photos.map(({ file: _file, ...facts }) => facts),
+    jobs,
+    customerAssetIds: {},
+    modelId,
+    sizeTier,
+    generationMode,
+    aspectRatio,
+    conditionKind: 'mannequin',
+  };
+}
+
+/** Why the picked photos are not the plan's folder; empty when they are. */
+export function poseFolderMismatch(plan: PoseFolderBatch, photos: readonly PoseFolderPhotoFacts[]): string {
+  if (photos.length !== plan.photos.length) return '请重新选择原文件夹，照片数量不一致';
+  const identity = ({ key, path, size, type, sha256 }: PoseFolderPhotoFacts) => [key, path, size, type, sha256].join('\n');
+  const picked = new Set(photos.map(identity));
+  return plan.photos.every((photo) => picked.has(identity(photo))) ? '' : '文件夹内容与上次批次不一致，请选择原始文件夹';
+}
+
+/** The picked files by photo key. */
+export function matchPoseFolderFiles(plan: PoseFolderBatch, photos: readonly PoseFolderPhoto[]): Map<string, File> {
+  const mismatch = poseFolderMismatch(plan, photos);
+  if (mismatch) throw new UserRefusal(mismatch);
+  return new Map(photos.map(({ key, file }) => [key, file]));
+}
+
+/** Gives new request ids to the jobs whose quote went stale. Nothing of them was admitted. */
+export function requeueQuoteChangedJobs(plan: PoseFolderBatch, pending: PosePendingStore): PoseFolderBatch {
+  const isStale = (job: PoseFolderJob) =>
+    job.status === 'failed' && !job.mainTaskId && pending.find(job.clientRequestId)?.status === 'quote_changed';
+  const used = new Set(plan.jobs.map((job) => job.clientRequestId));
+  const jobs = plan.jobs.map((job): PoseFolderJob => {
+    if (!isStale(job)) return job;
+    const clientRequestId = randomUuid();
+    if (used.has(clientRequestId) || pending.find(clientRequestId)) throw new UserRefusal('文件夹重试请求标识重复');
+    used.add(clientRequestId);
+    return { ...job, clientRequestId, status: 'queued', error: '' };
+  });
+  pending.clear(...plan.jobs.filter(isStale).map((job) => job.clientRequestId));
+  return { ...plan, jobs };
+}
+
+/** The job as its journal entry describes it: the journal is written first, and so knows more. */
+export function jobAfterEntry(job: PoseFolderJob, entry: PosePendingEntry | undefined, now: number): PoseFolderJob {
+  if (job.status === 'accepted') return job;
+  if (entry?.status === 'accepted') return { ...job, status: 'accepted', mainTaskId: entry.mainTaskId, error: '' };
+  if (entry?.status === 'quote_changed') {
+    return job.status === 'failed' ? job : { ...job, status: 'failed', error: '报价已变化，请重新确认批次' };
+  }
+  const isOpen = entry !== undefined || job.status === 'submit_unknown';
+  if (!isOpen || (job.status === 'submit_unknown' && job.unknownSince !== undefined)) return job;
+  return { ...job, status: 'submit_unknown', error: RECONNECTING, unknownSince: job.unknownSince ?? now };
+}
+
+const ABANDON_AFTER_MS = 15 * 60_000;
+
+export const unsettledJobs = ({ jobs }: PoseFolderBatch): PoseFolderJob[] =>
+  jobs.filter(({ status }) => status !== 'accepted' && status !== 'failed');
+
+/** Nothing of the plan can move on: each job is settled, or has been without an answer for a long time. */
+export const isPlanExhausted = (plan: PoseFolderBatch, now: number): boolean =>
+  unsettledJobs(plan).every(
+    ({ status, unknownSince = now }) => status === 'submit_unknown' && now - unknownSince >= ABANDON_AFTER_MS,
+  );
+
+export function createPoseFolderBatchStore(accountScope: string, storage: PageStorage) {
+  const key = `pose:folder-batch:${accountScope}`;
+  return {
+    read(): PoseFolderBatch | null {
+      try {
+        const plan = JSON.parse(storage.getItem(key) ?? 'null');
+        const { version, jobs, photos, accountScope: owner } = asPlainObject(plan);
+        return version === 1 && owner === accountScope && Array.isArray(jobs) && Array.isArray(photos) ? plan : null;
+      } catch {
+        return null;
+      }
+    },
+    save(plan: PoseFolderBatch): void {
+      if (plan.accountScope !== accountScope) throw new UserRefusal('文件夹批次账号不匹配');
+      writeVerified(key, JSON.stringify(plan), '批次清单无法保存，请清理存储空间或减少照片后重试', storage);
+    },
+    clear: (): void => storage.removeItem(key),
+  };
+}
