@@ -19,10 +19,16 @@ export type PoseChangeDraft = Omit<PoseSubmitBody, 'clientRequestId' | 'pricingK
 export function isValidPoseSource(source: PoseSource, conditionKind?: 'mannequin'): boolean {
   const { templateId, conditionReceiptId, depthReceiptId } = source;
   const given = [templateId, conditionReceiptId, depthReceiptId].filter((id) => id !== undefined);
-  return given.length === 1 && isFilledText(templateId ?? (conditionKind ? conditionReceiptId : depthReceiptId));
+  return (
+    given.length === 1 && isFilledText(templateId ?? (conditionKind ? conditionReceiptId : depthReceiptId))
+  );
 }
 
-export function compactPoseSource({ templateId, conditionReceiptId, depthReceiptId }: PoseSource): PoseSource {
+export function compactPoseSource({
+  templateId,
+  conditionReceiptId,
+  depthReceiptId,
+}: PoseSource): PoseSource {
   if (templateId) return { templateId };
   return conditionReceiptId ? { conditionReceiptId } : { depthReceiptId };
 }
@@ -46,7 +52,10 @@ function problemOf(draft: PoseSubmitBody, capabilities: PoseCapabilities): strin
   // The filter leaves only the counts that a mode allows, so the count needs no check of its own.
   if (!isOffered) return '当前模型不支持所选参数组合';
   if (mode === 'text') return isFilledText(draft.textPrompt) ? '' : '请输入换姿文字';
-  if (poseSources?.length === count && poseSources.every((source) => isValidPoseSource(source, conditionKind))) {
+  if (
+    poseSources?.length === count &&
+    poseSources.every((source) => isValidPoseSource(source, conditionKind))
+  ) {
     return '';
   }
   if (mode === 'image') return '每张成品须选择一个有效姿势来源';

@@ -27,7 +27,10 @@ function usableOptions({ modelId, options }: PoseModel, mode: PoseChangeMode): P
   const merged = new Map<string, PoseModelOption>();
   for (const option of options.filter(({ sizeTier }) => tiers.includes(sizeTier))) {
     const known = imageModelRatioOptions(catalogueId, option.sizeTier).map(({ value }) => value);
-    const aspectRatios = keepOnly(option.aspectRatios, keepOnly(known, FURTHER_RATIO_LIMITS.get(catalogueId) ?? known));
+    const aspectRatios = keepOnly(
+      option.aspectRatios,
+      keepOnly(known, FURTHER_RATIO_LIMITS.get(catalogueId) ?? known),
+    );
     const countValues = keepOnly(option.countValues, mode === 'text' ? [1, 2, 3, 4] : [1]);
     if (aspectRatios.length === 0 || countValues.length === 0) continue;
     const key = [option.generationMode, option.sizeTier, ...[...countValues].sort()].join();

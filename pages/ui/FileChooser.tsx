@@ -6,11 +6,13 @@ interface FileChooserProps {
   ref: Ref<HTMLInputElement>;
   accept: string;
   multiple?: boolean;
+  /** Chooses a whole folder; each file then has its `webkitRelativePath`. */
+  folder?: boolean;
   onFiles: (files: File[]) => void;
 }
 
 /** Files of the computer. It shows nothing itself. */
-export function FileChooser({ ref, accept, multiple = false, onFiles }: FileChooserProps) {
+export function FileChooser({ ref, accept, multiple = false, folder = false, onFiles }: FileChooserProps) {
   return (
     <input
       ref={ref}
@@ -18,11 +20,12 @@ export function FileChooser({ ref, accept, multiple = false, onFiles }: FileChoo
       hidden
       accept={accept}
       multiple={multiple}
+      {...(folder && { webkitdirectory: '' })}
       onChange={(event) => {
         const files = selectedFiles(event.currentTarget.files);
         // Emptied, so that the same file can be chosen again.
         event.currentTarget.value = '';
-        if (files.length > 0) onFiles(files);
+        if (files.length > 0 || folder) onFiles(files);
       }}
     />
   );

@@ -5,7 +5,7 @@ import styles from './Tabs.module.css';
 interface TabsProps<Value extends string> {
   /** Names the row of tabs for screen readers. */
   label: string;
-  tabs: readonly { value: Value; label: string; disabled?: boolean }[];
+  tabs: readonly { value: Value; label: ReactNode; disabled?: boolean }[];
   value: Value;
   onChange: (value: Value) => void;
   /** What the chosen tab shows. */

@@ -1,5 +1,5 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const poseScreens: ScreenRows = {
-  pose_studio: later, // pose/PoseStudioPage
+  pose_studio: screen(async () => (await import('../../pose/change/PoseStudioPage')).PoseStudioPage),
 };

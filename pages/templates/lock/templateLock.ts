@@ -2,6 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { currentAccountScope, isCurrentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
+import { bytesToHex, sha256Hex } from '../../base/sha256Hex';
 import { surroundings } from '../../base/surroundings';
 import { writeVerified } from '../../base/writeVerified';
 
@@ -19,15 +20,10 @@ const templateUnlockSessionKey = 'orvx.template.unlocked.v1';
 export const TEMPLATE_LOCK_CHANGE_EVENT = 'orvx-template-lock-change';
 const MIN_PASSWORD_LENGTH = 6;
 
-const bytesToHex = (bytes: Uint8Array): string =>
-  Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('');
-
 const randomSalt = (): string => bytesToHex(crypto.getRandomValues(new Uint8Array(16)));
 
-const sha256Hex = async (text: string): Promise<string> =>
-  bytesToHex(new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text))));
-
-const hashPassword = (salt: string, password: string) => sha256Hex(`${salt}:${password.trim()}`);
+const hashPassword = (salt: string, password: string) =>
+  sha256Hex(new TextEncoder().encode(`${salt}:${password.trim()}`));
 
 export function readTemplateLock(): TemplateLockRecord | undefined {
   const stored = readStoredJson(scopedStorageKey(templateLockStorageKey));

@@ -26,13 +26,21 @@ export interface StudioPage<Item> {
 }
 
 /** The service can't change a pose with a transparent mannequin. */
-export const canGenerateWith = (pose: ReadyMannequinPose): boolean => pose.conditionVersion === MANNEQUIN_VERSION_OPAQUE;
+export const canGenerateWith = (pose: ReadyMannequinPose): boolean =>
+  pose.conditionVersion === MANNEQUIN_VERSION_OPAQUE;
 
 const toReadyMannequinPoses = (assets: readonly PoseAsset[]): ReadyMannequinPose[] =>
   assets.flatMap((asset) => {
-    const { conditionReceiptId: receiptId, referenceAssetId, referencePreviewUrl, conditionVersion = '' } = asset;
+    const {
+      conditionReceiptId: receiptId,
+      referenceAssetId,
+      referencePreviewUrl,
+      conditionVersion = '',
+    } = asset;
     const isReady = asset.status === 'ready' && isMannequinCondition(asset) && isFilledText(referenceAssetId);
-    return isReady && isFilledText(receiptId) ? [{ receiptId, referenceAssetId, referencePreviewUrl, conditionVersion }] : [];
+    return isReady && isFilledText(receiptId)
+      ? [{ receiptId, referenceAssetId, referencePreviewUrl, conditionVersion }]
+      : [];
   });
 
 function readPage<Sent, Item>(

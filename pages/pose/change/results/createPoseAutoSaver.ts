@@ -14,7 +14,8 @@ const autoSaveRegistry = pageWide(() => ({
   inFlight: new Map<string, Promise<Message>>(),
 }));
 
-export const poseFileBaseName = (mainTaskId: string): string => `pose_studio_${mainTaskId.replace(/[^\w-]/g, '_')}`;
+export const poseFileBaseName = (mainTaskId: string): string =>
+  `pose_studio_${mainTaskId.replace(/[^\w-]/g, '_')}`;
 
 export const poseSavedMarkerKey = (accountScope: string, mainTaskId: string): string =>
   `pose:auto-saved:${accountScope}:${mainTaskId}`;
@@ -40,10 +41,16 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     const { outputDir, baseName, isWanted = () => true } = order;
     const isFinal = POSE_SUCCESS_STATUSES.has(task.status);
     try {
-      const images = await Promise.all(poseResultsOf(task).map((item) => resolvePoseResultUrl(api, task.mainTaskId, item)));
+      const images = await Promise.all(
+        poseResultsOf(task).map((item) => resolvePoseResultUrl(api, task.mainTaskId, item)),
+      );
       if (!isCurrent() || !isWanted()) return noMessage;
       if (isFinal) attempted.add(key);
-      const { complete, savedCount, failureMessage } = await saveResultsForPreview({ images, outputDir, baseName });
+      const { complete, savedCount, failureMessage } = await saveResultsForPreview({
+        images,
+        outputDir,
+        baseName,
+      });
       if (!complete) return { text: failureMessage || order.incomplete, tone: 'error' };
       // Also after a save by hand, or the next start would write a second copy.
       if (isFinal) writeIfRoom(key, '1');

@@ -12,7 +12,8 @@ const POSE_POLL_ATTEMPT_CAP = 360;
 
 export function pollStateAfterQuery(before: PosePollState, hasFailed: boolean, now: number): PosePollState {
   const attempts = before.attempts + 1;
-  if (!hasFailed) return { attempts, failures: 0, nextAt: attempts >= POSE_POLL_ATTEMPT_CAP ? now + 60_000 : 0 };
+  if (!hasFailed)
+    return { attempts, failures: 0, nextAt: attempts >= POSE_POLL_ATTEMPT_CAP ? now + 60_000 : 0 };
   const failures = before.failures + 1;
   return { attempts, failures, nextAt: now + Math.min(300_000, 5_000 * 2 ** Math.min(6, failures)) };
 }

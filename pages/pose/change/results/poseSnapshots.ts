@@ -7,15 +7,22 @@ import {
   type PoseTask,
 } from '../../../../contracts/pose/PoseTask';
 
-export const hasPoseResult = (item: PoseSubTask): boolean => Boolean(item.resultAccessPath || item.genericResultUrl);
+export const hasPoseResult = (item: PoseSubTask): boolean =>
+  Boolean(item.resultAccessPath || item.genericResultUrl);
 
-export const poseResultsOf = (task: PoseTask | undefined): PoseSubTask[] => task?.subTasks.filter(hasPoseResult) ?? [];
+export const poseResultsOf = (task: PoseTask | undefined): PoseSubTask[] =>
+  task?.subTasks.filter(hasPoseResult) ?? [];
 
 /** Two snapshots with equal signatures show the same results. */
 export const poseResultSignature = ({ mainTaskId, subTasks }: PoseTask): string =>
   JSON.stringify([
     mainTaskId,
-    ...subTasks.map((item) => [item.subTaskId, item.attemptCount, item.resultAccessPath, item.genericResultUrl]),
+    ...subTasks.map((item) => [
+      item.subTaskId,
+      item.attemptCount,
+      item.resultAccessPath,
+      item.genericResultUrl,
+    ]),
   ]);
 
 /** Whether a result may be shown large. */
@@ -51,11 +58,16 @@ export function isStalePoseTaskSnapshot(stored: PoseTask, incoming: PoseTask): b
   if (hasOlderAttempt(stored, incoming)) return true;
   if (hasNewerAttempt(stored, incoming) || POSE_TERMINAL_STATUSES.has(incoming.status)) return false;
   if (POSE_TERMINAL_STATUSES.has(stored.status)) return true;
-  return stored.status === 'quality_pending' && (incoming.status !== stored.status || losesResults(stored, incoming));
+  return (
+    stored.status === 'quality_pending' &&
+    (incoming.status !== stored.status || losesResults(stored, incoming))
+  );
 }
 
 /** A running task keeps the results that it has shown already. */
 export function mergePoseTaskSnapshot(stored: PoseTask, incoming: PoseTask): PoseTask {
   const isSameAttempt = !hasNewerAttempt(stored, incoming) && !POSE_TERMINAL_STATUSES.has(incoming.status);
-  return isSameAttempt && losesResults(stored, incoming) ? { ...incoming, subTasks: stored.subTasks } : incoming;
+  return isSameAttempt && losesResults(stored, incoming)
+    ? { ...incoming, subTasks: stored.subTasks }
+    : incoming;
 }

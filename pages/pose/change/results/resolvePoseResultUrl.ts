@@ -6,7 +6,11 @@ import type { ApiClient } from '../../../api/ApiClient';
 export type PoseResultApi = Pick<ApiClient, 'queryPoseTask' | 'getPoseResultAccess'>;
 
 /** Result addresses are short-lived, so each use asks the service for a fresh one. */
-export async function resolvePoseResultUrl(api: PoseResultApi, mainTaskId: string, item: PoseSubTask): Promise<string> {
+export async function resolvePoseResultUrl(
+  api: PoseResultApi,
+  mainTaskId: string,
+  item: PoseSubTask,
+): Promise<string> {
   const { subTaskId, genericResultUrl, resultAccessPath } = item;
   if (genericResultUrl) {
     const { subTasks } = await api.queryPoseTask(mainTaskId);

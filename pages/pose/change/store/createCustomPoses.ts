@@ -3,7 +3,11 @@ import { randomUuid } from '../../../base/requestIds';
 import { noMessage } from '../../../ui/Tone';
 import { posePreparationPhase } from '../../mannequin/MannequinPreparation';
 import { getPoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
-import { MannequinTimeoutError, prepareMannequin, sendMannequinConfirmation } from '../../mannequin/prepareMannequin';
+import {
+  MannequinTimeoutError,
+  prepareMannequin,
+  sendMannequinConfirmation,
+} from '../../mannequin/prepareMannequin';
 import { hasStatus } from '../submit/poseErrors';
 import { MAX_POSE_SELECTION, receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
@@ -25,7 +29,9 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
   function applyConfirmedPose(clientRequestId: string, receipt: MannequinConfirmationReceipt): void {
     const { conditionReceiptId: receiptId, referenceAssetId, conditionVersion } = receipt;
     const { localUploads, poseNames, readyPoses, dialog, mode } = get();
-    const own = localUploads.find((tile) => tile.id === clientRequestId || tile.referenceAssetId === referenceAssetId);
+    const own = localUploads.find(
+      (tile) => tile.id === clientRequestId || tile.referenceAssetId === referenceAssetId,
+    );
     const isListed = readyPoses.some((pose) => pose.receiptId === receiptId);
     set({
       localUploads: localUploads.map((tile) =>
@@ -52,11 +58,14 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
   async function operate(problem: string, work: (isCurrent: () => boolean) => Promise<void>): Promise<void> {
     if (operation || !context.isCurrent() || get().mode === 'text') return;
     const isOffered = get().capabilities?.mannequinPreparation?.enabled === true;
-    if (!isOffered || problem) return say(isOffered ? problem : '当前账号的人偶姿势准备暂不可用，请稍后重试。');
+    if (!isOffered || problem)
+      return say(isOffered ? problem : '当前账号的人偶姿势准备暂不可用，请稍后重试。');
     const own = {};
     operation = own;
     set({ isUploadingPoses: true, message: noMessage });
-    await work(() => operation === own && context.isCurrent()).finally(() => operation === own && endOperation());
+    await work(() => operation === own && context.isCurrent()).finally(
+      () => operation === own && endOperation(),
+    );
   }
 
   function endOperation(): void {
@@ -64,9 +73,15 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     set({ isUploadingPoses: false });
   }
 
-  async function sendConfirmation(clientRequestId: string, request: Parameters<typeof sendMannequinConfirmation>[1]) {
+  async function sendConfirmation(
+    clientRequestId: string,
+    request: Parameters<typeof sendMannequinConfirmation>[1],
+  ) {
     const shared = runtime();
-    const receipt = await sendMannequinConfirmation(clientRequestId, request, { api, controller: shared.controller });
+    const receipt = await sendMannequinConfirmation(clientRequestId, request, {
+      api,
+      controller: shared.controller,
+    });
     shared.reportConfirmed({ clientRequestId, receipt });
     say(POSE_READY, 'success');
   }
@@ -75,7 +90,8 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     const { controller } = runtime();
     const clientRequestId = randomUuid();
     const release = controller.claim(clientRequestId);
-    const onStatus = (status: string) => say(status === 'unknown' ? '姿势处理状态待确认…' : PROCESSING, 'working');
+    const onStatus = (status: string) =>
+      say(status === 'unknown' ? '姿势处理状态待确认…' : PROCESSING, 'working');
     try {
       say(PROCESSING, 'working');
       await prepareMannequin({ clientRequestId, referenceAssetId }, { api, controller, isCurrent, onStatus });
@@ -98,7 +114,9 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     if (get().busy || !context.isCurrent()) return;
     const { controller } = runtime();
     const id = entries().find(
-      (entry) => posePreparationPhase(entry) === 'ready' && entry.referenceAssetId === (referenceAssetId ?? entry.referenceAssetId),
+      (entry) =>
+        posePreparationPhase(entry) === 'ready' &&
+        entry.referenceAssetId === (referenceAssetId ?? entry.referenceAssetId),
     )?.clientRequestId;
     const release = id && controller.claim(id);
     if (!release) return id ? say('姿势正在处理') : undefined;
@@ -125,7 +143,8 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     else if (item?.state === 'receipt') say(POSE_READY, 'success');
     else if (item?.state === 'failed') say('姿势处理失败，请重新上传。', 'error');
     else if (!entry) say('没有待处理的姿势。', 'neutral');
-    else if (entry.phase === 'confirming') say('上次姿势确认尚未返回结果，请稍后继续处理；不会重复提交扣点请求。');
+    else if (entry.phase === 'confirming')
+      say('上次姿势确认尚未返回结果，请稍后继续处理；不会重复提交扣点请求。');
     else say(posePreparationPhase(entry) === 'ready' ? AWAITS_CONFIRMATION : '部分姿势正在处理');
   }
 
@@ -151,7 +170,9 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     },
 
     uploadCustomPoses: (files: readonly File[]) =>
-      operate(customPoseFilesProblem(files), (isCurrent) => uploadCustomPoses(files, context, runtime(), isCurrent)),
+      operate(customPoseFilesProblem(files), (isCurrent) =>
+        uploadCustomPoses(files, context, runtime(), isCurrent),
+      ),
 
     async resumeUploadedPose(referenceAssetId: string): Promise<void> {
       const isReady = get().readyPoses.some((pose) => pose.referenceAssetId === referenceAssetId);
@@ -164,7 +185,11 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
 
     removeLocalPoseUpload(id: string): void {
       const { busy, localUploads } = get();
-      if (!busy) set({ localUploads: localUploads.filter((tile) => tile.id !== id || tile.receiptId), message: noMessage });
+      if (!busy)
+        set({
+          localUploads: localUploads.filter((tile) => tile.id !== id || tile.receiptId),
+          message: noMessage,
+        });
     },
   };
 }

@@ -108,7 +108,11 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
         ? requeueQuoteChangedJobs(state.plan, pending)
         : planPoseFolderBatch(accountScope, state.folderPhotos, chosenPoseSources(state), modeDraft(state));
       const requestIds = new Set(plan.jobs.map((job) => job.clientRequestId));
-      set({ cards: state.cards.filter((card) => card.batchId !== plan.batchId || requestIds.has(card.clientRequestId)) });
+      set({
+        cards: state.cards.filter(
+          (card) => card.batchId !== plan.batchId || requestIds.has(card.clientRequestId),
+        ),
+      });
 
       function save(next: PoseFolderBatch, changedIndex?: number): void {
         savePlan(next);
@@ -118,7 +122,13 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       }
 
       isRunning = true;
-      const { jobs } = await runPoseFolderBatch({ ...submitter, api, plan, photos: state.folderPhotos, save }).finally(() => {
+      const { jobs } = await runPoseFolderBatch({
+        ...submitter,
+        api,
+        plan,
+        photos: state.folderPhotos,
+        save,
+      }).finally(() => {
         isRunning = false;
       });
       if (!submitter.isCurrent()) return;

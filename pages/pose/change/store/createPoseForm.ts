@@ -15,7 +15,9 @@ function defaultChoices({ models }: PoseCapabilities, preferred: Partial<PoseFol
   const model = withId(modelId) ?? withId(DIRECT_POSE_MODEL) ?? models[0];
   const found = model?.options.findIndex(
     (option) =>
-      option.sizeTier === sizeTier && option.generationMode === generationMode && option.aspectRatios.includes(aspectRatio),
+      option.sizeTier === sizeTier &&
+      option.generationMode === generationMode &&
+      option.aspectRatios.includes(aspectRatio),
   );
   const optionIndex = Math.max(0, found ?? 0);
   const { aspectRatios = [], countValues = [] } = model?.options[optionIndex] ?? {};
@@ -27,7 +29,8 @@ function defaultChoices({ models }: PoseCapabilities, preferred: Partial<PoseFol
   };
 }
 
-const keptRatio = (offered: readonly string[], ratio: string) => (offered.includes(ratio) ? ratio : (offered[0] ?? ''));
+const keptRatio = (offered: readonly string[], ratio: string) =>
+  offered.includes(ratio) ? ratio : (offered[0] ?? '');
 
 /** Capabilities, and every change of the draft that the composer makes. */
 export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: PoseContext) {
@@ -77,7 +80,10 @@ export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: 
 
     setFolderMode(folderMode: boolean): void {
       const { capabilities, plan } = get();
-      changeDraft({ folderMode, ...(folderMode && plan && capabilities && defaultChoices(capabilities, plan)) });
+      changeDraft({
+        folderMode,
+        ...(folderMode && plan && capabilities && defaultChoices(capabilities, plan)),
+      });
     },
 
     changeModel(modelId: string): void {
@@ -86,10 +92,14 @@ export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: 
       changeUnlessFrozen('当前批次模型已冻结；请完成或新建批次。', defaultChoices(capabilities, { modelId }));
     },
 
-    changeRatio: (aspectRatio: string) => changeUnlessFrozen('当前批次画面比例已冻结；请完成或新建批次。', { aspectRatio }),
+    changeRatio: (aspectRatio: string) =>
+      changeUnlessFrozen('当前批次画面比例已冻结；请完成或新建批次。', { aspectRatio }),
 
     changeOption(optionIndex: number): void {
-      const aspectRatio = keptRatio(chosenModel(get())?.options[optionIndex]?.aspectRatios ?? [], get().aspectRatio);
+      const aspectRatio = keptRatio(
+        chosenModel(get())?.options[optionIndex]?.aspectRatios ?? [],
+        get().aspectRatio,
+      );
       changeUnlessFrozen('当前批次规格已冻结；请完成或新建批次。', { optionIndex, aspectRatio });
     },
 

@@ -61,8 +61,11 @@ export function createPoseLibrary(context: PoseContext) {
       const [ready, uploaded] = await Promise.all([loadReadyPosePage(api), loadUploadedPosePage(api)]);
       if (!isLatest()) return;
       // Poses confirmed meanwhile, and selected ones on later pages, are not on this page and still exist.
-      const isSelected = ({ receiptId }: ReadyMannequinPose) => get().selection.includes(receiptKey(receiptId));
-      const kept = get().readyPoses.filter((pose) => !before.includes(pose) || (ready.cursor && isSelected(pose)));
+      const isSelected = ({ receiptId }: ReadyMannequinPose) =>
+        get().selection.includes(receiptKey(receiptId));
+      const kept = get().readyPoses.filter(
+        (pose) => !before.includes(pose) || (ready.cursor && isSelected(pose)),
+      );
       set({ ...withReady(kept, ready), uploadedPoses: uploaded.items, uploadedCursor: uploaded.cursor });
       patchDialog({ isLoadingUploads: false });
     } catch (error) {
@@ -78,7 +81,9 @@ export function createPoseLibrary(context: PoseContext) {
   }
 
   function commitPoseSelection(selection: readonly string[]): void {
-    const localUploads = get().localUploads.filter(({ receiptId }) => !receiptId || selection.includes(receiptKey(receiptId)));
+    const localUploads = get().localUploads.filter(
+      ({ receiptId }) => !receiptId || selection.includes(receiptKey(receiptId)),
+    );
     changeDraft({ selection, localUploads });
   }
 
@@ -90,7 +95,12 @@ export function createPoseLibrary(context: PoseContext) {
     openPoseLibrary(): void {
       const { mode, selection, busy } = get();
       if (!context.isActive() || mode === 'text' || busy) return;
-      const loading = { isLoadingTemplates: true, isLoadingUploads: true, templatesError: '', uploadsError: '' };
+      const loading = {
+        isLoadingTemplates: true,
+        isLoadingUploads: true,
+        templatesError: '',
+        uploadsError: '',
+      };
       set({ dialog: { selection: mode === 'image' ? selection : [], ...loading } });
       loadPoseLibraryLists();
     },

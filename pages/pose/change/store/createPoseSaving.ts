@@ -16,7 +16,8 @@ export function createPoseSaving({ api, accountScope, get, set, isActive }: Pose
     const message = await saving;
     report(false, message);
     const { shownTaskId, cards } = get();
-    if (message.text && (shownTaskId === taskId || !cards.some((card) => card.mainTaskId === taskId))) set({ message });
+    if (message.text && (shownTaskId === taskId || !cards.some((card) => card.mainTaskId === taskId)))
+      set({ message });
     // The task may have finished while its unverified picture was being saved.
     if (message.tone !== 'error') saveAutomatically(taskId);
   }
@@ -40,7 +41,8 @@ export function createPoseSaving({ api, accountScope, get, set, isActive }: Pose
   return {
     isSaved: saver.isSaved,
     saveAutomatically,
-    savePoseTaskCard: (taskId: string) => saveByHand(taskId, poseFileBaseName(taskId), '保存未完成，请检查目录后重试'),
+    savePoseTaskCard: (taskId: string) =>
+      saveByHand(taskId, poseFileBaseName(taskId), '保存未完成，请检查目录后重试'),
     saveCurrentPoseTask(): Promise<void> {
       set({ message: noMessage });
       return saveByHand(get().shownTaskId, 'pose_studio', '保存未完成，请检查保存目录');

@@ -16,7 +16,13 @@ import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseSaving } from './createPoseSaving';
 import type { PoseTaskCard } from './PoseState';
-import { cardsInDisplayOrder, hasCard, isBeingSent, rebuildPoseTaskCards, upsertPoseTaskCards } from './poseTaskCards';
+import {
+  cardsInDisplayOrder,
+  hasCard,
+  isBeingSent,
+  rebuildPoseTaskCards,
+  upsertPoseTaskCards,
+} from './poseTaskCards';
 
 export type PoseTracker = ReturnType<typeof createPoseTracker>;
 
@@ -37,9 +43,11 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
 
   function patchCards(matches: (card: PoseTaskCard) => boolean, fields: Partial<PoseTaskCard>): void {
     const differs = (card: PoseTaskCard) =>
-      matches(card) && Object.entries(fields).some(([name, value]) => card[name as keyof PoseTaskCard] !== value);
+      matches(card) &&
+      Object.entries(fields).some(([name, value]) => card[name as keyof PoseTaskCard] !== value);
     const { cards } = get();
-    if (cards.some(differs)) set({ cards: cards.map((card) => (differs(card) ? { ...card, ...fields } : card)) });
+    if (cards.some(differs))
+      set({ cards: cards.map((card) => (differs(card) ? { ...card, ...fields } : card)) });
   }
 
   function applySnapshot(incoming: PoseTask): void {
@@ -48,7 +56,8 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     if (stored && isStalePoseTaskSnapshot(stored, incoming)) return;
     if (stored && hasNewerAttempt(stored, incoming)) polls.delete(mainTaskId);
     const task = stored ? mergePoseTaskSnapshot(stored, incoming) : incoming;
-    if (JSON.stringify(task) !== JSON.stringify(stored)) set({ tasks: { ...get().tasks, [mainTaskId]: task } });
+    if (JSON.stringify(task) !== JSON.stringify(stored))
+      set({ tasks: { ...get().tasks, [mainTaskId]: task } });
     saving.saveAutomatically(mainTaskId);
   }
 
@@ -56,10 +65,16 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
   function query(taskId: string, onFailure?: (error: unknown) => string): Promise<void> {
     const isOwn = (card: PoseTaskCard) => card.mainTaskId === taskId;
     const finish = (hasFailed: boolean) =>
-      polls.set(taskId, pollStateAfterQuery(polls.get(taskId) ?? FRESH_POLL_STATE, hasFailed, surroundings.now()));
+      polls.set(
+        taskId,
+        pollStateAfterQuery(polls.get(taskId) ?? FRESH_POLL_STATE, hasFailed, surroundings.now()),
+      );
     return exclusively(taskId, async () => {
       try {
-        const task = await api.queryPoseTask(taskId, pending.readAll().find((each) => each.mainTaskId === taskId)?.queryRoute);
+        const task = await api.queryPoseTask(
+          taskId,
+          pending.readAll().find((each) => each.mainTaskId === taskId)?.queryRoute,
+        );
         finish(false);
         applySnapshot(task);
         patchCards(isOwn, { error: '' });
@@ -79,7 +94,10 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     return exclusively(requestId, async () => {
       try {
         const task = await pending.recover(requestId);
-        if (!task) return patchCards((card) => isOwn(card) && card.status === 'submit_unknown', { error: RECONNECTING });
+        if (!task)
+          return patchCards((card) => isOwn(card) && card.status === 'submit_unknown', {
+            error: RECONNECTING,
+          });
         patchCards(isOwn, { status: 'accepted', mainTaskId: task.mainTaskId, error: '' });
         if (!hasCard(entry) && !get().shownTaskId) set({ shownTaskId: task.mainTaskId });
         void query(task.mainTaskId, queryFailure);
@@ -87,7 +105,10 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
         const isRejected = isPrecheckRejectedCause(error);
         if (isRejected) folder.failPrecheckRejectedFolderJob(requestId, error);
         if (!hasCard(entry)) context.sayFailure(error, isRejected ? '' : `${RECONNECTING}：`);
-        patchCards(isOwn, isRejected ? { status: 'failed', error: poseErrorText(error) } : { error: queryFailure(error) });
+        patchCards(
+          isOwn,
+          isRejected ? { status: 'failed', error: poseErrorText(error) } : { error: queryFailure(error) },
+        );
       } finally {
         lookups.finish(requestId, true);
       }
@@ -97,7 +118,9 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
   /** Cards in the order on screen, the shown task, and single requests that a later one took the place of. */
   function followedTaskIds(): string[] {
     const { cards, shownTaskId, journal } = get();
-    const singles = journal.filter((entry) => entry.mainTaskId && !hasCard(entry) && !saving.isSaved(entry.mainTaskId));
+    const singles = journal.filter(
+      (entry) => entry.mainTaskId && !hasCard(entry) && !saving.isSaved(entry.mainTaskId),
+    );
     const ids = [...cardsInDisplayOrder(cards), ...singles].map(({ mainTaskId }) => mainTaskId);
     return [...new Set([shownTaskId, ...ids].flatMap((id) => id || []))];
   }
@@ -106,15 +129,20 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
   function openEntries(): PosePendingEntry[] {
     const { journal, cards, busy } = get();
     const sending = new Set(cards.filter(isBeingSent).map((card) => card.clientRequestId));
-    const isSending = (entry: PosePendingEntry) => busy && (!hasCard(entry) || sending.has(requestIdOf(entry)));
+    const isSending = (entry: PosePendingEntry) =>
+      busy && (!hasCard(entry) || sending.has(requestIdOf(entry)));
     return journal.filter((entry) => entry.status === 'submit_unknown' && !isSending(entry));
   }
 
   function prune(): void {
     const { plan, tasks } = get();
-    const isSavedOrFailed = (id: string) => saving.isSaved(id) || POSE_FAILURE_STATUSES.has(tasks[id]?.status);
+    const isSavedOrFailed = (id: string) =>
+      saving.isSaved(id) || POSE_FAILURE_STATUSES.has(tasks[id]?.status);
     try {
-      if (isActive()) pending.clear(...prunablePoseEntries(pending.readAll(), plan?.batchId, isSavedOrFailed).map(requestIdOf));
+      if (isActive())
+        pending.clear(
+          ...prunablePoseEntries(pending.readAll(), plan?.batchId, isSavedOrFailed).map(requestIdOf),
+        );
     } catch {
       // The next activation or submission prunes them.
     }
@@ -139,7 +167,10 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
         ...(lastSingle?.mainTaskId && { shownTaskId: lastSingle.mainTaskId }),
       });
       for (const taskId of Object.keys(get().tasks)) saving.saveAutomatically(taskId);
-      await Promise.all([...openEntries().map(lookUp), ...followedTaskIds().map((id) => query(id, queryFailure))]);
+      await Promise.all([
+        ...openEntries().map(lookUp),
+        ...followedTaskIds().map((id) => query(id, queryFailure)),
+      ]);
       prune();
     },
 

@@ -22,7 +22,11 @@ export type PoseWorkspace = ReturnType<typeof createPoseWorkspace>;
  * The store of the pose-change page for one sign-in. It loads, polls and sends only while its page is the one
  * shown; each activation brings back from the journal whatever was left open.
  */
-export function createPoseWorkspace(api: ApiClient, accountScope: string, scanFolder?: typeof scanPoseFolder) {
+export function createPoseWorkspace(
+  api: ApiClient,
+  accountScope: string,
+  scanFolder?: typeof scanPoseFolder,
+) {
   const context = createPoseContext(api, accountScope);
   const { store, get, set } = context;
   const form = createPoseForm(context);

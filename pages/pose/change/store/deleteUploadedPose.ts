@@ -27,7 +27,11 @@ export function mayDeleteUploadedPose({ accountScope, get, say }: PoseContext, a
   return !isInUse;
 }
 
-export async function deleteUploadedPose(context: PoseContext, library: PoseLibrary, assetId: string): Promise<void> {
+export async function deleteUploadedPose(
+  context: PoseContext,
+  library: PoseLibrary,
+  assetId: string,
+): Promise<void> {
   const { api, get, set } = context;
   if (!context.isCurrent() || !mayDeleteUploadedPose(context, assetId)) return;
   const { controller } = getPoseMannequinRuntime(api);
@@ -46,7 +50,8 @@ export async function deleteUploadedPose(context: PoseContext, library: PoseLibr
     library.patchDialog({ selection: state.dialog?.selection.filter((key) => !keys.includes(key)) });
     library.commitPoseSelection(state.selection.filter((key) => !keys.includes(key)));
     // A preparation of a deleted photo must not be offered for a paid confirmation.
-    for (const entry of controller.readAll()) if (!isOther(entry)) controller.discardFailed(entry.clientRequestId);
+    for (const entry of controller.readAll())
+      if (!isOther(entry)) controller.discardFailed(entry.clientRequestId);
   } catch (error) {
     context.sayFailure(error, '删除失败：');
   } finally {

@@ -38,10 +38,14 @@ export function followPrivatePreviews({ store, get, set }: PoseContext): () => v
   }
 
   const unsubscribe = store.subscribe(({ active, selection, readyPoses }, before) => {
-    if (active === before.active && selection === before.selection && readyPoses === before.readyPoses) return;
-    const wanted = active ? readyPoses.filter(({ receiptId }) => selection.includes(receiptKey(receiptId))) : [];
+    if (active === before.active && selection === before.selection && readyPoses === before.readyPoses)
+      return;
+    const wanted = active
+      ? readyPoses.filter(({ receiptId }) => selection.includes(receiptKey(receiptId)))
+      : [];
     for (const id of loads.keys()) if (!wanted.some(({ receiptId }) => receiptId === id)) release(id);
-    for (const pose of wanted) if (!loads.has(pose.receiptId)) void load(pose.receiptId, pose.referenceAssetId);
+    for (const pose of wanted)
+      if (!loads.has(pose.receiptId)) void load(pose.receiptId, pose.referenceAssetId);
   });
 
   return () => {

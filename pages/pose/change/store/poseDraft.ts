@@ -13,7 +13,8 @@ export const DUPLICATE_REFUSAL = '原任务正在处理或待人工核查，请�
 export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
 
 /** While a plan is frozen, its model, ratio, size and poses rule the draft. */
-export const frozenPlan = (state: PoseState): PoseFolderBatch | null => (isFolderBatch(state) ? state.plan : null);
+export const frozenPlan = (state: PoseState): PoseFolderBatch | null =>
+  isFolderBatch(state) ? state.plan : null;
 
 export const chosenModel = ({ capabilities, modelId }: PoseState) =>
   capabilities?.models.find((model) => model.modelId === modelId);
@@ -65,7 +66,10 @@ function preflightDraft(state: PoseState): PoseChangeDraft {
 }
 
 /** The last known status of each task: a snapshot is newer than the history. */
-export const knownStatuses = ({ history, tasks }: Pick<PoseState, 'history' | 'tasks'>): Map<string, string> =>
+export const knownStatuses = ({
+  history,
+  tasks,
+}: Pick<PoseState, 'history' | 'tasks'>): Map<string, string> =>
   new Map([...history, ...Object.values(tasks)].map(({ mainTaskId, status }) => [mainTaskId, status]));
 
 export const hasDuplicateInFlight = (state: PoseState): boolean =>
@@ -89,9 +93,12 @@ function poseChoiceProblem(state: PoseState): string {
   }
   const selected = state.selection.map(poseSourceOfKey);
   const isListed = (id: string) => state.templates.some(({ templateId }) => templateId === id);
-  const isReady = (id: string) => state.readyPoses.some((pose) => pose.receiptId === id && canGenerateWith(pose));
+  const isReady = (id: string) =>
+    state.readyPoses.some((pose) => pose.receiptId === id && canGenerateWith(pose));
   if (selected.some(({ templateId: id }) => id && !isListed(id))) return '所选模板已失效，请重新选择';
-  return selected.some(({ conditionReceiptId: id }) => id && !isReady(id)) ? '所选人偶姿势尚未就绪，请重新选择' : '';
+  return selected.some(({ conditionReceiptId: id }) => id && !isReady(id))
+    ? '所选人偶姿势尚未就绪，请重新选择'
+    : '';
 }
 
 /** The first reason why the draft can't be sent; empty when it can. */
@@ -104,12 +111,18 @@ export function poseSubmitBlocker(state: PoseState): string {
   if (capabilities.models.length === 0) return '当前没有可用图片模型，请稍后重试或检查服务';
   const poseProblem = mode === 'image' ? poseChoiceProblem(state) : '';
   if (poseProblem) return poseProblem;
-  return hasDuplicateInFlight(state) ? DUPLICATE_REFUSAL : preflightPoseDraft(preflightDraft(state), capabilities);
+  return hasDuplicateInFlight(state)
+    ? DUPLICATE_REFUSAL
+    : preflightPoseDraft(preflightDraft(state), capabilities);
 }
 
 export function canSubmitPose(state: PoseState): boolean {
   const isIdle = state.active && !state.busy && !state.deletingAssetId && !state.dialog;
-  return isIdle && allowedCounts(state).includes(state.mode === 'image' ? 1 : state.count) && !poseSubmitBlocker(state);
+  return (
+    isIdle &&
+    allowedCounts(state).includes(state.mode === 'image' ? 1 : state.count) &&
+    !poseSubmitBlocker(state)
+  );
 }
 
 export function appendPromptWord(prompt: string, word: string): string {

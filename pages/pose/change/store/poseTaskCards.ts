@@ -3,7 +3,8 @@ import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal
 import type { PoseTaskCard } from './PoseState';
 
 /** Single text requests have no card: they become the shown task. */
-export const hasCard = ({ body, batchId }: PosePendingEntry): boolean => body.mode === 'image' || Boolean(batchId);
+export const hasCard = ({ body, batchId }: PosePendingEntry): boolean =>
+  body.mode === 'image' || Boolean(batchId);
 
 /** The cards of all jobs, or of the one at the index. */
 export function cardsOfPlan({ batchId, jobs, photos }: PoseFolderBatch, onlyIndex?: number): PoseTaskCard[] {
@@ -23,7 +24,10 @@ function cardOfEntry(entry: PosePendingEntry, position: number): PoseTaskCard {
 }
 
 /** The cards that a restart brings back: every journalled request, and the plan's jobs that were never sent. */
-export function rebuildPoseTaskCards(journal: readonly PosePendingEntry[], plan: PoseFolderBatch | null): PoseTaskCard[] {
+export function rebuildPoseTaskCards(
+  journal: readonly PosePendingEntry[],
+  plan: PoseFolderBatch | null,
+): PoseTaskCard[] {
   const journalled = new Set(journal.map(requestIdOf));
   const unsent = (plan ? cardsOfPlan(plan) : [])
     .filter((card) => !journalled.has(card.clientRequestId))
@@ -36,7 +40,10 @@ export const isBeingSent = ({ status }: PoseTaskCard): boolean =>
   status === 'uploading' || status === 'quoting' || status === 'submitting';
 
 /** A card that has a task keeps it: a lookup may have found it before its own reply failed. */
-export function upsertPoseTaskCards(cards: readonly PoseTaskCard[], incoming: readonly PoseTaskCard[]): PoseTaskCard[] {
+export function upsertPoseTaskCards(
+  cards: readonly PoseTaskCard[],
+  incoming: readonly PoseTaskCard[],
+): PoseTaskCard[] {
   const byId = new Map(cards.map((card) => [card.clientRequestId, card]));
   for (const card of incoming) {
     if (card.mainTaskId || !byId.get(card.clientRequestId)?.mainTaskId) byId.set(card.clientRequestId, card);
@@ -46,7 +53,9 @@ export function upsertPoseTaskCards(cards: readonly PoseTaskCard[], incoming: re
 
 /** The newest batch first, each in its own order. */
 export function cardsInDisplayOrder(cards: readonly PoseTaskCard[]): PoseTaskCard[] {
-  const ranks = new Map([...new Set(cards.map(({ batchId }) => batchId))].map((batchId, rank) => [batchId, rank]));
+  const ranks = new Map(
+    [...new Set(cards.map(({ batchId }) => batchId))].map((batchId, rank) => [batchId, rank]),
+  );
   const rankOf = ({ batchId }: PoseTaskCard) => ranks.get(batchId) ?? 0;
   return cards.toSorted((a, b) => rankOf(b) - rankOf(a) || a.batchIndex - b.batchIndex);
 }

@@ -5,7 +5,12 @@ import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
 import { poseErrorText, RECONNECTING } from '../submit/poseErrors';
 import { pickSmartPoseSources } from '../submit/poseSources';
-import { type PoseBatchProgress, type PoseSubmitter, submitPoseBatch, submitSinglePose } from '../submit/poseSubmitters';
+import {
+  type PoseBatchProgress,
+  type PoseSubmitter,
+  submitPoseBatch,
+  submitSinglePose,
+} from '../submit/poseSubmitters';
 import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseTracker } from './createPoseTracker';
@@ -30,7 +35,11 @@ interface Submission {
  * Sends the draft. It stops quietly when the draft, the page or the account changes; what has left by then is in
  * the journal. False when nothing was started.
  */
-export async function submitPoseDraft(context: PoseContext, tracker: PoseTracker, folder: PoseFolder): Promise<boolean> {
+export async function submitPoseDraft(
+  context: PoseContext,
+  tracker: PoseTracker,
+  folder: PoseFolder,
+): Promise<boolean> {
   const { api, pending, get, set } = context;
   const { capabilities, draftRevision } = get();
   if (!capabilities || !context.isCurrent() || !canSubmitPose(get())) return false;
@@ -71,7 +80,10 @@ async function submitPhoto(submission: Submission): Promise<void> {
   });
 }
 
-async function submitSingle({ context, tracker, submitter }: Submission, draft: PoseChangeDraft): Promise<void> {
+async function submitSingle(
+  { context, tracker, submitter }: Submission,
+  draft: PoseChangeDraft,
+): Promise<void> {
   const known = new Set(context.get().journal);
   try {
     const task = await submitSinglePose(submitter, draft);
@@ -80,7 +92,9 @@ async function submitSingle({ context, tracker, submitter }: Submission, draft: 
     tracker.applySnapshot(task);
     void tracker.firstQuery(task.mainTaskId);
   } catch (error) {
-    const isOpen = context.get().journal.some((entry) => !known.has(entry) && entry.status === 'submit_unknown');
+    const isOpen = context
+      .get()
+      .journal.some((entry) => !known.has(entry) && entry.status === 'submit_unknown');
     if (!isOpen) throw error;
     // Makes room for the task once its lookup finds it, and doesn't invite a second payment meanwhile.
     context.set({ shownTaskId: '' });

@@ -5,7 +5,11 @@ import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { assertStillCurrent } from '../../assertStillCurrent';
 import { uploadPoseOriginal } from '../../library/poseFiles';
 import type { PoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
-import { MannequinTimeoutError, prepareMannequin, sendMannequinConfirmation } from '../../mannequin/prepareMannequin';
+import {
+  MannequinTimeoutError,
+  prepareMannequin,
+  sendMannequinConfirmation,
+} from '../../mannequin/prepareMannequin';
 import { MAX_POSE_UPLOADS } from '../../mannequin/uploadPoseImages';
 import { loadUploadedPosePage } from '../library/studioListings';
 import { hasStatus, poseErrorText, RECONNECTING } from '../submit/poseErrors';
@@ -15,7 +19,9 @@ import type { LocalPoseUpload } from './PoseState';
 
 export function customPoseFilesProblem(files: readonly File[]): string {
   if (files.length > MAX_POSE_UPLOADS) return '一次最多上传 10 张姿势参考图；其余请下一次选择。';
-  const areUsable = files.every(({ type, size }) => POSE_PHOTO_TYPES.includes(type) && size <= POSE_PHOTO_MAX_BYTES);
+  const areUsable = files.every(
+    ({ type, size }) => POSE_PHOTO_TYPES.includes(type) && size <= POSE_PHOTO_MAX_BYTES,
+  );
   return areUsable ? '' : '参考图须为 JPEG、PNG 或 AVIF，且每张不超过 20 MiB。';
 }
 
@@ -54,10 +60,16 @@ export async function uploadCustomPoses(
       const { referenceAssetId } = await uploadPoseOriginal(tile.file, api.uploadPoseAsset);
       set({ deletedAssetIds: get().deletedAssetIds.filter((id) => id !== referenceAssetId) });
       update(tile, { status: '正在处理姿势', referenceAssetId });
-      const onStatus = (status: string) => update(tile, { status: status === 'unknown' ? '处理状态待确认' : '正在处理姿势' });
-      await prepareMannequin({ clientRequestId: tile.id, referenceAssetId }, { api, controller, isCurrent, onStatus });
+      const onStatus = (status: string) =>
+        update(tile, { status: status === 'unknown' ? '处理状态待确认' : '正在处理姿势' });
+      await prepareMannequin(
+        { clientRequestId: tile.id, referenceAssetId },
+        { api, controller, isCurrent, onStatus },
+      );
     } catch (error) {
-      update(tile, { status: error instanceof MannequinTimeoutError ? error.message : `处理失败：${poseErrorText(error)}` });
+      update(tile, {
+        status: error instanceof MannequinTimeoutError ? error.message : `处理失败：${poseErrorText(error)}`,
+      });
       throw error;
     }
   }
@@ -78,11 +90,14 @@ export async function uploadCustomPoses(
   async function confirm(tile: LocalPoseUpload, place: string): Promise<void> {
     try {
       const request = controller.beginAutomaticConfirmation(tile.id, randomUuid());
-      if (request) return take(tile, await sendMannequinConfirmation(tile.id, request, { api, controller }), place);
+      if (request)
+        return take(tile, await sendMannequinConfirmation(tile.id, request, { api, controller }), place);
       update(tile, { status: '原任务准备已完成，等待明确确认' });
       note(`${place}已超过自动确认期限；请明确确认转换，系统不会自动扣点。`);
     } catch (error) {
-      const isOpen = controller.readAll().some((entry) => entry.clientRequestId === tile.id && entry.phase === 'confirming');
+      const isOpen = controller
+        .readAll()
+        .some((entry) => entry.clientRequestId === tile.id && entry.phase === 'confirming');
       const status = isOpen ? RECONNECTING : `处理失败：${conversionErrorText(error)}`;
       update(tile, { status });
       note(place + status);
@@ -97,7 +112,11 @@ export async function uploadCustomPoses(
     const place = `第 ${index + 1} 张`;
     if (outcome?.status === 'rejected') {
       const isLate = outcome.reason instanceof MannequinTimeoutError;
-      note(isLate ? `${place}处理超时，其他姿势可继续使用` : `${place}处理失败：${poseErrorText(outcome.reason)}`);
+      note(
+        isLate
+          ? `${place}处理超时，其他姿势可继续使用`
+          : `${place}处理失败：${poseErrorText(outcome.reason)}`,
+      );
     } else if (isCurrent()) await confirm(tile, place);
     releases[index]?.();
   }

@@ -66,7 +66,12 @@ export function createPosePendingStore({ accountScope, storage, api, onChange }:
     find: journal.find,
     clear: journal.clear,
 
-    async submit(request: PoseRequest, capabilities: PoseCapabilities, quote: PoseQuote, fields?: PoseEntryFields) {
+    async submit(
+      request: PoseRequest,
+      capabilities: PoseCapabilities,
+      quote: PoseQuote,
+      fields?: PoseEntryFields,
+    ) {
       if (request.modelId === DIRECT_POSE_MODEL) throw new UserRefusal('3.5 请直接提交生成');
       if (quote.modelId !== request.modelId || !quote.pricingKey) {
         throw new UserRefusal('报价与当前模型不一致，请重新确认');

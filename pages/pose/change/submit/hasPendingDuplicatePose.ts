@@ -9,7 +9,10 @@ import { poseSourceKey } from './poseSources';
 
 const SETTINGS = ['mode', 'customerAssetId', 'modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
 
-function isInFlight({ status, body, mainTaskId = '' }: PosePendingEntry, statuses: ReadonlyMap<string, string>) {
+function isInFlight(
+  { status, body, mainTaskId = '' }: PosePendingEntry,
+  statuses: ReadonlyMap<string, string>,
+) {
   if (status !== 'accepted') return status === 'submit_unknown';
   const known = statuses.get(mainTaskId);
   const isFinished = POSE_SUCCESS_STATUSES.has(known) || POSE_FAILURE_STATUSES.has(known);
@@ -30,6 +33,8 @@ export function hasPendingDuplicatePose(
       : poseSources.some((source) => keys.includes(poseSourceKey(source)));
   return entries.some(
     (entry) =>
-      isInFlight(entry, statuses) && SETTINGS.every((name) => entry.body[name] === draft[name]) && hasSamePose(entry.body),
+      isInFlight(entry, statuses) &&
+      SETTINGS.every((name) => entry.body[name] === draft[name]) &&
+      hasSamePose(entry.body),
   );
 }

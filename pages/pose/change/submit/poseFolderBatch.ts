@@ -81,13 +81,19 @@ export function planPoseFolderBatch(
 /** Why the picked photos are not the plan's folder; empty when they are. */
 export function poseFolderMismatch(plan: PoseFolderBatch, photos: readonly PoseFolderPhotoFacts[]): string {
   if (photos.length !== plan.photos.length) return '请重新选择原文件夹，照片数量不一致';
-  const identity = ({ key, path, size, type, sha256 }: PoseFolderPhotoFacts) => [key, path, size, type, sha256].join('\n');
+  const identity = ({ key, path, size, type, sha256 }: PoseFolderPhotoFacts) =>
+    [key, path, size, type, sha256].join('\n');
   const picked = new Set(photos.map(identity));
-  return plan.photos.every((photo) => picked.has(identity(photo))) ? '' : '文件夹内容与上次批次不一致，请选择原始文件夹';
+  return plan.photos.every((photo) => picked.has(identity(photo)))
+    ? ''
+    : '文件夹内容与上次批次不一致，请选择原始文件夹';
 }
 
 /** The picked files by photo key. */
-export function matchPoseFolderFiles(plan: PoseFolderBatch, photos: readonly PoseFolderPhoto[]): Map<string, File> {
+export function matchPoseFolderFiles(
+  plan: PoseFolderBatch,
+  photos: readonly PoseFolderPhoto[],
+): Map<string, File> {
   const mismatch = poseFolderMismatch(plan, photos);
   if (mismatch) throw new UserRefusal(mismatch);
   return new Map(photos.map(({ key, file }) => [key, file]));
@@ -96,12 +102,15 @@ export function matchPoseFolderFiles(plan: PoseFolderBatch, photos: readonly Pos
 /** Gives new request ids to the jobs whose quote went stale. Nothing of them was admitted. */
 export function requeueQuoteChangedJobs(plan: PoseFolderBatch, pending: PosePendingStore): PoseFolderBatch {
   const isStale = (job: PoseFolderJob) =>
-    job.status === 'failed' && !job.mainTaskId && pending.find(job.clientRequestId)?.status === 'quote_changed';
+    job.status === 'failed' &&
+    !job.mainTaskId &&
+    pending.find(job.clientRequestId)?.status === 'quote_changed';
   const used = new Set(plan.jobs.map((job) => job.clientRequestId));
   const jobs = plan.jobs.map((job): PoseFolderJob => {
     if (!isStale(job)) return job;
     const clientRequestId = randomUuid();
-    if (used.has(clientRequestId) || pending.find(clientRequestId)) throw new UserRefusal('文件夹重试请求标识重复');
+    if (used.has(clientRequestId) || pending.find(clientRequestId))
+      throw new UserRefusal('文件夹重试请求标识重复');
     used.add(clientRequestId);
     return { ...job, clientRequestId, status: 'queued', error: '' };
   });
@@ -110,9 +119,14 @@ export function requeueQuoteChangedJobs(plan: PoseFolderBatch, pending: PosePend
 }
 
 /** The job as its journal entry describes it: the journal is written first, and so knows more. */
-export function jobAfterEntry(job: PoseFolderJob, entry: PosePendingEntry | undefined, now: number): PoseFolderJob {
+export function jobAfterEntry(
+  job: PoseFolderJob,
+  entry: PosePendingEntry | undefined,
+  now: number,
+): PoseFolderJob {
   if (job.status === 'accepted') return job;
-  if (entry?.status === 'accepted') return { ...job, status: 'accepted', mainTaskId: entry.mainTaskId, error: '' };
+  if (entry?.status === 'accepted')
+    return { ...job, status: 'accepted', mainTaskId: entry.mainTaskId, error: '' };
   if (entry?.status === 'quote_changed') {
     return job.status === 'failed' ? job : { ...job, status: 'failed', error: '报价已变化，请重新确认批次' };
   }
@@ -139,7 +153,9 @@ export function createPoseFolderBatchStore(accountScope: string, storage: PageSt
       try {
         const plan = JSON.parse(storage.getItem(key) ?? 'null');
         const { version, jobs, photos, accountScope: owner } = asPlainObject(plan);
-        return version === 1 && owner === accountScope && Array.isArray(jobs) && Array.isArray(photos) ? plan : null;
+        return version === 1 && owner === accountScope && Array.isArray(jobs) && Array.isArray(photos)
+          ? plan
+          : null;
       } catch {
         return null;
       }

@@ -65,7 +65,9 @@ export function openPosePendingJournal(accountScope: string, storage: PageStorag
     find: (clientRequestId: string) => readAll().find((entry) => requestIdOf(entry) === clientRequestId),
     put(entry: PosePendingEntry): void {
       const isSame = (other: PosePendingEntry) => requestIdOf(other) === requestIdOf(entry);
-      change((all) => (all.some(isSame) ? all.map((other) => (isSame(other) ? entry : other)) : [...all, entry]));
+      change((all) =>
+        all.some(isSame) ? all.map((other) => (isSame(other) ? entry : other)) : [...all, entry],
+      );
     },
     clear(...clientRequestIds: string[]): void {
       if (clientRequestIds.length === 0) return;

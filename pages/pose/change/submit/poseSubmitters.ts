@@ -60,7 +60,10 @@ function assertSendable(draft: PoseChangeDraft, capabilities: PoseCapabilities):
 }
 
 /** Sends one request outside any batch, and returns the task as it is known on acceptance. */
-export async function submitSinglePose(submitter: PoseSubmitter, draft: PoseChangeDraft): Promise<PoseTask | null> {
+export async function submitSinglePose(
+  submitter: PoseSubmitter,
+  draft: PoseChangeDraft,
+): Promise<PoseTask | null> {
   assertSendable(draft, submitter.capabilities);
   const receipt = await sendPoseRequest(submitter, { ...draft, clientRequestId: randomUuid() });
   if (!receipt) return null;
@@ -85,7 +88,8 @@ function splitBatch(draft: PoseChangeDraft): PoseChangeDraft[] {
   }
   if (!sources) return Array.from({ length: count }, () => ({ ...draft, count: 1 }));
   const areValid = sources.every((source) => isValidPoseSource(source, conditionKind));
-  if (!areValid || new Set(sources.map(poseSourceKey)).size < count) throw new UserRefusal('姿势参考图不能重复或缺失');
+  if (!areValid || new Set(sources.map(poseSourceKey)).size < count)
+    throw new UserRefusal('姿势参考图不能重复或缺失');
   return sources.map((source) => ({ ...draft, count: 1, poseSources: [source] }));
 }
 

@@ -14,5 +14,7 @@ export function prunablePoseEntries(
   return entries
     .slice(0, -ALWAYS_KEPT)
     .filter(({ batchId }) => !planBatchId || batchId !== planBatchId)
-    .filter(({ status, mainTaskId }) => status === 'quote_changed' || (mainTaskId && isSavedOrFailed(mainTaskId)));
+    .filter(
+      ({ status, mainTaskId }) => status === 'quote_changed' || (mainTaskId && isSavedOrFailed(mainTaskId)),
+    );
 }

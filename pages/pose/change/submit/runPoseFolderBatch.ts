@@ -4,7 +4,12 @@ import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
 import { hasStatus, poseErrorText } from './poseErrors';
-import { jobAfterEntry, matchPoseFolderFiles, type PoseFolderBatch, type PoseFolderJob } from './poseFolderBatch';
+import {
+  jobAfterEntry,
+  matchPoseFolderFiles,
+  type PoseFolderBatch,
+  type PoseFolderJob,
+} from './poseFolderBatch';
 import { type PoseSubmitter, sendPoseRequest } from './poseSubmitters';
 import type { PoseFolderPhoto } from './scanPoseFolder';
 

@@ -1,0 +1,161 @@
+import { X } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
+import { Button } from '../../../ui/Button';
+import { ConfirmDialog } from '../../../ui/ConfirmDialog';
+import { DropArea } from '../../../ui/DropArea';
+import { IconButton } from '../../../ui/IconButton';
+import { StatusLine } from '../../../ui/StatusLine';
+import { UploadLabel } from '../../../ui/UploadLabel';
+import { posePreparationLabel } from '../../mannequin/MannequinPreparation';
+import type { PoseFormProps } from '../PoseFormProps';
+import { receiptKey } from '../submit/poseSources';
+import { PoseCard, type PoseSelecting, togglePress } from './PoseCard';
+import styles from './PoseLibraryDialog.module.css';
+import { type CustomPoseItem, twoDigits } from './poseLibraryView';
+
+interface OwnPosesProps extends PoseFormProps {
+  items: readonly CustomPoseItem[];
+  selecting?: PoseSelecting;
+  onUpload: (files: File[]) => void;
+}
+
+export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPosesProps) {
+  const { custom, library } = workspace;
+  const [toDelete, setToDelete] = useState('');
+  const { busy, dialog, isLoadingMore } = state;
+  const isLocked = busy || state.deletingAssetId !== '';
+  const isOccupied = busy || state.isUploadingPoses;
+  const tiles = state.localUploads.filter(({ receiptId }) => !receiptId);
+  const uploaded = items.filter(({ receiptId }) => !receiptId);
+  const ready = items.filter(({ receiptId }) => receiptId);
+  const isLoading = Boolean(dialog?.isLoadingUploads);
+
+  const corner = (label: string, disabled: boolean, onClick: () => void) => (
+    <IconButton
+      icon={X}
+      look="plain"
+      size="small"
+      className={styles.corner}
+      label={label}
+      disabled={disabled}
+      onClick={onClick}
+    />
+  );
+  const deleteButton = ({ name, referenceAssetId }: CustomPoseItem) =>
+    corner(
+      `删除${name}`,
+      isLocked,
+      () => workspace.mayDeleteUploadedPose(referenceAssetId) && setToDelete(referenceAssetId),
+    );
+
+  return (
+    <div className={styles.own}>
+      <div className={styles.upload}>
+        <DropArea
+          label="上传自定义姿势图"
+          accept={POSE_PHOTO_TYPES.join()}
+          multiple
+          disabled={isOccupied}
+          onFiles={onUpload}
+        >
+          <UploadLabel>选择图片</UploadLabel>
+          <span>JPEG / PNG / AVIF · 最多 10 张</span>
+        </DropArea>
+        <div>
+          <h3 className={styles.head}>
+            我的上传 <small>上传后可在同一账号换电脑继续使用</small>
+          </h3>
+          <p className={styles.note}>
+            {selecting
+              ? '上传后永久保存在我的姿势；确认只应用本次选择，新确认预计扣 0.30 点，实际费用以服务端回执为准。'
+              : '上传后永久保存在我的姿势；新确认预计扣 0.30 点，实际费用以服务端回执为准。'}
+          </p>
+        </div>
+      </div>
+      <StatusLine message={dialog?.uploadsError ?? ''} tone="error" />
+      <PoseGroup label="正在上传的本地姿势图">
+        {tiles.map(({ id, file, status }) => (
+          <PoseCard key={id} title={file.name} file={file} status={status}>
+            {corner(`移除 ${file.name}`, isOccupied, () => custom.removeLocalPoseUpload(id))}
+          </PoseCard>
+        ))}
+      </PoseGroup>
+      <PoseGroup label="已确认的云姿势参考图">
+        {ready.map((item, index) => (
+          <PoseCard
+            key={item.referenceAssetId}
+            title={item.name}
+            number={twoDigits(index)}
+            src={item.previewUrl}
+            file={item.file}
+            status={item.error ?? '姿势已经就绪'}
+            press={togglePress(
+              selecting && { ...selecting, disabled: isLocked },
+              receiptKey(item.receiptId ?? ''),
+              item.name,
+            )}
+          >
+            {deleteButton(item)}
+          </PoseCard>
+        ))}
+      </PoseGroup>
+      <PoseGroup label="已上传的姿势原图">
+        {uploaded.map((item) => (
+          <PoseCard
+            key={item.referenceAssetId}
+            title={item.name}
+            src={item.previewUrl}
+            status={posePreparationLabel(item.preparationState)}
+            press={{
+              label: `${item.name}，处理后选择姿势`,
+              disabled: isLocked || isOccupied,
+              onPress: () => custom.resumeUploadedPose(item.referenceAssetId),
+            }}
+          >
+            {deleteButton(item)}
+          </PoseCard>
+        ))}
+      </PoseGroup>
+      <div className={styles.more}>
+        {state.readyCursor && (
+          <Button disabled={isLoading || isLoadingMore} onClick={library.loadMoreReadyPoses}>
+            加载更多已确认图
+          </Button>
+        )}
+        {state.uploadedCursor && (
+          <Button disabled={isLoading || isLoadingMore} onClick={library.loadMoreUploadedPoses}>
+            加载更多已上传图
+          </Button>
+        )}
+        {isLoading && <p role="status">正在同步我的姿势…</p>}
+        {!isLoading && items.length + tiles.length === 0 && (
+          <p>还没有自己的姿势图。上传后会一直保存在账号中。</p>
+        )}
+      </div>
+      {toDelete && (
+        <ConfirmDialog
+          title="确定从“我的上传”删除这张姿势图？"
+          description="已生成的历史任务不受影响。"
+          confirmLabel="确认删除"
+          danger
+          onConfirm={() => {
+            setToDelete('');
+            void workspace.deleteUploadedPose(toDelete);
+          }}
+          onCancel={() => setToDelete('')}
+        />
+      )}
+    </div>
+  );
+}
+
+function PoseGroup({ label, children }: { label: string; children: ReactNode[] }) {
+  if (children.length === 0) return null;
+  return (
+    <section aria-label={label}>
+      <h4 className={styles.groupHead}>{label}</h4>
+      <div className={styles.group}>{children}</div>
+    </section>
+  );
+}

@@ -1,0 +1,81 @@
+import { Check } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { classNames } from '../../../ui/classNames';
+import { FilePreviewImage } from '../../../ui/FilePreviewImage';
+import { Picture } from '../../../ui/Picture';
+import styles from './PoseLibraryDialog.module.css';
+
+/** What the cards of both tabs need of the selection. Absent while the user only browses. */
+export interface PoseSelecting {
+  keys: readonly string[];
+  disabled: boolean;
+  toggle(key: string): void;
+}
+
+interface PoseCardProps {
+  title: string;
+  number?: string;
+  src?: string;
+  /** Shown while there is no address. */
+  file?: File;
+  /** A line under the title. */
+  status?: string;
+  /** Without it the card is a plain figure. */
+  press?: { label: string; isSelected?: boolean; disabled: boolean; onPress(): void };
+  /** Lies in the card's corner. */
+  children?: ReactNode;
+}
+
+export function togglePress(
+  selecting: PoseSelecting | undefined,
+  key: string,
+  title: string,
+): PoseCardProps['press'] {
+  if (!selecting) return undefined;
+  const place = selecting.keys.indexOf(key) + 1;
+  return {
+    label: place > 0 ? `${title}，第 ${place} 个已选姿势` : `${title}，选择姿势`,
+    isSelected: place > 0,
+    disabled: selecting.disabled,
+    onPress: () => selecting.toggle(key),
+  };
+}
+
+export function PoseCard({ title, number, src, file, status, press, children }: PoseCardProps) {
+  const face = (
+    <>
+      <Picture src={src} alt="" ratio="3 / 4" className={styles.picture}>
+        {!src && (file ? <FilePreviewImage file={file} alt="" /> : '暂无预览')}
+      </Picture>
+      {press && <span className={styles.badge}>{press.isSelected && <Check aria-hidden />}</span>}
+      <span className={styles.caption}>
+        {number && <small>{number}</small>}
+        <span>{title}</span>
+      </span>
+      {status && <small className={styles.status}>{status}</small>}
+    </>
+  );
+  return (
+    <div className={classNames(styles.card, press?.isSelected && styles.selected)}>
+      {press ? (
+        <button
+          type="button"
+          className={styles.face}
+          aria-label={press.label}
+          aria-pressed={press.isSelected}
+          aria-disabled={press.disabled || undefined}
+          onClick={() => !press.disabled && press.onPress()}
+        >
+          {face}
+        </button>
+      ) : (
+        // Focusable, so that the keyboard can scroll through poses that can't be selected.
+        // biome-ignore lint/a11y/noNoninteractiveTabindex: see above
+        <figure className={styles.face} tabIndex={0}>
+          {face}
+        </figure>
+      )}
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,77 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { PoseSubTask } from '../../../../contracts/pose/PoseTask';
+import { makeScopeGuard } from '../../../base/makeScopeGuard';
+import { TaskStatusGlyph } from '../../../tasks/cards/TaskStatusGlyph';
+import { type PoseResultApi, resolvePoseResultUrl } from '../results/resolvePoseResultUrl';
+import { poseErrorText } from '../submit/poseErrors';
+import styles from './PoseResultsWall.module.css';
+
+interface PoseResultImageProps {
+  api: PoseResultApi;
+  mainTaskId: string;
+  item: PoseSubTask;
+  alt: string;
+  /** Makes the picture a button. */
+  preview?: { label: string; disabled: boolean; open(): void };
+}
+
+/** A generic address is signed anew at each query and still names the same picture, so it is not in the key. */
+export const PoseResultImage = (props: PoseResultImageProps) => {
+  const { subTaskId, attemptCount, resultAccessPath } = props.item;
+  return (
+    <ResolvedImage key={[props.mainTaskId, subTaskId, attemptCount, resultAccessPath].join()} {...props} />
+  );
+};
+
+const EXPIRED = '图片访问已失效，请重新打开任务刷新。';
+
+/** Asks for an address once the picture comes near the viewport, and once more when that address fails. */
+function ResolvedImage({ api, mainTaskId, item, alt, preview }: PoseResultImageProps) {
+  const frame = useRef<HTMLDivElement>(null);
+  const [{ url, error }, setImage] = useState<{ url?: string; error?: string }>({});
+  const [failedUrl, setFailedUrl] = useState('');
+  const resolve = useEffectEvent(() => resolvePoseResultUrl(api, mainTaskId, item));
+
+  useEffect(() => {
+    let isWanted = true;
+    const isCurrent = makeScopeGuard(undefined, () => isWanted);
+    const load = async () => {
+      const image = await resolve().then(
+        (fresh) => (fresh === failedUrl ? { error: EXPIRED } : { url: fresh }),
+        (failure) => ({ error: poseErrorText(failure) }),
+      );
+      if (isCurrent()) setImage(image);
+    };
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+        observer.disconnect();
+        void load();
+      },
+      { root: frame.current?.closest('[data-scroller]'), rootMargin: '400px' },
+    );
+    if (frame.current) observer.observe(frame.current);
+    return () => {
+      isWanted = false;
+      observer.disconnect();
+    };
+  }, [failedUrl]);
+
+  const fail = () => {
+    setImage(failedUrl ? { error: EXPIRED } : {});
+    setFailedUrl(failedUrl || (url ?? ''));
+  };
+
+  return (
+    <div ref={frame} className={styles.result}>
+      {url ? (
+        <img src={url} alt={alt} decoding="async" draggable={false} onError={fail} />
+      ) : (
+        <TaskStatusGlyph failed={Boolean(error)} pendingLabel={error ?? '正在获取图片访问地址…'} />
+      )}
+      {url && preview && (
+        <button type="button" aria-label={preview.label} disabled={preview.disabled} onClick={preview.open} />
+      )}
+    </div>
+  );
+}
