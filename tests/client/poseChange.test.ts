@@ -44,7 +44,7 @@ async function killAndReopen(): Promise<void> {
 }
 
 async function choosePoses(...titles: string[]): Promise<void> {
-  await button('打开姿势库').click();
+  await button(/^打开姿势库/).click();
   for (const title of titles) await button(`${title}，选择姿势`).click();
   await button('确认选择').click();
 }
@@ -76,7 +76,7 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
 }, async () => {
   await screenshots('empty');
   await chooseFiles([photo('stand')]);
-  await button('打开姿势库').click();
+  await button(/^打开姿势库/).click();
   await button('侧身迈步，选择姿势').click();
   await button('双手叉腰，选择姿势').click();
   await screenshots('library');
@@ -150,7 +150,7 @@ test('an own photo becomes a mannequin, paid once despite a lost reply; 402 is e
 }, async () => {
   const upload = (figure: string) =>
     client.page.getByRole('dialog').locator('input[type=file]').setInputFiles(photo(figure));
-  await button('打开姿势库').click();
+  await button(/^打开姿势库/).click();
   await button('上传自定义姿势').click();
   await order('replyLost', { match: CONFIRM });
   await upload('sit');

@@ -32,6 +32,10 @@ export interface FlowHistory {
   due(): string[];
   /** The flow's protocol repeats an open request under its id, which the service must answer as before. */
   resendsRequests?: boolean;
+  /** The flow checks the form of its request ids. Others get short ones, which keep the log readable. */
+  needsFullUuids?: boolean;
+  /** For a flow that stores only that a result was saved, not where: whether page storage says so. */
+  isRecorded?(picture: string): boolean;
   /** Further methods of `orvanta`, for one start of the client. Answers to an ended page are dropped. */
   bridge?(): Record<string, unknown>;
 }

@@ -73,7 +73,7 @@ export class SimulatedClient {
     if (what === 'client') storage.loseMemory();
     if (what === 'computer') storage.losePower();
     if (what !== 'page') host.ended(what === 'computer');
-    host.pageEnded(this.signedInAt);
+    host.pageEnded(this.signedInAt, this.history.isRecorded);
     meanwhile?.();
     this.startPage();
     this.pages = this.openPages();
@@ -85,10 +85,11 @@ export class SimulatedClient {
     const isRunning = () => start === this.starts;
     const orvanta = host.openBridge(isRunning, this.history.bridge?.());
     Object.assign(globalThis, { orvanta, fetch: openFetch(orvanta) });
+    const uuidTail = this.history.needsFullUuids ? '-0000-4000-8000-000000000000' : '';
     enterSurroundings({
       now: time.localNow,
       after: (milliseconds, step) => time.after(milliseconds, () => isRunning() && step()),
-      randomUuid: () => chance.between(2 ** 28, 2 ** 32 - 1).toString(16),
+      randomUuid: () => chance.between(2 ** 28, 2 ** 32 - 1).toString(16) + uuidTail,
       storage,
       windowStorage: memoryStorage(),
       events: new EventTarget(),

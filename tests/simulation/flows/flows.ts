@@ -4,6 +4,7 @@ import { generationPage } from './generationPage';
 import { imageSets } from './imageSets';
 import { largeBatch } from './largeBatch';
 import { pictureForms } from './pictureForms';
+import { poseChange } from './poseChange';
 
 /** Every paid flow, one a line, sorted. */
 // biome-ignore format: one a line, so that additions merge
@@ -13,4 +14,5 @@ export const flows: readonly Flow[] = [
   imageSets,
   largeBatch,
   pictureForms,
+  poseChange,
 ];

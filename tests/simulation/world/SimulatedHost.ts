@@ -134,14 +134,14 @@ export class SimulatedHost {
   }
 
   /** The page has ended, and the next one knows only what it finds in storage. */
-  pageEnded(signedInAt: number): void {
+  pageEnded(signedInAt: number, isRecorded?: (picture: string) => boolean): void {
     const { time, storage } = this.world;
     const { text } = storage;
     const isListFull = text.split('"storageAccountScope"').length > MAX_TASKS;
     const areCardsKept = time.now() - time.start < RETENTION_MS && !isListFull;
     for (const { file, at } of this.reported) {
       const spellings = [JSON.stringify(file.path).slice(1, -1), localPreviewUrl(file.path)];
-      file.isKnown = spellings.some((spelling) => text.includes(spelling));
+      file.isKnown = isRecorded?.(file.picture) ?? spellings.some((spelling) => text.includes(spelling));
       const hadTime = time.now() - at > NOTED_MS;
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.askedAt) < at;
       if (!file.isKnown && areCardsKept && hadTime && couldNote) this.forgotten.push(file.path);

@@ -24,16 +24,11 @@ export function FolderPhotos({ workspace: { folder }, state }: PoseFormProps) {
   const hasOpenRequests = plan?.jobs.some(({ status }) => status === 'submit_unknown');
 
   return (
-    <section aria-label="文件夹批量">
+    <section aria-label="选择模特图文件夹">
       <h2 className={styles.head}>上传模特图</h2>
       <div className={styles.folder}>
         <div className={styles.row}>
-          <Button
-            icon={FolderOpen}
-            aria-label="选择模特图文件夹"
-            disabled={busy}
-            onClick={() => chooser.current?.click()}
-          >
+          <Button icon={FolderOpen} disabled={busy} onClick={() => chooser.current?.click()}>
             选择文件夹
           </Button>
           {canStartNewBatch(state) && <Button onClick={() => setAsking(true)}>新建批次</Button>}

@@ -20,7 +20,6 @@ export function ChosenPoses({ workspace, state }: PoseFormProps) {
         wide
         icon={PersonStanding}
         className={styles.opener}
-        aria-label="打开姿势库"
         disabled={isFrozen || state.busy || !state.active}
         onClick={workspace.library.openPoseLibrary}
       >

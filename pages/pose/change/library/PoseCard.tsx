@@ -42,40 +42,35 @@ export function togglePress(
 }
 
 export function PoseCard({ title, number, src, file, status, press, children }: PoseCardProps) {
-  const face = (
-    <>
+  return (
+    // A card without a button takes the focus itself, so that the keyboard can scroll through the poses.
+    <figure
+      className={classNames(styles.card, press?.isSelected && styles.selected)}
+      tabIndex={press ? undefined : 0}
+    >
       <Picture src={src} alt="" ratio="3 / 4" className={styles.picture}>
         {!src && (file ? <FilePreviewImage file={file} alt="" /> : '暂无预览')}
       </Picture>
-      {press && <span className={styles.badge}>{press.isSelected && <Check aria-hidden />}</span>}
-      <span className={styles.caption}>
-        {number && <small>{number}</small>}
-        <span>{title}</span>
-      </span>
-      {status && <small className={styles.status}>{status}</small>}
-    </>
-  );
-  return (
-    <div className={classNames(styles.card, press?.isSelected && styles.selected)}>
-      {press ? (
+      {press && (
         <button
           type="button"
-          className={styles.face}
+          className={styles.press}
           aria-label={press.label}
           aria-pressed={press.isSelected}
           aria-disabled={press.disabled || undefined}
           onClick={() => !press.disabled && press.onPress()}
         >
-          {face}
+          <span className={styles.badge}>{press.isSelected && <Check aria-hidden />}</span>
         </button>
-      ) : (
-        // Focusable, so that the keyboard can scroll through poses that can't be selected.
-        // biome-ignore lint/a11y/noNoninteractiveTabindex: see above
-        <figure className={styles.face} tabIndex={0}>
-          {face}
-        </figure>
       )}
       {children}
-    </div>
+      <figcaption>
+        <span className={styles.caption}>
+          {number && <small>{number}</small>}
+          <span>{title}</span>
+        </span>
+        {status && <small className={styles.status}>{status}</small>}
+      </figcaption>
+    </figure>
   );
 }

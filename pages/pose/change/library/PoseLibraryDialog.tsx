@@ -146,14 +146,14 @@ function LibraryFooter({
             const { title } = selectedPose(state, key, index);
             return (
               <li key={key}>
+                <b>{index + 1}</b> <span>{title}</span> <X aria-hidden />
                 <button
                   type="button"
+                  className={styles.press}
                   aria-label={`移除已选姿势 ${title}`}
                   disabled={state.busy}
                   onClick={() => selecting.toggle(key)}
-                >
-                  <b>{index + 1}</b> <span>{title}</span> <X aria-hidden />
-                </button>
+                />
               </li>
             );
           })}

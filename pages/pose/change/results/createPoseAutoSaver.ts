@@ -10,7 +10,7 @@ import { type PoseResultApi, resolvePoseResultUrl } from './resolvePoseResultUrl
 
 /** By marker key. Outlives a workspace, so that signing in again doesn't save a task a second time. */
 const autoSaveRegistry = pageWide(() => ({
-  attempted: new Set<string>(),
+  attempted: new Map<string, Message>(),
   inFlight: new Map<string, Promise<Message>>(),
 }));
 
@@ -39,13 +39,11 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
 
   async function saveResults(task: PoseTask, key: string, order: SaveOrder): Promise<Message> {
     const { outputDir, baseName, isWanted = () => true } = order;
-    const isFinal = POSE_SUCCESS_STATUSES.has(task.status);
     try {
       const images = await Promise.all(
         poseResultsOf(task).map((item) => resolvePoseResultUrl(api, task.mainTaskId, item)),
       );
       if (!isCurrent() || !isWanted()) return noMessage;
-      if (isFinal) attempted.add(key);
       const { complete, savedCount, failureMessage } = await saveResultsForPreview({
         images,
         outputDir,
@@ -53,11 +51,10 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
       });
       if (!complete) return { text: failureMessage || order.incomplete, tone: 'error' };
       // Also after a save by hand, or the next start would write a second copy.
-      if (isFinal) writeIfRoom(key, '1');
+      if (POSE_SUCCESS_STATUSES.has(task.status)) writeIfRoom(key, '1');
       return { text: order.saved(savedCount), tone: 'success' };
     } catch (error) {
       if (!isCurrent()) return noMessage;
-      if (isFinal) attempted.add(key);
       return { text: poseErrorText(error), tone: 'error' };
     }
   }
@@ -65,7 +62,12 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
   /** Joins the save of the same task that is under way, if there is one. */
   function save(task: PoseTask, order: SaveOrder): Promise<Message> {
     const key = poseSavedMarkerKey(accountScope, task.mainTaskId);
-    const saving = inFlight.get(key) ?? saveResults(task, key, order).finally(() => inFlight.delete(key));
+    const remember = (outcome: Message) => {
+      inFlight.delete(key);
+      if (outcome.text && POSE_SUCCESS_STATUSES.has(task.status)) attempted.set(key, outcome);
+      return outcome;
+    };
+    const saving = inFlight.get(key) ?? saveResults(task, key, order).then(remember);
     inFlight.set(key, saving);
     return saving;
   }
@@ -73,6 +75,9 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
   return {
     isSaved,
     save,
+
+    /** How the last save of a finished task ended, also when an earlier sign-in made it. */
+    lastOutcome: (mainTaskId: string) => attempted.get(poseSavedMarkerKey(accountScope, mainTaskId)),
 
     /** Null when there is nothing to save automatically. A failed attempt is left to the user. */
     saveTask(task: PoseTask, outputDir: string): Promise<Message> | null {

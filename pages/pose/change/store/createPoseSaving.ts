@@ -26,7 +26,9 @@ export function createPoseSaving({ api, accountScope, get, set, isActive }: Pose
     const { tasks, saves, outputDir } = get();
     const task = tasks[taskId];
     const saving = task && isActive() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir);
+    const earlier = !saves[taskId] && saver.lastOutcome(taskId);
     if (saving) void follow(taskId, saving);
+    else if (earlier && earlier.tone === 'error') void follow(taskId, Promise.resolve(earlier));
   }
 
   async function saveByHand(taskId: string, baseName: string, incomplete: string): Promise<void> {

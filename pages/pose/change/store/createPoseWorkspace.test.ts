@@ -1,0 +1,175 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
+import { MANNEQUIN_VERSION_TRANSPARENT } from '../../../../contracts/pose/poseAssets';
+import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
+import type { ApiClient } from '../../../api/ApiClient';
+import { openTestPage } from '../../../api/testing/openTestPage';
+import { beginAccountScope } from '../../../base/accountScope';
+import { surroundings } from '../../../base/surroundings';
+import { getPoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
+import { canStartNewBatch } from './createPoseFolder';
+import { createPoseWorkspace } from './createPoseWorkspace';
+import { poseSubmitBlocker } from './poseDraft';
+
+const JOURNAL = 'pose:pending:actor-1';
+const condition = { conditionKind: 'mannequin', conditionVersion: 'pose-mannequin-condition-v1' };
+const options = [{ generationMode: 'standard', sizeTier: '1K', aspectRatios: ['3:4'], countValues: [1] }];
+const photo = Object.assign(new File(['x'], 'a.png', { type: 'image/png' }), {
+  webkitRelativePath: 'folder/a.png',
+});
+const failure = (status: number, payload = {}) => new ApiRequestError(status, payload, '服务器连接失败');
+const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
+
+/** A workspace with a photo and one pose chosen, on a service whose tasks never end. */
+async function openWorkspace() {
+  const api = {
+    getPoseCapabilities: async (mode: string) => ({
+      mode,
+      models: ['image_gpt_2_5', 'image_gpt'].map((modelId) => ({ modelId, options })),
+    }),
+    listPoseTemplates: async () => ({
+      items: [{ templateId: 't', enabled: true, mannequinStatus: 'ready', ...condition }],
+    }),
+    listPoseAssets: async () => ({ items: [] }),
+    listPoseUploadedReferences: async () => ({ items: [] }),
+    listPoseTasks: async () => ({ items: [], nextCursor: '' }),
+    uploadPoseAsset: async () => ({ assetId: 'photo' }),
+    quotePose: async ({ modelId = '' }) => ({ modelId, pricingKey: 'key' }),
+    submitPose: vi.fn(async (_body: PoseSubmitBody) => ({ mainTaskId: 'task' })),
+    findPoseTaskByRequest: vi.fn(() => Promise.reject(failure(404))),
+    queryPoseTask: async (mainTaskId: string) => ({
+      mainTaskId,
+      status: mainTaskId.startsWith('failed') ? 'failed' : 'processing',
+      subTasks: [],
+    }),
+  };
+  const workspace = createPoseWorkspace(api as unknown as ApiClient, 'actor-1');
+  workspace.mount();
+  workspace.setActive(true);
+  workspace.form.changePhoto(photo);
+  workspace.library.commitPoseSelection(['template:t']);
+  await pass();
+  const press = () => Promise.all([workspace.submitPoseDraft(), pass(1_000)]);
+  return { api, workspace, press, state: workspace.getState };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+});
+afterEach(() => vi.useRealTimers());
+
+test.each([
+  ['image_gpt', failure(409, { code: 'QUOTE_CHANGED' }), 'quote_changed', '报价已变化', 2],
+  ['image_gpt_2_5', failure(409, { code: 'QUOTE_CHANGED' }), 'submit_unknown', '正在恢复连接', 1],
+  ['image_gpt_2_5', failure(422, { detail: '余额不足' }), 'failed', '余额或额度不足', 2],
+  ['image_gpt', failure(500), 'submit_unknown', '正在恢复连接', 1],
+])(
+  '%s refused with case %#: only a refusal that is free allows another press',
+  async (model, error, status, words, sent) => {
+    const { api, workspace, press, state } = await openWorkspace();
+    workspace.form.changeModel(model);
+    api.submitPose.mockRejectedValueOnce(error);
+    await press();
+    expect(state().cards).toMatchObject([{ status, error: expect.stringContaining(words) }]);
+    await pass(60_000);
+    await press();
+    expect(api.submitPose).toHaveBeenCalledTimes(sent);
+  },
+);
+
+test('a request that its lookup reports as rejected is released', async () => {
+  const { api, press, state } = await openWorkspace();
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  api.findPoseTaskByRequest.mockRejectedValue(failure(409, { code: 'POSE_PRECHECK_REJECTED' }));
+  await press();
+  await pass(5_000);
+  expect(state()).toMatchObject({
+    journal: [],
+    cards: [{ status: 'failed', error: expect.stringContaining('未开始扣点') }],
+  });
+  expect(poseSubmitBlocker(state())).toBe('');
+});
+
+test('nothing is sent over an unreadable journal', async () => {
+  surroundings.storage.setItem(JOURNAL, '{');
+  const { api, press, state } = await openWorkspace();
+  await press();
+  expect(state().cards).toMatchObject([{ error: '本地任务记录读取失败，请联系客服' }]);
+  expect(api.submitPose).not.toHaveBeenCalled();
+});
+
+test('a folder job without an answer is never sent again, and frees the plan after 15 minutes', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder([photo]);
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  await press();
+  await pass(14 * 60_000);
+  await press();
+  expect([canStartNewBatch(state()), api.submitPose.mock.calls.length]).toEqual([false, 1]);
+  await pass(65_000);
+  workspace.folder.startNewPoseBatch();
+  expect(state()).toMatchObject({ plan: null, journal: [{ status: 'submit_unknown' }] });
+});
+
+test('a folder job whose entry is accepted stays accepted while lookups fail', async () => {
+  const first = await openWorkspace();
+  first.workspace.form.setFolderMode(true);
+  await first.workspace.folder.readPoseFolder([photo]);
+  await first.press();
+  first.workspace.setActive(false);
+  const key = 'pose:folder-batch:actor-1';
+  surroundings.storage.setItem(
+    key,
+    surroundings.storage.getItem(key)?.replace('"accepted"', '"submitting"') ?? '',
+  );
+  const { state } = await openWorkspace();
+  expect(state().plan?.jobs).toMatchObject([{ status: 'accepted', mainTaskId: 'task' }]);
+});
+
+test('beyond the newest 200, only entries that are done with are pruned', async () => {
+  const entry = (id: string, more = {}) => ({
+    status: 'accepted',
+    mainTaskId: id,
+    body: { clientRequestId: id, mode: 'image' },
+    ...more,
+  });
+  const old = [
+    entry('saved'),
+    entry('failed'),
+    entry('stale', { status: 'quote_changed', mainTaskId: undefined }),
+    entry('running'),
+    entry('open', { status: 'submit_unknown', mainTaskId: undefined }),
+    entry('failed-job', { batchId: 'plan' }),
+  ];
+  const newest = Array.from({ length: 200 }, (_, index) => entry(`failed-${index}`));
+  const plan = { version: 1, accountScope: 'actor-1', batchId: 'plan', jobs: [], photos: [] };
+  surroundings.storage.setItem(JOURNAL, JSON.stringify({ version: 2, items: [...old, ...newest] }));
+  surroundings.storage.setItem('pose:folder-batch:actor-1', JSON.stringify(plan));
+  surroundings.storage.setItem('pose:auto-saved:actor-1:saved', '1');
+  const { state } = await openWorkspace();
+  expect(
+    state()
+      .journal.slice(0, -200)
+      .map(({ body }) => body.clientRequestId),
+  ).toEqual(['running', 'open', 'failed-job']);
+});
+
+test('a newly confirmed transparent pose is selected, and refused at once', async () => {
+  const { workspace, state } = await openWorkspace();
+  workspace.library.openPoseLibrary();
+  const receipt = {
+    conditionReceiptId: 'pm_1',
+    referenceAssetId: 'a',
+    conditionVersion: MANNEQUIN_VERSION_TRANSPARENT,
+  };
+  getPoseMannequinRuntime(workspace.api).reportConfirmed({
+    clientRequestId: 'id',
+    receipt: receipt as never,
+  });
+  await pass();
+  workspace.library.closePoseLibrary(true);
+  expect(poseSubmitBlocker(state())).toBe('所选人偶姿势尚未就绪，请重新选择');
+});

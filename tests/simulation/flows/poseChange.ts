@@ -1,0 +1,201 @@
+import type { PoseUploadRequest } from '../../../contracts/bridge/poseChannels';
+import { POSE_FAILURE_STATUSES, POSE_TERMINAL_STATUSES } from '../../../contracts/pose/PoseTask';
+import { accountScopeOf } from '../../../pages/base/accountScope';
+import { poseSavedMarkerKey } from '../../../pages/pose/change/results/createPoseAutoSaver';
+import {
+  createPoseWorkspace,
+  type PoseWorkspace,
+} from '../../../pages/pose/change/store/createPoseWorkspace';
+import type { PoseState } from '../../../pages/pose/change/store/PoseState';
+import type { PosePendingEntry } from '../../../pages/pose/change/submit/posePendingJournal';
+import { poseSourceKey } from '../../../pages/pose/change/submit/poseSources';
+import { posePreparationPhase } from '../../../pages/pose/mannequin/MannequinPreparation';
+import { addPoseAsset } from '../../../service/pose/assetRoutes';
+import { poseState } from '../../../service/pose/poseState';
+import { poseSubject } from '../../../service/pose/poseSubject';
+import { accountRoutes } from '../../../service/routes/account';
+import { isOpen, resultUrls, type Task } from '../../../service/state/Task';
+import { ACCOUNTS, type Flow } from '../Flow';
+import type { World } from '../world/World';
+
+const POSES = ['template:pose_t0000', 'template:pose_t0001'];
+const PROMPTS = ['叉腰', '坐姿'];
+const photoNamed = (name: string) => new File([name], name, { type: 'image/png' });
+const [MODEL_PHOTO, POSE_PHOTO] = [photoNamed('model'), photoNamed('pose')];
+const FOLDER = ['a', 'b', 'c'].map(photoNamed);
+
+/** Hashing takes real time, which a simulated world doesn't have. */
+const scanFolder = async (files: readonly File[]) =>
+  files.map((file) => {
+    const { name, size, type } = file;
+    return { key: name, path: name, sha256: name, name, size, type, file };
+  });
+
+const wishOf = ({ body }: PosePendingEntry) => body.textPrompt ?? poseSourceKey(body.poseSources?.[0] ?? {});
+
+/** The wishes without a request, or whose requests all failed without a charge. */
+const missing = ({ journal, tasks }: PoseState, wishes: string[]) =>
+  wishes.filter((wish) =>
+    journal
+      .filter((entry) => wishOf(entry) === wish)
+      .every(
+        ({ status, mainTaskId = '' }) =>
+          status === 'quote_changed' || POSE_FAILURE_STATUSES.has(tasks[mainTaskId]?.status),
+      ),
+  );
+
+/** One step towards this selection; true once it is confirmed. */
+function select({ library, getState }: PoseWorkspace, keys: string[]): boolean {
+  const { dialog, selection, templates } = getState();
+  if (!dialog && templates.length > 0 && selection.join() === keys.join()) return true;
+  if (!dialog) library.openPoseLibrary();
+  else if (!dialog.isLoadingTemplates) {
+    for (const key of [...dialog.selection, ...keys]) library.togglePoseSelection(key);
+    library.closePoseLibrary(!dialog.templatesError);
+  }
+  return false;
+}
+
+/** What is still wanted, and the next step towards it. */
+const USERS = {
+  photo: {
+    wanted: (state: PoseState) => missing(state, POSES),
+    act(workspace: PoseWorkspace, wanted: string[]) {
+      const { journal, tasks, customerAssetId } = workspace.getState();
+      const running = journal.filter(
+        ({ status, mainTaskId = '' }) =>
+          status !== 'quote_changed' && !POSE_TERMINAL_STATUSES.has(tasks[mainTaskId]?.status),
+      );
+      // An impatient user presses again for what is still under way, which must be refused.
+      const keys = wanted.length > 0 || !customerAssetId ? wanted : running.map(wishOf).slice(0, 1);
+      if (keys.length > 0 && select(workspace, keys)) void workspace.submitPoseDraft();
+    },
+  },
+  text: {
+    wanted: (state: PoseState) => missing(state, PROMPTS),
+    act(workspace: PoseWorkspace, [prompt]: string[]) {
+      if (!prompt) return;
+      workspace.form.changePrompt(prompt);
+      void workspace.submitPoseDraft();
+    },
+  },
+  folder: {
+    wanted: ({ plan }: PoseState) =>
+      plan?.jobs.flatMap(({ status }) =>
+        status === 'accepted' || status === 'submit_unknown' ? [] : status,
+      ) ?? ['plan'],
+    act(workspace: PoseWorkspace, wanted: string[]) {
+      const { plan, folderMode, folderPhotos } = workspace.getState();
+      if (!folderMode) workspace.form.setFolderMode(true);
+      if (folderPhotos.length === 0) void workspace.folder.readPoseFolder(FOLDER);
+      else if (wanted.length > 0 && (plan || select(workspace, POSES))) void workspace.submitPoseDraft();
+    },
+  },
+};
+
+function startHistory({ chance, time, service, network, host, storage }: World): ReturnType<Flow['start']> {
+  const kind = chance.pick(['photo', 'text', 'folder'] as const);
+  const modelId = chance.pick(['image_gpt_2_5', 'image_nanoBanana2']);
+  const withoutOwnPose = new Set(kind === 'photo' ? [] : ACCOUNTS);
+  const { state } = service;
+  const owners = ACCOUNTS.flatMap((name) => state.accounts.named(name) ?? []);
+  const isInFolder = (task: Task) => host.saved.some(({ picture }) => resultUrls(task).includes(picture));
+  let signedIn = '';
+
+  return {
+    needsFullUuids: true,
+    // A folder job that was refused for good is sent again under its id; `charged` counts all other copies.
+    resendsRequests: true,
+    charged: () => [
+      ...state.log.entries.flatMap(({ kind, clientRequestId, status }) =>
+        kind === 'submit' && clientRequestId && (status ?? 200) < 400 ? `the request ${clientRequestId}` : [],
+      ),
+      ...service
+        .paidTasks()
+        .map(({ request }) =>
+          JSON.stringify([request.customerAssetId, request.textPrompt ?? request.poseSources]),
+        ),
+      ...owners.flatMap((account) =>
+        [...poseState({ state, account }).confirmations.values()].map(
+          ({ preparation }) => preparation.preparationId,
+        ),
+      ),
+    ],
+    due: () => service.paidTasks().flatMap(resultUrls),
+    isRecorded(picture) {
+      const task = service.paidTasks().find((each) => resultUrls(each).includes(picture));
+      return storage.getItem(poseSavedMarkerKey(`actor-${task?.owner.id}`, task?.id ?? '')) === '1';
+    },
+    bridge: () => ({
+      async poseUploadAsset({ kind, filename }: PoseUploadRequest) {
+        const account = owners.find(({ username }) => username === signedIn);
+        await network.upload();
+        if (!account || network.isDown) throw new Error('POSE_UPLOAD_FAILED');
+        const { assetId } = addPoseAsset({ state, account }, { kind, sha256: filename, url: service.origin });
+        return { assetId, kind, size: filename.length };
+      },
+    }),
+
+    open({ account, session, api, isCurrent }) {
+      signedIn = account;
+      const workspace = createPoseWorkspace(api, accountScopeOf(session), scanFolder);
+      const { getState, form } = workspace;
+      const close = workspace.mount();
+      const unsaved = () =>
+        service.paidTasks().filter((task) => task.owner.username === account && !isInFolder(task));
+      workspace.setOutputDir('/pictures');
+      workspace.setActive(true);
+      form.changePhoto(MODEL_PHOTO);
+      if (kind === 'text') workspace.setMode('text');
+
+      return {
+        close,
+        act() {
+          const now = getState();
+          if (now.busy || !now.active) return;
+          for (const { id } of unsaved())
+            if (now.saves[id]?.message.tone === 'error') void workspace.saving.savePoseTaskCard(id);
+          if (now.availability.text === 'error') form.checkPoseModes();
+          if (!now.capabilities) return void (now.isLoadingCapabilities || form.loadPoseModeCapabilities());
+          if (now.modelId !== modelId) form.changeModel(modelId);
+          if (!withoutOwnPose.has(account)) void workspace.custom.uploadCustomPoses([POSE_PHOTO]);
+          withoutOwnPose.add(account);
+          if (now.preparations.some((entry) => !entry.autoConfirm && posePreparationPhase(entry) === 'ready'))
+            void workspace.custom.confirmPreparedPose();
+          else USERS[kind].act(workspace, USERS[kind].wanted(now));
+        },
+        unfinished: () => [
+          ...USERS[kind].wanted(getState()).map((wish) => `${account} still wants ${wish}`),
+          ...unsaved().flatMap((task) =>
+            isOpen(task) || task.status === 'completed' ? `${task.id} is not saved` : [],
+          ),
+        ],
+        faults: [
+          [
+            12,
+            'the user looks at another page',
+            () => {
+              workspace.setActive(false);
+              time.after(chance.between(100, 30_000), () => isCurrent() && workspace.setActive(true));
+            },
+          ],
+        ],
+      };
+    },
+  };
+}
+
+/** Pose changes of one photo, by text and of a folder, beside the conversion of an own pose. */
+export const poseChange: Flow = {
+  name: 'poseChange',
+  histories: 150,
+  routes: [...poseSubject.routes, ...accountRoutes],
+  scenarios: {
+    submit: [
+      ['poseHeld', 0.05],
+      ['posePrecheckRejected', 0.03],
+      ['preparationNotReady', 0.1],
+    ],
+  },
+  start: startHistory,
+};
