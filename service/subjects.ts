@@ -1,6 +1,7 @@
 import { canvasSubject } from './canvas/canvasSubject';
 import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
 import { poseSubject } from './pose/poseSubject';
+import { productSubject } from './product/productSubject';
 import { coreSubject } from './routes/coreSubject';
 import type { Subject } from './Subject';
 import type { Scenario } from './scenarios/Scenario';
@@ -13,6 +14,7 @@ export const subjects: Subject[] = Object.values({
   core: coreSubject,
   ecommerceSet: ecommerceSetSubject,
   pose: poseSubject,
+  product: productSubject,
   templates: templateSubject,
   video: videoSubject,
 });

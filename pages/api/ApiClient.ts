@@ -1,5 +1,6 @@
 import { accountCalls } from './calls/accountCalls';
 import { canvasCalls } from './calls/canvasCalls';
+import { contentCalls } from './calls/contentCalls';
 import { ecommerceSetCalls } from './calls/ecommerceSetCalls';
 import { generationV2Calls } from './calls/generationV2Calls';
 import { legacyCalls } from './calls/legacyCalls';
@@ -19,6 +20,7 @@ export function createApiClient(options?: ConnectionOptions) {
   return {
     ...accountCalls(service),
     ...canvasCalls(service),
+    ...contentCalls(service),
     ...ecommerceSetCalls(service),
     ...supportCalls(service),
     ...generationV2Calls(service),

@@ -13,6 +13,7 @@ const wanted: Partial<Record<RefusalName, string>> = {
   assetUnknown: 'upload',
   tooOften: '频繁',
   pointsShort: '余额',
+  mainPointsShort: '余额',
   limitReached: '额度',
 };
 

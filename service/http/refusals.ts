@@ -19,6 +19,7 @@ export const refusals = {
   tooManyDevices: { status: 403, detail: '登录设备数量已达上限' },
 
   pointsShort: { status: 402, detail: '余额不足' },
+  mainPointsShort: { status: 402, detail: '主账号余额不足' },
   limitReached: { status: 402, detail: '子账号额度不足' },
   canvasChanged: { status: 409, detail: '画布已更新' },
   requestIdTaken: { status: 409, code: 'REQUEST_ID_TAKEN', detail: '这个编号已经用于另一次提交' },
