@@ -141,8 +141,13 @@ export interface MessageOptions {
   title: string;
   message: string;
   detail?: string;
-  /** Answered by their index; the last one stands for closing the box. One button "确定" when absent. */
+  /** Answered by their index. One button "确定" when absent. */
   buttons?: string[];
+  /**
+   * The index of the button that is both the default and the answer when the box is closed. When absent, the first
+   * button is the default and closing answers the last.
+   */
+  safeButton?: number;
   owner?: DesktopWindow | null;
 }
 

@@ -75,5 +75,7 @@ await startHost(await desktopStarting, {
   cloudApiBaseUrl: serviceAddress,
   storageDomain: environment.ORVX_STORAGE_DOMAIN?.trim() || RELEASE_STORAGE_DOMAIN,
   developmentService,
+  developmentBridgePort:
+    !PACKAGED && environment.ORVX_DEV_BRIDGE_PORT ? Number(environment.ORVX_DEV_BRIDGE_PORT) : null,
 });
 process.off('uncaughtException', reportFailedStart);

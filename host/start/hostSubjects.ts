@@ -1,6 +1,7 @@
 import { registerAssetChannels } from '../assets/registerAssetChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
+import { registerHotCollectorChannels } from '../hot-collector/registerHotCollectorChannels';
 import { registerPoseChannels } from '../pose/registerPoseChannels';
 import { registerResultChannels } from '../results/registerResultChannels';
 import { registerVideoChannels } from '../video/registerVideoChannels';
@@ -9,6 +10,7 @@ import { registerVideoChannels } from '../video/registerVideoChannels';
 export const hostSubjects: Readonly<Record<string, (host: HostContext) => void>> = {
   assets: registerAssetChannels,
   cloud: registerCloudChannels,
+  hotCollector: registerHotCollectorChannels,
   pose: registerPoseChannels,
   results: registerResultChannels,
   video: registerVideoChannels,

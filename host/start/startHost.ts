@@ -5,6 +5,8 @@ import type { DevelopmentService } from '../cloud/developmentService';
 import { type LocalStep, logLocalStep } from '../cloud/logLocalStep';
 import { maskText } from '../cloud/maskText';
 import { openCloud } from '../cloud/openCloud';
+import { initializeBridgePairing } from '../hot-collector/bridge/bridgePairing';
+import { startHotCollectorBridge } from '../hot-collector/bridge/bridgeServer';
 import { hostSubjects } from './hostSubjects';
 import { type IsolatedQaStartup, runOptionalHostIntegrations } from './isolatedQaStartup';
 import { DeepLinkDelivery } from './links/DeepLinkDelivery';
@@ -26,6 +28,8 @@ export interface HostStart {
   cloudApiBaseUrl: string;
   storageDomain: string;
   developmentService: DevelopmentService | null;
+  /** Starts the extension bridge on this port (0: a free one), also in an isolated start. */
+  developmentBridgePort: number | null;
 }
 
 /** From now on work that costs points may be under way: an error that nobody caught must not end it. */
@@ -68,6 +72,8 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   for (const register of Object.values(hostSubjects)) register(host);
   registerProgramChannels(host, mainWindow);
   host.answerOtherChannels();
+  // Adds a shortcut, which works only in windows that are opened afterwards.
+  await initializeBridgePairing(host);
 
   const links = new DeepLinkDelivery(() => mainWindow.current());
   const openWindow = () => mainWindow.createWindow(() => links.flush());
@@ -78,7 +84,9 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
     // The review build leaves the links to the release beside it.
     if (!flags.isInstalledV6Dev) desktop.process.registerScheme(orvxProtocol);
   };
-  await runOptionalHostIntegrations(start.isolated, flags.isolatedCanvasPreview, { registerProtocol }, log);
+  if (start.developmentBridgePort !== null) await startHotCollectorBridge(host, start.developmentBridgePort);
+  const integrations = { startBridge: () => startHotCollectorBridge(host), registerProtocol };
+  await runOptionalHostIntegrations(start.isolated, flags.isolatedCanvasPreview, integrations, log);
   const link = protocolUrlFromArgv(process.argv);
   if (link) links.handleProtocolUrl(link);
   desktop.process.onActivate(() => {

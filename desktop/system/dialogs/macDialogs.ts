@@ -23,10 +23,10 @@ function run([text]) {
 
 const messageDialog = `${beginning}
 function run([text]) {
-  const { kind, title, message, detail, buttons } = JSON.parse(text);
+  const { kind, title, message, detail, buttons, safeButton = 0 } = JSON.parse(text);
   app.activate();
   const as = kind === 'error' ? 'critical' : kind === 'warning' ? 'warning' : 'informational';
-  const { buttonReturned } = app.displayAlert(message, { message: detail, as, buttons: [...buttons].reverse(), defaultButton: buttons[0] });
+  const { buttonReturned } = app.displayAlert(message, { message: detail, as, buttons: [...buttons].reverse(), defaultButton: buttons[safeButton] });
   return JSON.stringify(buttons.indexOf(buttonReturned));
 }`;
 
@@ -60,9 +60,10 @@ async function choose(
 export const macDialogs: Dialogs = {
   open: ({ kind, ...options }) => choose(kind, options),
   save: async (options) => (await choose('save', options))[0] ?? null,
-  async message({ kind, title, message, detail = '', buttons = ['确定'], owner }) {
+  async message({ kind, title, message, detail = '', buttons = ['确定'], safeButton, owner }) {
     return (
-      (await run<number>(owner, messageDialog, { kind, title, message, detail, buttons })) ??
+      (await run<number>(owner, messageDialog, { kind, title, message, detail, buttons, safeButton })) ??
+      safeButton ??
       buttons.length - 1
     );
   },

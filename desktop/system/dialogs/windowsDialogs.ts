@@ -44,7 +44,7 @@ $text = New-Object Windows.Forms.Label -Property @{
   Text = $request.text; AutoSize = $true; MaximumSize = New-Object Drawing.Size 420, 0
 }
 $line = New-Object Windows.Forms.FlowLayoutPanel -Property @{ AutoSize = $true }
-$script:chosen = $request.buttons.Count - 1
+$script:chosen = $request.closed
 for ($index = 0; $index -lt $request.buttons.Count; $index++) {
   $button = New-Object Windows.Forms.Button -Property @{ Text = $request.buttons[$index]; Tag = $index; AutoSize = $true }
   $button.Add_Click({ $script:chosen = $this.Tag; $form.Close() })
@@ -52,6 +52,7 @@ for ($index = 0; $index -lt $request.buttons.Count; $index++) {
 }
 $rows.Controls.AddRange(@($text, $line))
 $form.Controls.Add($rows)
+$form.ActiveControl = $line.Controls[[int]$request.focused]
 [void]$form.ShowDialog()
 $script:chosen
 `;
@@ -81,8 +82,15 @@ function choose(kind: string, { title, defaultPath = '', filters = [], owner }: 
 export const windowsDialogs: Dialogs = {
   open: ({ kind, ...options }) => choose(kind, options),
   save: async (options) => (await choose('save', options))[0] ?? null,
-  async message({ title, message, detail = '', buttons = ['确定'], owner }: MessageOptions) {
+  async message({ title, message, detail = '', buttons = ['确定'], safeButton, owner }: MessageOptions) {
     const text = detail ? `${message}\n\n${detail}` : message;
-    return Number((await run(owner, messageDialog, { title, text, buttons }))[0]);
+    const request = {
+      title,
+      text,
+      buttons,
+      focused: safeButton ?? 0,
+      closed: safeButton ?? buttons.length - 1,
+    };
+    return Number((await run(owner, messageDialog, request))[0]);
   },
 };

@@ -60,22 +60,23 @@ async function save(options: SaveDialogOptions): Promise<string | null> {
 }
 
 async function message(options: MessageOptions): Promise<number> {
-  const { kind, title, message, detail, buttons = ['确定'], owner } = options;
-  const [first = '', ...others] = buttons;
-  const last = others.pop();
+  const { kind, title, message, detail, buttons = ['确定'], safeButton, owner } = options;
+  const closed = safeButton ?? buttons.length - 1;
+  const cancel = buttons.length > 1 ? buttons[closed] : undefined;
+  const [ok = '', ...others] = buttons.filter((label) => label !== cancel);
   const { code, output } = await ask(owner, [
-    last === undefined ? `--${kind === 'question' ? 'info' : kind}` : '--question',
+    cancel === undefined ? `--${kind === 'question' ? 'info' : kind}` : '--question',
     `--title=${title}`,
     `--text=${detail ? `${message}\n\n${detail}` : message}`,
     '--no-markup',
     '--width=420',
-    `--ok-label=${first}`,
-    ...(last === undefined ? [] : [`--cancel-label=${last}`]),
+    `--ok-label=${ok}`,
+    ...(cancel === undefined ? [] : [`--cancel-label=${cancel}`]),
+    ...(cancel === undefined || safeButton === undefined ? [] : ['--default-cancel']),
     ...others.map((label) => `--extra-button=${label}`),
   ]);
-  if (code === 0) return 0;
-  const chosen = others.indexOf(output.replace(/\n$/, ''));
-  return chosen < 0 ? buttons.length - 1 : chosen + 1;
+  const chosen = buttons.indexOf(code === 0 ? ok : output.replace(/\n$/, ''));
+  return chosen < 0 ? closed : chosen;
 }
 
 /** Dialogs of the Linux desktop. */

@@ -102,7 +102,7 @@ export function testDesktop(folder: string): TestDesktop {
       },
       async message(options) {
         desktop.dialogsShown.push(options);
-        return desktop.answers.message.shift() ?? (options.buttons?.length ?? 1) - 1;
+        return desktop.answers.message.shift() ?? options.safeButton ?? (options.buttons?.length ?? 1) - 1;
       },
     },
     menus: {

@@ -1,0 +1,47 @@
+import { localNumber } from '../localFields';
+import { findBatch, type HotProductStore } from './hotProductStore';
+import { matchingProducts, readLocalQuery } from './localQuery';
+
+/** Null when there is no such batch. */
+export function deleteLocalHotProductBatch(draft: HotProductStore, id: string) {
+  const target = findBatch(draft, id);
+  if (!target) return null;
+  const isOther = ({ batch_id }: { batch_id: string }) => batch_id !== target.batch_id;
+  draft.batches = draft.batches.filter(isOther);
+  draft.products = draft.products.filter(isOther);
+  return { deleted: true, batch_id: id };
+}
+
+/** A batch stays when it loses its last product. */
+export function deleteLocalHotProduct(draft: HotProductStore, id: string) {
+  const target = draft.products.find((product) => product.id === id);
+  draft.products = draft.products.filter((product) => product.id !== id);
+  const batch = target && draft.batches.find(({ batch_id }) => batch_id === target.batch_id);
+  if (batch) {
+    batch.inserted_count = Math.max(0, localNumber(batch.inserted_count) - 1);
+    batch.item_count = Math.max(0, localNumber(batch.item_count) - 1);
+  }
+  return { deleted: target !== undefined, product_id: id };
+}
+
+/** Removes the matching products and the batches that this empties; without parameters, everything. */
+export function clearLocalHotProducts(draft: HotProductStore, params: URLSearchParams) {
+  if (params.size === 0) {
+    const deleted = draft.products.length;
+    Object.assign(draft, { batches: [], products: [] });
+    return { deleted, ok: true };
+  }
+  const removed = new Set(matchingProducts(draft, readLocalQuery(params)));
+  draft.products = draft.products.filter((product) => !removed.has(product));
+  const remaining = new Map([...removed].map(({ batch_id }) => [batch_id, 0]));
+  for (const { batch_id } of draft.products) {
+    const count = remaining.get(batch_id);
+    if (count !== undefined) remaining.set(batch_id, count + 1);
+  }
+  draft.batches = draft.batches.flatMap((batch) => {
+    const count = remaining.get(batch.batch_id);
+    if (count === undefined) return batch;
+    return count === 0 ? [] : { ...batch, inserted_count: count, item_count: count };
+  });
+  return { deleted: removed.size, ok: true };
+}

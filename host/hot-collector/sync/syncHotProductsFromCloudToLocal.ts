@@ -1,0 +1,143 @@
+import { collectorPayload, listFromPayload } from '../../../contracts/hot-collector/collectorPayload';
+import { HOT_PRODUCT_FIELD_NAMES } from '../../../contracts/hot-collector/fieldNames';
+import {
+  type HotProductFilter,
+  hotProductFilterParams,
+} from '../../../contracts/hot-collector/HotProductFilter';
+import { maskText } from '../../cloud/maskText';
+import { type HotCollectorSession, NOT_LOGGED_IN_MESSAGE } from '../collectorSession';
+import { changeHotProductStore } from '../library/hotProductStore';
+import { addHotProductBatch } from '../library/saveLocalHotProductBatch';
+import { localNumber, localValue } from '../localFields';
+import { cloudHotProductItemToLocal, readCloudBatch, readPullFilter } from './cloudRecords';
+import { markHotProductBatchCloudSyncResult } from './markBatch';
+import { CloudRefusal, requestCloudJson } from './requestCloudJson';
+import { asLocalCounts, withBridgeLocalFields } from './syncResults';
+
+const batchList = { path: '/client/hot-products/batches', key: 'batches', pageSize: 100 };
+const productList = { path: '/client/hot-products', key: 'products', pageSize: 200 };
+/** Ends a pull from a service that answers full pages for ever. */
+const MAX_PAGES = 1000;
+
+interface PulledBatch extends ReturnType<typeof asLocalCounts> {
+  batch_id: string;
+  cloud_batch_id?: string;
+  product_count: number;
+  status: 'success' | 'empty';
+}
+
+/** Imports the account's batches. A refused batch list is a result; any other failure is thrown. */
+export async function syncHotProductsFromCloudToLocal(request: unknown, session: HotCollectorSession) {
+  const batches: PulledBatch[] = [];
+  const failure = (detail: string, message: string, status: string) =>
+    withBridgeLocalFields({
+      ok: false,
+      detail,
+      message,
+      cloud_to_local_sync_status: status,
+      ...summarize(batches),
+    });
+  if (!session.token) return failure('not_logged_in', NOT_LOGGED_IN_MESSAGE, 'pending');
+
+  const filter = readPullFilter(request);
+  try {
+    for await (const batch of cloudList(batchList, filter, session))
+      batches.push(await importBatch(batch, filter, session));
+  } catch (error) {
+    if (!(error instanceof CloudRefusal)) throw error;
+    return failure(
+      'cloud_to_local_sync_failed',
+      `云端数据同步到本地失败：${maskText(error.describe('云端批次接口'))}`,
+      'failed',
+    );
+  }
+  const summary = summarize(batches);
+  const message =
+    summary.local_inserted_count + summary.local_duplicate_count > 0
+      ? `已从云端同步 ${summary.product_count} 条商品到本地`
+      : '云端暂无需要同步到本地的新数据';
+  return withBridgeLocalFields({
+    ok: true,
+    sync_mode: 'cloud_to_local',
+    cloud_to_local_sync_status: 'success',
+    message,
+    ...summary,
+  });
+}
+
+function summarize(batches: PulledBatch[]) {
+  const sum = (name: Extract<keyof PulledBatch, `${string}_count`>) =>
+    batches.reduce((total, batch) => total + batch[name], 0);
+  return {
+    local_inserted_count: sum('local_inserted_count'),
+    local_duplicate_count: sum('local_duplicate_count'),
+    local_skipped_count: sum('local_skipped_count'),
+    batch_count: batches.length,
+    product_count: sum('product_count'),
+    batches,
+  };
+}
+
+async function importBatch(
+  value: unknown,
+  filter: HotProductFilter,
+  session: HotCollectorSession,
+): Promise<PulledBatch> {
+  const { queryId, ...request } = readCloudBatch(value);
+  const cloudId = request.client_batch_id;
+  const products = await fetchCloudHotProductsForBatch({ ...filter, batchId: queryId }, session);
+  if (products.length === 0) {
+    return {
+      batch_id: cloudId,
+      ...asLocalCounts({ inserted: 0, duplicates: 0, skipped: 0 }),
+      product_count: 0,
+      status: 'empty',
+    };
+  }
+  const rows = products.map((product) => cloudHotProductItemToLocal(product, request.batch_time));
+  return changeHotProductStore(session, (draft) => {
+    const saved = addHotProductBatch(draft, { ...request, products: rows });
+    const batchId = saved.batch.batch_id;
+    const outcome = { ok: true, message: '已从云端同步到本地', cloud_batch_ids: [cloudId] };
+    markHotProductBatchCloudSyncResult(draft, { batchId, rows, earlier: saved.earlier }, outcome);
+    return {
+      batch_id: batchId,
+      cloud_batch_id: cloudId,
+      ...asLocalCounts(saved),
+      product_count: rows.length,
+      status: 'success',
+    };
+  });
+}
+
+async function fetchCloudHotProductsForBatch(
+  filter: HotProductFilter,
+  session: HotCollectorSession,
+): Promise<unknown[]> {
+  const products: unknown[] = [];
+  try {
+    for await (const product of cloudList(productList, filter, session)) products.push(product);
+  } catch (error) {
+    throw error instanceof CloudRefusal ? new Error(error.describe('云端商品接口')) : error;
+  }
+  return products;
+}
+
+/** The records of a list, fetched one page after another. */
+async function* cloudList(list: typeof batchList, filter: HotProductFilter, session: HotCollectorSession) {
+  let fetched = 0;
+  for (let page = 1; page <= MAX_PAGES; page += 1) {
+    const query = new URLSearchParams([
+      ['page', String(page)],
+      ['limit', String(list.pageSize)],
+      ...hotProductFilterParams(filter),
+    ]);
+    const reply = await requestCloudJson(session, `${list.path}?${query}`);
+    const records = listFromPayload(reply, [list.key, 'items', 'results', 'data']);
+    yield* records;
+    fetched += records.length;
+    const total = localValue(collectorPayload(reply), HOT_PRODUCT_FIELD_NAMES.total);
+    if (records.length < list.pageSize || (total !== undefined && fetched >= localNumber(total))) return;
+  }
+  throw new Error('云端数据过多，请缩小筛选范围后重试');
+}
