@@ -44,6 +44,8 @@ export function useToolOutputDir(page: string, businessMode: BusinessMode) {
 interface OutputDirectoryFieldProps {
   page: string;
   businessMode: BusinessMode;
+  label?: string;
+  disabled?: boolean;
   /** By which forms read the folder. */
   name?: string;
   /** With it the page owns the value. */
@@ -55,6 +57,8 @@ interface OutputDirectoryFieldProps {
 export function OutputDirectoryField({
   page,
   businessMode,
+  label = '输出目录',
+  disabled = false,
   name = 'param_output_dir_输出目录',
   value,
   onValueChange,
@@ -100,7 +104,8 @@ export function OutputDirectoryField({
   return (
     <div className={styles.row}>
       <LabeledInputField
-        label="输出目录"
+        label={label}
+        disabled={disabled}
         name={name}
         value={folder}
         title={folder}
@@ -110,7 +115,9 @@ export function OutputDirectoryField({
       <span className={styles.end} aria-hidden>
         <bdi>{folder}</bdi>
       </span>
-      <Button onClick={choose}>选择</Button>
+      <Button disabled={disabled} onClick={choose}>
+        选择
+      </Button>
     </div>
   );
 }

@@ -5,7 +5,7 @@ import type { SelectOption } from '../ui/LabeledSelectField';
 
 /** What can be chosen for the newer image model, from what the service offers just now. */
 
-const capabilityTier = (
+export const capabilityTier = (
   { resolutionOptions }: RunnerCapability,
   resolution: string,
 ): GenerationV2ResolutionOption | undefined => resolutionOptions.find(({ value }) => value === resolution);

@@ -4,6 +4,7 @@ import { selectedFiles } from './acceptedImageFiles';
 interface FileChooserProps {
   /** Its `click()` opens the system's dialog. */
   ref: Ref<HTMLInputElement>;
+  label?: string;
   accept: string;
   multiple?: boolean;
   /** Chooses a whole folder; each file then has its `webkitRelativePath`. */
@@ -12,12 +13,20 @@ interface FileChooserProps {
 }
 
 /** Files of the computer. It shows nothing itself. */
-export function FileChooser({ ref, accept, multiple = false, folder = false, onFiles }: FileChooserProps) {
+export function FileChooser({
+  ref,
+  label,
+  accept,
+  multiple = false,
+  folder = false,
+  onFiles,
+}: FileChooserProps) {
   return (
     <input
       ref={ref}
       type="file"
       hidden
+      aria-label={label}
       accept={accept}
       multiple={multiple}
       {...(folder && { webkitdirectory: '' })}

@@ -1,9 +1,11 @@
-import { later, type ScreenRows } from './screen';
+import { later, type ScreenRows, screen } from './screen';
 
 export const productScreens: ScreenRows = {
   batch: later, // product/BatchPage
-  buyer_show: later, // product/BuyerShowPage
-  buyer_show_batch: later, // product/BuyerShowBatchPage
-  sku_image: later, // product/SkuImagePage
+  buyer_show: screen(async () => (await import('../../product/buyer-show/BuyerShowPage')).BuyerShowPage),
+  buyer_show_batch: screen(
+    async () => (await import('../../product/buyer-show/BuyerShowBatchPage')).BuyerShowBatchPage,
+  ),
+  sku_image: screen(async () => (await import('../../product/sku/SkuImagePage')).SkuImagePage),
   videoBatch: later, // product/BatchPage, for videos only
 };

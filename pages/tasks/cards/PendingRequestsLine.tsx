@@ -9,10 +9,11 @@ interface PendingRequestsLineProps {
   pending: readonly GenerationTask[];
   /** Gives up those that were never sent. */
   onCancel(): void;
+  disabled?: boolean;
 }
 
 /** How many requests of a page are open. For as long as one of them was never sent, it can be given up here. */
-export function PendingRequestsLine({ pending, onCancel }: PendingRequestsLineProps) {
+export function PendingRequestsLine({ pending, onCancel, disabled }: PendingRequestsLineProps) {
   if (pending.length === 0) return null;
   const hasUnsent = pending.some(isUnsent);
   return (
@@ -20,7 +21,7 @@ export function PendingRequestsLine({ pending, onCancel }: PendingRequestsLinePr
       {!pending.every(isUnsent) && <Ring small />}
       <span role="status">{pending.length} 个任务处理中</span>
       {hasUnsent && (
-        <Button look="quiet" size="small" onClick={onCancel}>
+        <Button look="quiet" size="small" disabled={disabled} onClick={onCancel}>
           取消未提交请求
         </Button>
       )}

@@ -4,8 +4,21 @@ import { loadGenerationTasks } from '../records/generationTaskStore';
 import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isQuiet, neverSentTexts } from './needsLegacyRecovery';
 
+const CLONE_TEXTS = {
+  submitted: (share: string) => `已提交 ${share} 个复刻任务`,
+  ended: (share: string) => `已处理 ${share} 张`,
+  saved: (count: number) => `已自动保存 ${count} 张图片`,
+};
+
+const SKU_TEXTS: typeof CLONE_TEXTS = {
+  submitted: (share) => `已提交 ${share} 个 SKU 任务`,
+  ended: (share) => `已完成 ${share} 个 SKU 任务`,
+  saved: (count) => `已生成并保存 ${count} 张 SKU 图片`,
+};
+
 /** What the record of several requests says, by theirs. */
 function splitTaskWords(children: readonly GenerationTask[], count: number): TaskTexts {
+  const texts = children[0]?.page === 'sku_image' ? SKU_TEXTS : CLONE_TEXTS;
   const made = children.filter((task) => isTaskDone(task.status) || isUnsaved(task));
   // One whose outcome only a person can find out is not waited for.
   const hasFailed = ({ status, generationSubmissionState: state }: GenerationTask) =>
@@ -17,7 +30,7 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
     const progress = Math.min(95, 55 + Math.round((ended / count) * 35));
     const isWaiting = children.some(({ status }) => status === '等待恢复' || status === '正在恢复连接');
     const submitted = children.filter(({ taskId }) => taskId).length;
-    const step = ended > 0 ? `已处理 ${ended}/${count} 张` : `已提交 ${submitted}/${count} 个复刻任务`;
+    const step = ended > 0 ? texts.ended(`${ended}/${count}`) : texts.submitted(`${submitted}/${count}`);
     if (!isWaiting) return { status: '生成中', progress, message: step };
     const result = `已生成 ${made.length}/${count} 张，其他任务正在处理`;
     const message = made.length > 0 ? result : `${open} 个任务正在恢复连接`;
@@ -31,7 +44,7 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
   }
   const unsaved = made.find(isUnsaved);
   if (made.length === count && !unsaved) {
-    return { status: '已完成', progress: 100, message: `已自动保存 ${count} 张图片` };
+    return { status: '已完成', progress: 100, message: texts.saved(count) };
   }
   const message = made.length < count ? `部分失败：已生成 ${made.length}/${count} 张` : unsaved?.message;
   return { status: '部分失败', progress: 100, message };

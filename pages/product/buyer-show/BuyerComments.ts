@@ -1,0 +1,66 @@
+import { createStore } from 'zustand/vanilla';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import type { ApiClient } from '../../api/ApiClient';
+import { makeClientRequestId } from '../../base/requestIds';
+import { type CopyOutcome, copyText } from '../../ui/copyText';
+import { type Message, noMessage } from '../../ui/Tone';
+import { buyerCommentRequest, parseBuyerComment } from './buyerComment';
+import type { BuyerShowSubject } from './buyerShowTask';
+
+export interface BuyerCommentCard {
+  readonly status: 'submitting' | 'succeeded' | 'failed';
+  readonly body: string;
+  /** Why it failed. */
+  readonly message: string;
+  /** The outcome of the last copy. */
+  readonly actionMessage: Message;
+}
+
+const COPY_MESSAGES: Record<CopyOutcome, Message> = {
+  copied: { text: '评语已复制', tone: 'success' },
+  empty: { text: '暂无可复制内容', tone: 'warning' },
+  failed: { text: '复制失败，请手动选择文本', tone: 'error' },
+};
+
+const newCard: BuyerCommentCard = { status: 'submitting', body: '', message: '', actionMessage: noMessage };
+
+/** The comment drafts of one page, by the id of their picture task. They live in memory only. */
+export class BuyerComments {
+  private readonly store = createStore<Readonly<Record<string, BuyerCommentCard>>>(() => ({}));
+  private readonly registrations = new Map<string, BuyerShowSubject>();
+
+  getState = this.store.getState;
+  subscribe = this.store.subscribe;
+
+  register(taskId: string, subject: BuyerShowSubject): void {
+    this.registrations.set(taskId, subject);
+  }
+
+  /** A comment costs points, so a registration is used once. */
+  async requestBuyerComment(api: Pick<ApiClient, 'generateContentPackage'>, taskId: string): Promise<void> {
+    const subject = this.registrations.get(taskId);
+    if (!subject) return;
+    this.registrations.delete(taskId);
+    this.change(taskId, newCard);
+    try {
+      const request = buyerCommentRequest(subject, makeClientRequestId('domestic-buyer-show-comment'));
+      const body = parseBuyerComment(await api.generateContentPackage(request));
+      this.change(taskId, { status: 'succeeded', body });
+    } catch (error) {
+      this.change(taskId, { status: 'failed', message: customerMessage(error) });
+    }
+  }
+
+  edit(taskId: string, body: string): void {
+    this.change(taskId, { body, actionMessage: noMessage });
+  }
+
+  async copy(taskId: string): Promise<void> {
+    const outcome = await copyText(this.getState()[taskId]?.body.trim() ?? '');
+    this.change(taskId, { actionMessage: COPY_MESSAGES[outcome] });
+  }
+
+  private change(taskId: string, changes: Partial<BuyerCommentCard>): void {
+    this.store.setState((cards) => ({ [taskId]: { ...newCard, ...cards[taskId], ...changes } }));
+  }
+}

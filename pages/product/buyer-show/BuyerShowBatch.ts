@@ -1,0 +1,316 @@
+import { createStore } from 'zustand/vanilla';
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
+import type { AccountSession } from '../../api/AccountSession';
+import { joinWindowsPath } from '../../api/outputFolders';
+import { currentAccountScope } from '../../base/accountScope';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { makeClientRequestId } from '../../base/requestIds';
+import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { surroundings } from '../../base/surroundings';
+import { wait } from '../../base/wait';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
+import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { type Message, noMessage } from '../../ui/Tone';
+import {
+  type BuyerShowBatchOptions,
+  type BuyerShowRow,
+  buyerShowRunRefusal,
+  isRowEditable,
+  type RowStep,
+} from './BuyerShowRow';
+import { buildBuyerShowTask, defaultBuyerShowOptions } from './buyerShowTask';
+import { type UploadApi, uploadBuyerShowPhotos } from './uploadBuyerShowPhotos';
+
+interface BatchState {
+  readonly rows: readonly BuyerShowRow[];
+  readonly options: BuyerShowBatchOptions;
+  readonly run: 'idle' | 'running' | 'stopped';
+  readonly notice: Message;
+}
+
+/** What a run works with. */
+export interface BatchContext {
+  apiClient: UploadApi;
+  session: Pick<AccountSession, 'actor_user_name'>;
+  runner: Pick<GenerationRunner, 'beginQuote' | 'cancelPending' | 'capability'>;
+}
+
+const EVENT_STEPS: Record<TaskLifecycleEvent['state'], RowStep> = {
+  unknown: 'blocked',
+  quote_changed: 'blocked',
+  query_paused: 'blocked',
+  storage_blocked: 'blocked',
+  terminal_failed: 'failed',
+  rejected: 'failed',
+  awaiting_confirmation: 'submitting',
+  result_ready: 'saving',
+  accepted: 'generating',
+};
+
+const CHECK_INTERVAL_MS = 250;
+
+/** The rows of the buyer-show batch page and their runs. Rows live in memory; their requests in the runner's journal. */
+export class BuyerShowBatch {
+  private readonly store = createStore<BatchState>(() => ({
+    rows: [],
+    options: { ...defaultBuyerShowOptions, category: '', scene: '', outputDir: '' },
+    run: 'idle',
+    notice: noMessage,
+  }));
+  private readonly businessMode: BusinessMode;
+  private readonly isCurrent = makeScopeGuard();
+
+  constructor(businessMode: BusinessMode) {
+    this.businessMode = businessMode;
+  }
+
+  getState = this.store.getState;
+  subscribe = this.store.subscribe;
+
+  tell(text: string, tone: Message['tone']): void {
+    this.store.setState({ notice: { text, tone } });
+  }
+
+  changeOptions(changes: Partial<BuyerShowBatchOptions>): void {
+    this.edit(({ options }) => ({ options: { ...options, ...changes } }));
+  }
+
+  addRows(files: readonly File[]): void {
+    const { category, scene } = this.getState().options;
+    const added = files.map(
+      (productFile): BuyerShowRow => ({
+        id: makeClientRequestId('buyer-row'),
+        productFile,
+        productName: fileBaseName(productFile.name),
+        category: category.trim(),
+        scene: scene.trim(),
+        step: 'waiting',
+        message: '',
+        images: [],
+      }),
+    );
+    this.edit(({ rows }) => ({ rows: [...rows, ...added] }));
+  }
+
+  editRow(id: string, changes: Partial<BuyerShowRow>): void {
+    if (this.getState().run === 'idle')
+      this.changeRows((row) => row.id === id && isRowEditable(row), changes);
+  }
+
+  removeRow(id: string): void {
+    this.edit(({ rows }) => ({ rows: rows.filter((row) => row.id !== id) }));
+  }
+
+  clear(): void {
+    this.edit(() => ({ rows: [], notice: noMessage }));
+  }
+
+  fillBlankCategories(): void {
+    const category = this.getState().options.category.trim();
+    if (!category) {
+      this.tell('请先填写批量商品类型', 'warning');
+      return;
+    }
+    const fill = (row: BuyerShowRow) =>
+      isRowEditable(row) ? { ...row, category: row.category.trim() || category } : row;
+    this.edit(({ rows }) => ({ rows: rows.map(fill), notice: noMessage }));
+  }
+
+  onEvent = ({ state, task, message }: TaskLifecycleEvent): void => {
+    // A result that was saved from the task's card comes without another preview.
+    const step = state === 'result_ready' && isTaskDone(task.status) ? 'done' : EVENT_STEPS[state];
+    this.changeRowsOf([task.id], { step, message: message || task.message || '正在处理原任务' });
+  };
+
+  onPreview = (task: GenerationTask, images: string[]): void => {
+    const isFailedRow = this.getState().rows.some(
+      (row) => row.requestId === task.id && row.step === 'failed',
+    );
+    if (isFailedRow) return;
+    const step = isUnsaved(task) ? 'blocked' : isTaskDone(task.status) ? 'done' : 'saving';
+    const message = task.message || (step === 'blocked' ? '原结果需要重新保存' : '正在切图并保存');
+    this.changeRowsOf([task.id], { step, message, ...(images.length === 4 && { images }) });
+  };
+
+  /**
+   * Sends the waiting or the failed rows. While the journal holds unsent requests of an earlier run, a start sends
+   * those instead, and a retry does nothing.
+   */
+  async start(context: BatchContext, kind: 'waiting' | 'failed'): Promise<void> {
+    const { rows, options, run } = this.getState();
+    if (run !== 'idle') return;
+    try {
+      const unsent = this.journal().filter(isUnsent);
+      if (unsent.length > 0 && kind === 'failed') return;
+      const chosen = rows.filter(({ step }) => step === kind);
+      const refusal =
+        unsent.length > 0 ? '' : buyerShowRunRefusal(chosen, kind, options, context.runner.capability);
+      if (refusal) return this.tell(refusal, 'warning');
+      this.store.setState({ run: 'running' });
+      this.tell('正在处理，每行单独保存四张买家秀', 'working');
+      await withMinimumDuration(this.run(context, chosen, unsent));
+    } catch (error) {
+      this.tell(customerMessage(error), 'error');
+    } finally {
+      this.store.setState({ run: 'idle' });
+    }
+  }
+
+  /** Nothing more is sent; accepted requests are followed and saved. */
+  async stop({ runner }: BatchContext): Promise<void> {
+    if (this.getState().run !== 'running') return;
+    this.store.setState({ run: 'stopped' });
+    this.tell('已停止后续提交，已受理任务会继续处理', 'neutral');
+    await runner.cancelPending();
+  }
+
+  async cancelUnsent({ runner }: BatchContext): Promise<void> {
+    const ids = this.journal()
+      .filter(isUnsent)
+      .map(({ id }) => id);
+    this.store.setState({ notice: noMessage });
+    await runner.cancelPending(ids);
+    if (this.isCurrent()) this.releaseRows(ids, '已取消未提交请求');
+  }
+
+  private async run(
+    context: BatchContext,
+    rows: BuyerShowRow[],
+    unsent: PendingImageRequest[],
+  ): Promise<void> {
+    let ids = unsent.map(({ id }) => id);
+    // A continued request whose price had changed is as unsent as the others.
+    this.changeRowsOf(ids, { step: 'submitting' });
+    await context.runner.beginQuote(async () => {
+      const tasks = await this.prepare(context, rows);
+      ids = tasks.map(({ id }) => id);
+      return tasks;
+    });
+    if (!this.isCurrent()) return;
+    const released = this.releaseRows(ids, '本批尚未提交，请处理提示后重试');
+    const sent = ids.filter((id) => !released.includes(id));
+    const hasEnded = await this.waitForTasks(sent);
+    if (hasEnded && sent.length > 0 && released.length === 0) {
+      this.tell('本批已处理完成；失败行可单独重试', 'success');
+    } else if (this.getState().run === 'stopped') {
+      this.tell('已停止后续任务，未提交的行可继续生成', 'neutral');
+    } else {
+      // When nothing is under way, the runner's message says why.
+      const isUnderWay = !this.journal().every(isUnsent);
+      this.tell(isUnderWay ? '任务处理中，结果会自动更新' : '', 'neutral');
+    }
+  }
+
+  private async prepare(context: BatchContext, rows: BuyerShowRow[]): Promise<PendingImageRequest[]> {
+    const { businessMode } = this;
+    const { options } = this.getState();
+    const batchId = makeClientRequestId(`${businessMode}-buyer-batch`);
+    const stamp = new Date(surroundings.now()).toISOString().replace(/\D/g, '').slice(0, 14);
+    const batchFolder = `buyer_show_batch_${stamp}_${batchId.slice(-8)}`;
+    const assertWanted = () => {
+      if (!this.isCurrent() || this.getState().run !== 'running') throw new UserRefusal('原操作已停止');
+    };
+
+    const prepareRow = async (row: BuyerShowRow, index: number): Promise<PendingImageRequest[]> => {
+      const isRow = ({ id }: BuyerShowRow) => id === row.id;
+      this.changeRows(isRow, {
+        step: 'uploading',
+        message: '正在上传素材',
+        images: [],
+        requestId: undefined,
+      });
+      try {
+        const incomplete = '素材上传未完成，此行尚未提交';
+        const urls = await uploadBuyerShowPhotos(context.apiClient, row, { assertWanted, incomplete });
+        const name = safeFolderName(row.productName.trim() || fileBaseName(row.productFile.name), '商品');
+        const rowFolder = `${String(index + 1).padStart(2, '0')}_${name}`;
+        const task = buildBuyerShowTask({
+          ...options,
+          ...urls,
+          id: makeClientRequestId(`${businessMode}-buyer-row`),
+          batchId,
+          rowId: row.id,
+          page: 'buyer_show_batch',
+          businessMode,
+          session: context.session,
+          outputDir: joinWindowsPath(options.outputDir.trim(), batchFolder, rowFolder),
+          productName: row.productName,
+          category: row.category,
+          scene: row.scene.trim() || options.scene,
+        });
+        return [task];
+      } catch (error) {
+        assertWanted();
+        this.changeRows(isRow, { step: 'failed', message: customerMessage(error) });
+        return [];
+      }
+    };
+
+    const prepared = await runWithConcurrency(rows, prepareRow, { assertCurrent: assertWanted }).catch(
+      (error) => {
+        this.changeRows(({ step }) => step === 'uploading', { step: 'waiting', message: '尚未提交' });
+        throw error;
+      },
+    );
+    const tasks = prepared.flat();
+    if (tasks.length === 0) throw new UserRefusal('素材准备未完成，请检查失败行后重试');
+    for (const { id: requestId, details } of tasks) {
+      const isRow = ({ id }: BuyerShowRow) => id === details?.buyerShowRowId;
+      this.changeRows(isRow, { requestId, step: 'submitting', message: '提交中' });
+    }
+    return tasks;
+  }
+
+  /** True when all have ended and left the journal; false as soon as one of them needs more than waiting. */
+  private async waitForTasks(ids: readonly string[]): Promise<boolean> {
+    while (this.isCurrent()) {
+      const open = this.journal().filter(({ id }) => ids.includes(id));
+      if (open.length === 0) return true;
+      const isBlocked = ({ requestId = '', step }: BuyerShowRow) =>
+        step === 'blocked' && ids.includes(requestId);
+      const isStuck = (task: GenerationTask) => isUnsent(task) || isUnsaved(task) || !task.taskId;
+      if (open.some(isStuck) || this.getState().rows.some(isBlocked)) return false;
+      await wait(CHECK_INTERVAL_MS);
+    }
+    return false;
+  }
+
+  /** Rows whose requests left the journal unsent can be started again. Returns the ids of those requests. */
+  private releaseRows(ids: readonly string[], message: string): string[] {
+    const open = new Set(this.journal().map(({ id }) => id));
+    const released = this.getState().rows.flatMap(({ requestId = '', step }) =>
+      (step === 'submitting' || step === 'blocked') && ids.includes(requestId) && !open.has(requestId)
+        ? [requestId]
+        : [],
+    );
+    this.changeRowsOf(released, { step: 'waiting', message, requestId: undefined });
+    return released;
+  }
+
+  private journal(): PendingImageRequest[] {
+    const workflow = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
+    return readPendingImageRequests(this.businessMode, currentAccountScope(), workflow);
+  }
+
+  private edit(change: (state: BatchState) => Partial<BatchState>): void {
+    if (this.getState().run === 'idle') this.store.setState(change);
+  }
+
+  /** By request, so that news of a row's earlier request never changes it. */
+  private changeRowsOf(ids: readonly string[], changes: Partial<BuyerShowRow>): void {
+    this.changeRows(({ requestId = '' }) => ids.includes(requestId), changes);
+  }
+
+  private changeRows(isChosen: (row: BuyerShowRow) => boolean, changes: Partial<BuyerShowRow>): void {
+    this.store.setState(({ rows }) => ({
+      rows: rows.map((row) => (isChosen(row) ? { ...row, ...changes } : row)),
+    }));
+  }
+}

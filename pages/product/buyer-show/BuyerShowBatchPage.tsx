@@ -1,0 +1,227 @@
+import { useState } from 'react';
+import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { useSelector } from '../../base/useSelector';
+import { capabilityTier } from '../../forms/capabilityOptions';
+import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
+import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import { Button } from '../../ui/Button';
+import { Collapsible } from '../../ui/Collapsible';
+import { DropArea } from '../../ui/DropArea';
+import { LabeledInputField } from '../../ui/LabeledInputField';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
+import { StatusLine } from '../../ui/StatusLine';
+import fields from '../layout/fields.module.css';
+import { ProductComposerPage } from '../layout/ProductComposerPage';
+import type { ProductPageProps } from '../ProductPageProps';
+import { BuyerShowBatch } from './BuyerShowBatch';
+import { BuyerShowHistoryList } from './BuyerShowHistoryList';
+import type { BuyerShowBatchOptions, RowStep } from './BuyerShowRow';
+import { BuyerShowRowView } from './BuyerShowRowView';
+import { BUYER_SHOW_MODEL_LABEL, PersonChecks, StyleFields } from './buyerShowFields';
+import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
+
+/** One set of four buyer photos for each of many product photos. */
+export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: ProductPageProps) {
+  const [batch] = useState(() => new BuyerShowBatch(businessMode));
+  const { rows, options, run, notice } = useSelector(batch);
+  const { onEvent, onPreview } = batch;
+  const page = 'buyer_show_batch';
+  const runner = useBuyerShowWorkflow({ apiClient, session, businessMode, page, onEvent, onPreview });
+  const { capability, pending } = runner;
+  const context = { apiClient, session, runner };
+
+  const isRunning = run !== 'idle';
+  const isLocked = isRunning || runner.busy;
+  const countOf = (step: RowStep) => rows.filter((row) => row.step === step).length;
+  const [waiting, failed] = [countOf('waiting'), countOf('failed')];
+  const hasUnsent = !isRunning && pending.some(isUnsent);
+  const obstacle = isLocked || (capability.available ? '' : capability.message);
+  const startLabel = hasUnsent ? '继续生成' : waiting > 0 ? `开始生成 ${waiting} 个任务` : '开始生成';
+  const importPhotos = (files: File[]) => {
+    const photos = acceptedImageFiles(files);
+    batch.addRows(photos);
+    if (photos.length < files.length) batch.tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
+  };
+  // Rows report their own progress, and a stop is answered by the notice.
+  const isRunnerNews = runner.tone === 'error' ? !notice.text || !isRunning : !notice.text;
+
+  return (
+    <ProductComposerPage
+      title={title}
+      label="批量参数"
+      composer={
+        <BatchSettings
+          batch={batch}
+          options={options}
+          businessMode={businessMode}
+          capability={capability}
+          disabled={isLocked}
+        />
+      }
+      foot={
+        <>
+          <p className={fields.note}>
+            {capability.available ? capability.priceLabel || '消耗以服务端报价为准' : capability.message}
+          </p>
+          <PendingRequestsLine
+            pending={pending}
+            disabled={isLocked}
+            onCancel={() => batch.cancelUnsent(context)}
+          />
+          <StatusLine message={isRunnerNews ? sanitizeTaskMessage(runner.message) : ''} tone={runner.tone} />
+          <StatusLine message={sanitizeTaskMessage(notice.text)} tone={notice.tone} />
+          <Button
+            look="strong"
+            size="large"
+            wide
+            disabled={obstacle || (!hasUnsent && waiting === 0)}
+            busy={isRunning}
+            busyText="正在批量生成…"
+            onClick={() => batch.start(context, 'waiting')}
+          >
+            {startLabel}
+          </Button>
+          <div className={fields.pair}>
+            <Button
+              disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求') || failed === 0}
+              onClick={() => batch.start(context, 'failed')}
+            >
+              重试生成失败
+            </Button>
+            {isRunning ? (
+              <Button disabled={run === 'stopped'} onClick={() => batch.stop(context)}>
+                停止后续任务
+              </Button>
+            ) : (
+              <Button danger disabled={isLocked || rows.length === 0} onClick={() => batch.clear()}>
+                清空列表
+              </Button>
+            )}
+          </div>
+        </>
+      }
+    >
+      <header className={fields.heading}>
+        <h2>商品任务与结果</h2>
+        <p className={fields.note} role="status">
+          完成 {countOf('done')} / {rows.length}
+          {failed > 0 && ` · 失败 ${failed}`}
+        </p>
+      </header>
+      <DropArea label="批量导入商品图" multiple disabled={isLocked} onFiles={importPhotos}>
+        <b>＋ 上传商品图</b>
+      </DropArea>
+      {rows.length === 0 ? (
+        <p className={fields.note}>点击上方“上传商品图”开始。</p>
+      ) : (
+        <ul>
+          {rows.map((row, index) => (
+            <BuyerShowRowView
+              key={row.id}
+              batch={batch}
+              row={row}
+              position={index + 1}
+              batchScene={options.scene.trim()}
+              isLocked={isLocked}
+            />
+          ))}
+        </ul>
+      )}
+      <BuyerShowHistoryList
+        page={page}
+        businessMode={businessMode}
+        busy={isLocked}
+        onSaveOriginal={(task, images) => {
+          batch.tell('', 'neutral');
+          runner.selectTask(task, images);
+          return runner.saveSelected();
+        }}
+      />
+    </ProductComposerPage>
+  );
+}
+
+interface BatchSettingsProps {
+  batch: BuyerShowBatch;
+  options: BuyerShowBatchOptions;
+  businessMode: BusinessMode;
+  capability: RunnerCapability;
+  disabled: boolean;
+}
+
+function BatchSettings({ batch, options, businessMode, capability, disabled }: BatchSettingsProps) {
+  const onChange = (changes: Partial<BuyerShowBatchOptions>) => batch.changeOptions(changes);
+  const optionFields = { options, disabled, hasReference: true, onChange };
+  return (
+    <>
+      <div className={fields.stack}>
+        <p className={fields.heading}>
+          <b>批量参数</b>
+          <span className={fields.note}>{BUYER_SHOW_MODEL_LABEL}</span>
+        </p>
+        <div className={fields.widePair}>
+          <LabeledSelectField
+            label="母图清晰度"
+            options={['1K', '2K', '4K'].map((value) => ({
+              value,
+              label: value,
+              disabled: capabilityTier(capability, value)?.disabled ?? true,
+            }))}
+            value={options.resolution}
+            disabled={disabled}
+            onChange={(resolution) => onChange({ resolution })}
+          />
+          <LabeledSelectField
+            label="单图比例"
+            options={['1:1', '3:4', '9:16'].map((value) => ({ value, label: value }))}
+            value={options.ratio}
+            disabled={disabled}
+            onChange={(ratio) => onChange({ ratio })}
+          />
+        </div>
+      </div>
+      <Collapsible title="高级设置" defaultOpen>
+        <div className={fields.stack}>
+          <StyleFields {...optionFields} />
+          <div className={fields.pair}>
+            <PersonChecks {...optionFields} modelHint="每行的一组四张共用另一位模特" />
+          </div>
+        </div>
+      </Collapsible>
+      <Collapsible title="批量填写" defaultOpen>
+        <div className={fields.stack}>
+          <LabeledInputField
+            label="批量商品类型"
+            placeholder="例如：连衣裙、马克杯"
+            value={options.category}
+            disabled={disabled}
+            onChange={(category) => onChange({ category })}
+          />
+          <Button disabled={disabled} onClick={() => batch.fillBlankCategories()}>
+            填入空白商品类型
+          </Button>
+          <LabeledTextareaField
+            label="批量场景说明"
+            placeholder="留空行使用此说明"
+            rows={2}
+            value={options.scene}
+            disabled={disabled}
+            onChange={(scene) => onChange({ scene })}
+          />
+        </div>
+      </Collapsible>
+      <OutputDirectoryField
+        page="buyer_show_batch"
+        businessMode={businessMode}
+        value={options.outputDir}
+        disabled={disabled}
+        onValueChange={(outputDir) => onChange({ outputDir })}
+      />
+    </>
+  );
+}

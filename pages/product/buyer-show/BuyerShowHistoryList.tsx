@@ -1,0 +1,168 @@
+import { Camera, Download, FolderOpen } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import { customerMessage, sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { askedRatio } from '../../tasks/cards/askedRatio';
+import { cardState } from '../../tasks/cards/cardState';
+import { saveCardResults } from '../../tasks/cards/saveCardResults';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isOfPage } from '../../tasks/records/generationTaskStore';
+import { useTasks } from '../../tasks/records/useTasks';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import { EmptyState } from '../../ui/EmptyState';
+import { frameRatio } from '../../ui/frameRatio';
+import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
+import { Picture } from '../../ui/Picture';
+import { Ring } from '../../ui/Ring';
+import { StatusLine } from '../../ui/StatusLine';
+import { type Message, noMessage } from '../../ui/Tone';
+import fields from '../layout/fields.module.css';
+import styles from './BuyerShowHistoryList.module.css';
+import { type BuyerShowPageKey, buyerShowHistoryImages, isBuyerShowV2Task } from './buyerShowTask';
+
+const MAX_ENTRIES = 30;
+
+const createdTime = ({ createdAt = '' }: GenerationTask): number => Date.parse(createdAt) || 0;
+const newestFirst = (a: GenerationTask, b: GenerationTask): number =>
+  createdTime(b) - createdTime(a) || (a.id < b.id ? -1 : 1);
+
+function saveLegacyEntry(task: GenerationTask, images: string[]): Promise<Message> {
+  if (images.length === 0) throw new UserRefusal('图片暂未就绪，系统将继续处理');
+  const baseName = `buyer_history_${task.id.replace(/[^\w-]/g, '_')}`;
+  return saveCardResults({ task, images, target: 'own folder', isPartial: false, baseName });
+}
+
+interface BuyerShowHistoryListProps {
+  businessMode: BusinessMode;
+  page: BuyerShowPageKey;
+  busy: boolean;
+  /** Saves a Vessa 3.5 task through the page's runner. */
+  onSaveOriginal(task: GenerationTask, images: string[]): Promise<void>;
+  renderComment?(task: GenerationTask): ReactNode;
+}
+
+/** The sets of one page, newest first. */
+export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
+  const { businessMode, page, busy, onSaveOriginal, renderComment } = props;
+  const tasks = useTasks((all) =>
+    all.filter(isOfPage(page, businessMode)).sort(newestFirst).slice(0, MAX_ENTRIES),
+  );
+  const [savingId, setSavingId] = useState('');
+  const [notice, setNotice] = useState(noMessage);
+  const [preview, setPreview] = useState<{ images: string[]; index: number } | null>(null);
+  const showFailure = (error: unknown) => setNotice({ text: customerMessage(error), tone: 'error' });
+
+  async function save(task: GenerationTask, images: string[]): Promise<void> {
+    setSavingId(task.id);
+    setNotice(noMessage);
+    try {
+      if (isBuyerShowV2Task(task)) await onSaveOriginal(task, images);
+      else setNotice(await saveLegacyEntry(task, images));
+    } catch (error) {
+      showFailure(error);
+    }
+    setSavingId('');
+  }
+
+  if (tasks.length === 0) return <EmptyState alone icon={Camera} title="生成后可在这里查看和保存图片" />;
+  return (
+    <div className={styles.list}>
+      <StatusLine message={sanitizeTaskMessage(notice.text)} tone={notice.tone} />
+      {tasks.map((task) => {
+        const images = buyerShowHistoryImages(task);
+        const { outputDir } = task;
+        const canSave = images.length > 0 || (isBuyerShowV2Task(task) && Boolean(task.taskId));
+        return (
+          <article key={task.id} className={styles.entry} aria-label={task.title}>
+            <div className={styles.set}>
+              <BuyerShowTiles task={task} images={images} onOpen={(index) => setPreview({ images, index })} />
+              <div className={styles.actions}>
+                <Button
+                  look="quiet"
+                  size="small"
+                  icon={Download}
+                  disabled={busy || savingId !== '' || !canSave}
+                  busy={savingId === task.id}
+                  busyText="保存中…"
+                  onClick={() => save(task, images)}
+                >
+                  保存图片
+                </Button>
+                {outputDir && (
+                  <Button
+                    look="quiet"
+                    size="small"
+                    icon={FolderOpen}
+                    onClick={() => orvanta.openPath(outputDir).catch(showFailure)}
+                  >
+                    打开目录
+                  </Button>
+                )}
+                <span className={fields.note} title="原请求生成一张母图后切成四张，没有逐张独立参数">
+                  母图切片缺少逐张原参数，无法单张重做
+                </span>
+              </div>
+            </div>
+            {renderComment?.(task)}
+          </article>
+        );
+      })}
+      {preview && (
+        <ImagePreviewDialog
+          label="买家秀图片预览"
+          title="买家秀"
+          closeLabel="关闭买家秀预览"
+          imageText={(index) => `买家秀第 ${index + 1} 张`}
+          images={preview.images}
+          index={preview.index}
+          onIndexChange={(index) => setPreview({ ...preview, index })}
+          onClose={() => setPreview(null)}
+        />
+      )}
+    </div>
+  );
+}
+
+interface BuyerShowTilesProps {
+  task: GenerationTask;
+  images: readonly string[];
+  onOpen(index: number): void;
+}
+
+function BuyerShowTiles({ task, images, onOpen }: BuyerShowTilesProps) {
+  const { step, word, tone, message } = cardState(task);
+  const ratio = String(frameRatio(askedRatio(task) ?? 3 / 4));
+  const isWorking = tone === 'working';
+  const isOrdinary = step === 'done' || step === 'running' || step === 'saving';
+  // A set that has ended without photos takes one line of low tiles.
+  const isEmpty = images.length === 0 && !isWorking;
+  return (
+    <>
+      <div className={styles.tiles}>
+        {[0, 1, 2, 3].map((index) => (
+          <button
+            key={index}
+            type="button"
+            aria-label={`查看买家秀第 ${index + 1} 张`}
+            disabled={!images[index]}
+            onClick={() => onOpen(index)}
+          >
+            <Picture
+              src={images[index]}
+              alt={`买家秀 ${index + 1}`}
+              ratio={isEmpty ? '5 / 2' : ratio}
+              lazy
+              className={classNames(isWorking && styles.working)}
+            >
+              {isWorking && !images[index] && <Ring />}
+            </Picture>
+          </button>
+        ))}
+      </div>
+      {!isOrdinary && (
+        <StatusLine message={[task.title, word, message].filter(Boolean).join(' · ')} tone={tone} />
+      )}
+    </>
+  );
+}

@@ -1,0 +1,49 @@
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { outputFolderRefusal } from '../../api/outputFolders';
+import { capabilityTier } from '../../forms/capabilityOptions';
+import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import type { BuyerShowOptions, BuyerShowSubject } from './buyerShowTask';
+
+export type RowStep =
+  'waiting' | 'uploading' | 'submitting' | 'generating' | 'saving' | 'done' | 'failed' | 'blocked';
+
+/** One product photo of a batch. */
+export interface BuyerShowRow extends BuyerShowSubject {
+  readonly id: string;
+  readonly productFile: File;
+  readonly referenceFile?: File;
+  readonly step: RowStep;
+  readonly message: string;
+  readonly images: readonly string[];
+  /** The request that stands for the row now. */
+  readonly requestId?: string;
+}
+
+export interface BuyerShowBatchOptions extends BuyerShowOptions {
+  /** Given to rows when they are imported. */
+  readonly category: string;
+  /** Also used by rows that have no scene when they are sent. */
+  readonly scene: string;
+  readonly outputDir: string;
+}
+
+export const isRowEditable = ({ step }: BuyerShowRow): boolean => step === 'waiting' || step === 'failed';
+
+/** Why these rows can't be sent; empty when they can. */
+export function buyerShowRunRefusal(
+  rows: readonly BuyerShowRow[],
+  kind: 'waiting' | 'failed',
+  { outputDir, resolution, ratio }: BuyerShowBatchOptions,
+  capability: RunnerCapability,
+): string {
+  if (rows.length === 0)
+    return kind === 'failed' ? '暂无可重试的生成失败任务' : '请先导入商品图，已完成任务不会重复提交';
+  if (rows.some(({ category }) => !category.trim())) return '请填写每行商品类型，也可批量填入空白项';
+  if (!outputDir.trim()) return '请先选择保存目录';
+  if (!capability.available) return customerMessage(capability.message);
+  const tier = capabilityTier(capability, resolution);
+  if (!tier || tier.disabled) return customerMessage('当前母图清晰度暂不可用，请重新选择');
+  if (!tier.ratioOptions.some(({ value }) => value === ratio))
+    return '当前清晰度不支持此单图比例，请重新选择';
+  return outputFolderRefusal(outputDir);
+}

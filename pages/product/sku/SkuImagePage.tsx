@@ -1,0 +1,93 @@
+import { memo } from 'react';
+import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
+import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
+import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
+import { Button } from '../../ui/Button';
+import { FilePreviewImage } from '../../ui/FilePreviewImage';
+import { StatusLine } from '../../ui/StatusLine';
+import fields from '../layout/fields.module.css';
+import { ProductComposerPage } from '../layout/ProductComposerPage';
+import type { ProductPageProps } from '../ProductPageProps';
+import { SkuModelPanel, SkuPhotos, SkuQuantityPanel } from './SkuFields';
+import { skuQuantities } from './SkuForm';
+import styles from './SkuImagePage.module.css';
+import { skuPackLabel } from './skuPresets';
+import { useSkuImages } from './useSkuImages';
+
+/** Editing the form doesn't render the cards again. */
+const SkuResults = memo(GenerationResultsPanel);
+
+/** One picture for each pack quantity, from one product photo. */
+export function SkuImagePage(props: ProductPageProps) {
+  const { title, businessMode } = props;
+  const page = useSkuImages(props);
+  const { productFile, outputDir } = page.form;
+  return (
+    <ProductComposerPage
+      title={title}
+      label="SKU 图片设置"
+      composer={
+        <>
+          <SkuPhotos page={page} />
+          <SkuQuantityPanel page={page} />
+          <SkuModelPanel page={page} />
+        </>
+      }
+      foot={
+        <>
+          <p>
+            将生成：<b>{skuQuantities(page.form).map(skuPackLabel).join('、') || '未选择'}</b>
+          </p>
+          <OutputDirectoryField
+            page="sku_image"
+            label="保存位置"
+            businessMode={businessMode}
+            value={outputDir}
+            onValueChange={(folder) => page.change({ outputDir: folder })}
+          />
+          {page.isV2 && <p className={fields.note}>点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。</p>}
+          <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
+          <StatusLine {...page.status} />
+          {page.resave && (
+            <Button size="small" disabled={page.isRunnerBusy} onClick={page.resave}>
+              重新保存所选结果
+            </Button>
+          )}
+          <Button
+            look="strong"
+            size="large"
+            wide
+            disabled={page.obstacle}
+            busy={page.isBusy}
+            busyText={page.submitLabel}
+            onClick={page.generate}
+          >
+            {page.submitLabel}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.wall}>
+        <p className={fields.note} role="status" aria-label="SKU 任务状态">
+          {page.taskLine}
+        </p>
+        {productFile && (
+          <div className={styles.reference} title="当前上传的商品参考，不是生成结果">
+            商品参考
+            <FilePreviewImage file={productFile} alt={`当前商品参考：${productFile.name}`} />
+          </div>
+        )}
+        <SkuResults
+          page="sku_image"
+          businessMode={businessMode}
+          appearance="workspace"
+          headingTitle="SKU 组合结果"
+          emptyTitle="暂无 SKU 任务"
+          emptyDescription="添加商品和规格后开始生成。"
+          onRestore={page.restore}
+          onRegenerate={page.regenerate}
+        />
+      </div>
+    </ProductComposerPage>
+  );
+}

@@ -1,0 +1,133 @@
+import { useRef, useState } from 'react';
+import { createStore } from 'zustand/vanilla';
+import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
+import { useSelector } from '../../base/useSelector';
+import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
+import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import { noMessage } from '../../ui/Tone';
+import { useHandler } from '../../ui/useHandler';
+import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
+import { usePaidPress } from '../layout/usePaidPress';
+import type { ProductPageProps } from '../ProductPageProps';
+import { emptySkuForm, type SkuForm, skuDraftKey, skuFormRefusal } from './SkuForm';
+import { prepareSkuImages, type SkuOrder, sendSkuImages } from './sendSkuImages';
+import { SKU_MAX_REFERENCES } from './skuPresets';
+
+const noResults = { message: noMessage, taskId: '', hasPreviews: false, isV2Selected: false };
+
+/** The form of the SKU page, and what becomes of its requests. */
+export function useSkuImages({ businessMode, apiClient, session }: ProductPageProps) {
+  const [form, setForm] = useState<SkuForm>(() => ({
+    ...emptySkuForm,
+    outputDir: initialOutputDir('sku_image', businessMode),
+  }));
+  // A store, because results also arrive while the page is hidden.
+  const [store] = useState(() => createStore(() => noResults));
+  const results = useSelector(store);
+  const showTask = ({ taskId = '', generationRoute }: GenerationTask, images: readonly string[]) =>
+    store.setState({ taskId, hasPreviews: images.length > 0, isV2Selected: generationRoute === 'v2' });
+  const refuse = (text: string) => store.setState({ message: { text, tone: 'warning' } });
+
+  const runner = useGenerationV2Workflow({
+    apiClient,
+    session,
+    businessMode,
+    pendingWorkflow: { page: 'sku_image', workspace: 'image' },
+    draftRevisionRef: useRef(0),
+    onPreview: showTask,
+  });
+  const [isPressed, press] = usePaidPress();
+
+  const isV2 = form.model === 'image_gpt_2_5';
+  const draftKey = skuDraftKey(form, businessMode);
+  const ofDraft = isV2 ? pendingTasksForDraft(runner.pending, draftKey) : [];
+  const isContinued = ofDraft.some(isUnsent);
+  const isBusy = isPressed || (isV2 && runner.busy);
+
+  function obstacle(): string {
+    if (ofDraft.some(isSent)) return '这份 SKU 任务正在处理，结果会自动更新';
+    if (!form.productFile) return '请先上传商品图';
+    return isV2 && !isContinued && !runner.capability.available ? runner.capability.message : '';
+  }
+
+  function submitLabel(): string {
+    if (isBusy) return isV2 ? '正在处理原任务' : '生成中';
+    if (isContinued) return '继续生成';
+    return !isV2 && results.hasPreviews ? '重新生成 SKU 图' : '生成 SKU 图';
+  }
+
+  function change(changes: Partial<SkuForm>): void {
+    runner.invalidateQuote();
+    store.setState({ message: noMessage });
+    setForm((current) => ({ ...current, ...changes }));
+  }
+
+  async function sendLegacy(order: SkuOrder): Promise<void> {
+    let isAnswered = false;
+    const showStage = (text: string) => isAnswered || store.setState({ message: { text, tone: 'working' } });
+    store.setState(noResults);
+    showStage('正在准备 SKU 图片任务');
+    const { answered, ended } = sendSkuImages(apiClient, order, showStage);
+    store.setState(await answered);
+    isAnswered = true;
+    void ended.then((end) => store.setState({ ...end, hasPreviews: end.message.tone === 'success' }));
+  }
+
+  /** The runner's answer must not be hidden by an earlier message of the page. */
+  const byRunner = (action: () => Promise<unknown>) => () => {
+    store.setState({ message: noMessage });
+    return action();
+  };
+
+  return {
+    form,
+    isV2,
+    isBusy,
+    capability: runner.capability,
+    pending: runner.pending,
+    obstacle: obstacle(),
+    submitLabel: submitLabel(),
+    status: pageOrRunnerMessage(results.message, runner),
+    taskLine:
+      isV2 && runner.busy ? '正在处理原请求' : results.taskId ? publicTaskCode(results.taskId) : '等待生成',
+    change,
+    chooseProduct(files: readonly File[]) {
+      const [productFile] = acceptedImageFiles(files);
+      if (productFile) change({ productFile });
+      else refuse('请上传 JPG、PNG 或 WEBP 商品图');
+    },
+    /** Without a place the files are appended; with one, the first of them replaces the reference there. */
+    chooseReferences(files: readonly File[], place?: number) {
+      const { referenceFiles } = form;
+      const room = place === undefined ? SKU_MAX_REFERENCES - referenceFiles.length : 1;
+      const taken = acceptedImageFiles(files).slice(0, room);
+      if (taken.length === 0) return refuse('参考风格图仅支持 JPG、PNG 或 WEBP，最多 3 张');
+      change({ referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...taken) });
+    },
+    generate() {
+      const { productFile } = form;
+      const refusal = skuFormRefusal(form, runner.capability) || outputFolderRefusal(form.outputDir);
+      if (refusal || !productFile) return refuse(refusal);
+      const order = { ...form, productFile, businessMode, operator: session.actor_user_name || '当前账号' };
+      const sendV2 = byRunner(() =>
+        runner.beginQuote(() => prepareSkuImages(apiClient, order), { draftKey }),
+      );
+      void press(isV2 ? sendV2 : () => sendLegacy(order));
+    },
+    cancelUnsent: byRunner(runner.cancelPending),
+    resave: results.isV2Selected && results.hasPreviews ? byRunner(runner.saveSelected) : undefined,
+    isRunnerBusy: runner.busy,
+    restore: useHandler((task: GenerationTask, images: string[]) => {
+      runner.selectTask(task, images);
+      showTask(task, images);
+    }),
+    regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),
+  };
+}
+
+export type SkuImages = ReturnType<typeof useSkuImages>;
