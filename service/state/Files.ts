@@ -17,7 +17,7 @@ export interface SavedFile {
 /** A result that is made when it is first downloaded. */
 export interface OwedFile {
   name: string;
-  write(path: string): Promise<void>;
+  write(path: string): Promise<unknown>;
 }
 
 interface Owed {

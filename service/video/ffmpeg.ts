@@ -12,12 +12,12 @@ export const MP4 =
     ' ',
   );
 
-/** Runs FFmpeg; `input` is what it reads from `pipe:0`. */
-export async function ffmpeg(options: string[], input?: Buffer): Promise<void> {
+/** Runs FFmpeg and answers what it printed; `input` is what it reads from `pipe:0`. */
+export async function ffmpeg(options: string[], input?: Buffer): Promise<string> {
   const running = run('ffmpeg', ['-v', 'error', '-y', ...options]);
   // A failed FFmpeg stops reading; its exit reports the reason.
   running.child.stdin?.on('error', () => {}).end(input);
-  await running;
+  return (await running).stdout;
 }
 
 export interface MediaFacts {

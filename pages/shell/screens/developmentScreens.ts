@@ -14,6 +14,10 @@ const GenerationPage = lazy(async () => ({
   default: (await import('../../image/workspace/GenerationPage')).GenerationPage,
 }));
 
+const VideoEditorTrial = lazy(async () => ({
+  default: (await import('../../video/editor/VideoEditorTrial')).VideoEditorTrial,
+}));
+
 const generationPage = (mode: GenerationMode, page: PageKey = mode): DevelopmentScreen => ({
   page,
   Screen: (given) => createElement(GenerationPage, { ...given, page: mode, detailCount: 9 }),
@@ -27,4 +31,5 @@ export const developmentScreens: Readonly<Record<string, DevelopmentScreen>> = {
   product: generationPage('product'),
   product_main_ai: generationPage('product', 'product_main_ai'),
   video: generationPage('video'),
+  video_editor: { page: 'video', Screen: () => createElement(VideoEditorTrial) },
 };
