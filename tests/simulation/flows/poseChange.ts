@@ -7,6 +7,7 @@ import {
   type PoseWorkspace,
 } from '../../../pages/pose/change/store/createPoseWorkspace';
 import type { PoseState } from '../../../pages/pose/change/store/PoseState';
+import { knownStatuses } from '../../../pages/pose/change/store/poseDraft';
 import type { PosePendingEntry } from '../../../pages/pose/change/submit/posePendingJournal';
 import { poseSourceKey } from '../../../pages/pose/change/submit/poseSources';
 import { posePreparationPhase } from '../../../pages/pose/mannequin/MannequinPreparation';
@@ -61,10 +62,11 @@ const USERS = {
   photo: {
     wanted: (state: PoseState) => missing(state, POSES),
     act(workspace: PoseWorkspace, wanted: string[]) {
-      const { journal, tasks, customerAssetId } = workspace.getState();
+      const { journal, customerAssetId } = workspace.getState();
+      const statuses = knownStatuses(workspace.getState());
       const running = journal.filter(
         ({ status, mainTaskId = '' }) =>
-          status !== 'quote_changed' && !POSE_TERMINAL_STATUSES.has(tasks[mainTaskId]?.status),
+          status !== 'quote_changed' && !POSE_TERMINAL_STATUSES.has(statuses.get(mainTaskId)),
       );
       // An impatient user presses again for what is still under way, which must be refused.
       const keys = wanted.length > 0 || !customerAssetId ? wanted : running.map(wishOf).slice(0, 1);

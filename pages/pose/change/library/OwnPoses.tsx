@@ -74,49 +74,51 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
         </div>
       </div>
       <StatusLine message={dialog?.uploadsError ?? ''} tone="error" />
-      <PoseGroup label="正在上传的本地姿势图">
-        {tiles.map(({ id, file, status }) => (
-          <PoseCard key={id} title={file.name} file={file} status={status}>
-            {corner(`移除 ${file.name}`, isOccupied, () => custom.removeLocalPoseUpload(id))}
-          </PoseCard>
-        ))}
-      </PoseGroup>
-      <PoseGroup label="已确认的云姿势参考图">
-        {ready.map((item, index) => (
-          <PoseCard
-            key={item.referenceAssetId}
-            title={item.name}
-            number={twoDigits(index)}
-            src={item.previewUrl}
-            file={item.file}
-            status={item.error ?? '姿势已经就绪'}
-            press={togglePress(
-              selecting && { ...selecting, disabled: isLocked },
-              receiptKey(item.receiptId ?? ''),
-              item.name,
-            )}
-          >
-            {deleteButton(item)}
-          </PoseCard>
-        ))}
-      </PoseGroup>
-      <PoseGroup label="已上传的姿势原图">
-        {uploaded.map((item) => (
-          <PoseCard
-            key={item.referenceAssetId}
-            title={item.name}
-            src={item.previewUrl}
-            status={posePreparationLabel(item.preparationState)}
-            press={{
-              label: `${item.name}，处理后选择姿势`,
-              disabled: isLocked || isOccupied,
-              onPress: () => custom.resumeUploadedPose(item.referenceAssetId),
-            }}
-          >
-            {deleteButton(item)}
-          </PoseCard>
-        ))}
-      </PoseGroup>
+      <div className={styles.groups}>
+        <PoseGroup label="正在上传的本地姿势图">
+          {tiles.map(({ id, file, status }) => (
+            <PoseCard key={id} title={file.name} file={file} status={status}>
+              {corner(`移除 ${file.name}`, isOccupied, () => custom.removeLocalPoseUpload(id))}
+            </PoseCard>
+          ))}
+        </PoseGroup>
+        <PoseGroup label="已确认的云姿势参考图">
+          {ready.map((item, index) => (
+            <PoseCard
+              key={item.referenceAssetId}
+              title={item.name}
+              number={twoDigits(index)}
+              src={item.previewUrl}
+              file={item.file}
+              status={item.error ?? '姿势已经就绪'}
+              press={togglePress(
+                selecting && { ...selecting, disabled: isLocked },
+                receiptKey(item.receiptId ?? ''),
+                item.name,
+              )}
+            >
+              {deleteButton(item)}
+            </PoseCard>
+          ))}
+        </PoseGroup>
+        <PoseGroup label="已上传的姿势原图">
+          {uploaded.map((item) => (
+            <PoseCard
+              key={item.referenceAssetId}
+              title={item.name}
+              src={item.previewUrl}
+              status={posePreparationLabel(item.preparationState)}
+              press={{
+                label: `${item.name}，处理后选择姿势`,
+                disabled: isLocked || isOccupied,
+                onPress: () => custom.resumeUploadedPose(item.referenceAssetId),
+              }}
+            >
+              {deleteButton(item)}
+            </PoseCard>
+          ))}
+        </PoseGroup>
+      </div>
       <div className={styles.more}>
         {state.readyCursor && (
           <Button disabled={isLoading || isLoadingMore} onClick={library.loadMoreReadyPoses}>

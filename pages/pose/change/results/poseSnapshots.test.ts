@@ -35,5 +35,5 @@ test.each([
   [{ failures: 9 }, false, 0],
   [{ attempts: 359 }, false, 60_000],
 ])('after %j and a query that failed: %s, the next waits %i ms', (before, hasFailed, pause) => {
-  expect(pollStateAfterQuery({ ...FRESH_POLL_STATE, ...before }, hasFailed, 0).nextAt).toBe(pause);
+  expect(pollStateAfterQuery({ ...FRESH_POLL_STATE, ...before }, hasFailed, 0).pauseMs).toBe(pause);
 });

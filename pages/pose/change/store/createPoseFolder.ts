@@ -115,10 +115,13 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       });
 
       function save(next: PoseFolderBatch, changedIndex?: number): void {
-        savePlan(next);
+        // A new plan counts only once it is stored; a job's card follows also when storage is full.
+        if (changedIndex === undefined) savePlan(next);
         const changed = cardsOfPlan(next, changedIndex);
         set({ cards: upsertPoseTaskCards(get().cards, changed) });
-        if (changedIndex !== undefined && changed[0]?.mainTaskId) onAccepted(changed[0].mainTaskId);
+        if (changedIndex === undefined) return;
+        if (changed[0]?.mainTaskId) onAccepted(changed[0].mainTaskId);
+        savePlan(next);
       }
 
       isRunning = true;

@@ -1,6 +1,7 @@
 import { POSE_FAILURE_STATUSES, type PoseTask } from '../../../../contracts/pose/PoseTask';
 import { createLimiter } from '../../../base/createLimiter';
 import { createPollBackoff } from '../../../base/createPollBackoff';
+import { isWithin } from '../../../base/isWithin';
 import { surroundings } from '../../../base/surroundings';
 import { FRESH_POLL_STATE, type PosePollState, pollStateAfterQuery } from '../results/posePollState';
 import {
@@ -181,7 +182,8 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
       }
       for (const taskId of followedTaskIds()) {
         const task = get().tasks[taskId];
-        const isDue = surroundings.now() >= (polls.get(taskId)?.nextAt ?? 0);
+        const { pauseMs, queriedAt } = polls.get(taskId) ?? FRESH_POLL_STATE;
+        const isDue = !isWithin(pauseMs, queriedAt);
         if (isDue && !(task && isPoseTaskFinished(task))) void query(taskId);
       }
     },

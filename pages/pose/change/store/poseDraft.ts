@@ -88,9 +88,12 @@ function modelInputProblem(state: PoseState): string {
 function poseChoiceProblem(state: PoseState): string {
   if (chosenPoseSources(state).length === 0) return '请先选择至少 1 张已确认的姿势参考图';
   if (!allowedCounts(state).includes(1)) return '当前模型规格不支持单张姿势任务，请切换模型规格';
-  if (frozenPlan(state)?.jobs.every(({ status }) => status === 'accepted')) {
-    return '本批已提交；如需处理其他文件夹请新建批次';
-  }
+  // A frozen plan has its own poses, and the library can't be opened to mend the selection.
+  const jobs = frozenPlan(state)?.jobs;
+  if (jobs)
+    return jobs.every(({ status }) => status === 'accepted')
+      ? '本批已提交；如需处理其他文件夹请新建批次'
+      : '';
   const selected = state.selection.map(poseSourceOfKey);
   const isListed = (id: string) => state.templates.some(({ templateId }) => templateId === id);
   const isReady = (id: string) =>
