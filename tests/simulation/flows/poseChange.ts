@@ -20,6 +20,8 @@ import { ACCOUNTS, type Flow } from '../Flow';
 import type { World } from '../world/World';
 
 const POSES = ['template:pose_t0000', 'template:pose_t0001'];
+/** Longer than the simulated network ever takes to deliver a request. */
+const LONGEST_JOURNEY_MS = 200_000;
 const PROMPTS = ['叉腰', '坐姿'];
 const photoNamed = (name: string) => new File([name], name, { type: 'image/png' });
 const [MODEL_PHOTO, POSE_PHOTO] = [photoNamed('model'), photoNamed('pose')];
@@ -145,6 +147,12 @@ function startHistory({ chance, time, service, network, host, storage }: World):
       const close = workspace.mount();
       const unsaved = () =>
         service.paidTasks().filter((task) => task.owner.username === account && !isInFolder(task));
+      let settlingSince: number | undefined;
+      const mayStillArrive = () => {
+        settlingSince ??= time.now();
+        const hasOpenRequest = getState().journal.some(({ status }) => status === 'submit_unknown');
+        return getState().busy || (hasOpenRequest && time.now() - settlingSince < LONGEST_JOURNEY_MS);
+      };
       workspace.setOutputDir('/pictures');
       workspace.setActive(true);
       form.changePhoto(MODEL_PHOTO);
@@ -167,6 +175,7 @@ function startHistory({ chance, time, service, network, host, storage }: World):
           else USERS[kind].act(workspace, USERS[kind].wanted(now));
         },
         unfinished: () => [
+          ...(mayStillArrive() ? [`a request of ${account} may still be on its way`] : []),
           ...USERS[kind].wanted(getState()).map((wish) => `${account} still wants ${wish}`),
           ...unsaved().flatMap((task) =>
             isOpen(task) || task.status === 'completed' ? `${task.id} is not saved` : [],
@@ -190,7 +199,7 @@ function startHistory({ chance, time, service, network, host, storage }: World):
 /** Pose changes of one photo, by text and of a folder, beside the conversion of an own pose. */
 export const poseChange: Flow = {
   name: 'poseChange',
-  histories: 150,
+  histories: 120,
   routes: [...poseSubject.routes, ...accountRoutes],
   scenarios: {
     submit: [

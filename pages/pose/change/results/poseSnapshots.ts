@@ -13,7 +13,7 @@ export const hasPoseResult = (item: PoseSubTask): boolean =>
 export const poseResultsOf = (task: PoseTask | undefined): PoseSubTask[] =>
   task?.subTasks.filter(hasPoseResult) ?? [];
 
-/** Two snapshots with equal signatures show the same results. */
+/** Two snapshots with equal signatures show the same results. A generic address is signed anew at each query. */
 export const poseResultSignature = ({ mainTaskId, subTasks }: PoseTask): string =>
   JSON.stringify([
     mainTaskId,
@@ -21,7 +21,7 @@ export const poseResultSignature = ({ mainTaskId, subTasks }: PoseTask): string 
       item.subTaskId,
       item.attemptCount,
       item.resultAccessPath,
-      item.genericResultUrl,
+      Boolean(item.genericResultUrl),
     ]),
   ]);
 

@@ -26,7 +26,8 @@ export function createPoseSaving({ api, accountScope, get, set, isActive }: Pose
     const { tasks, saves, outputDir } = get();
     const task = tasks[taskId];
     const saving = task && isActive() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir);
-    const earlier = !saves[taskId] && saver.lastOutcome(taskId);
+    const isSilent = !saves[taskId]?.isSaving && !saves[taskId]?.message.text;
+    const earlier = isSilent && saver.lastOutcome(taskId);
     if (saving) void follow(taskId, saving);
     else if (earlier && earlier.tone === 'error') void follow(taskId, Promise.resolve(earlier));
   }
