@@ -1,5 +1,6 @@
 import { canvasSubject } from './canvas/canvasSubject';
 import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
+import { hotCollectorSubject } from './hot-collector/hotCollectorSubject';
 import { poseSubject } from './pose/poseSubject';
 import { productSubject } from './product/productSubject';
 import { coreSubject } from './routes/coreSubject';
@@ -13,6 +14,7 @@ export const subjects: Subject[] = Object.values({
   canvas: canvasSubject,
   core: coreSubject,
   ecommerceSet: ecommerceSetSubject,
+  hotCollector: hotCollectorSubject,
   pose: poseSubject,
   product: productSubject,
   templates: templateSubject,

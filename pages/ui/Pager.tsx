@@ -10,10 +10,13 @@ interface PagerProps {
   pageCount: number;
   /** For example "共 128 条". */
   summary?: string;
+  /** In place of the usual page numbers; a text is the key of a gap. */
+  entries?: readonly (number | string)[];
+  disabled?: boolean;
   onChange: (page: number) => void;
 }
 
-export function Pager({ page, pageCount, summary, onChange }: PagerProps) {
+export function Pager({ page, pageCount, summary, entries, disabled = false, onChange }: PagerProps) {
   return (
     <nav className={styles.pager} aria-label="分页">
       <span className={styles.summary}>{summary}</span>
@@ -21,16 +24,17 @@ export function Pager({ page, pageCount, summary, onChange }: PagerProps) {
         icon={ChevronLeft}
         size="small"
         label="上一页"
-        disabled={page <= 1}
+        disabled={disabled || page <= 1}
         onClick={() => onChange(page - 1)}
       />
-      {visiblePageNumbers(page, pageCount).map((entry) =>
+      {(entries ?? visiblePageNumbers(page, pageCount)).map((entry) =>
         typeof entry === 'number' ? (
           <Button
             key={entry}
             look="quiet"
             size="small"
             className={styles.page}
+            disabled={disabled}
             aria-label={`第 ${entry} 页`}
             aria-current={entry === page ? 'page' : undefined}
             onClick={() => onChange(entry)}
@@ -47,7 +51,7 @@ export function Pager({ page, pageCount, summary, onChange }: PagerProps) {
         icon={ChevronRight}
         size="small"
         label="下一页"
-        disabled={page >= pageCount}
+        disabled={disabled || page >= pageCount}
         onClick={() => onChange(page + 1)}
       />
     </nav>

@@ -59,7 +59,7 @@ test('a folder, files and a place to save are chosen in the system’s dialogs',
 });
 
 test('a message is answered by the number of its button; its window waits meanwhile', async () => {
-  const ask = (title: string, more: { buttons?: string[] } = {}) =>
+  const ask = (title: string, more: { buttons?: string[]; safeButton?: number } = {}) =>
     shell.run(
       ({ desktop, window: owner }, title, more) => {
         const message = '<b>真的吗？</b>';
@@ -83,6 +83,13 @@ test('a message is answered by the number of its button; its window waits meanwh
   hands.press('Escape');
   expect(await closed).toBe(2);
   expect(await clicks()).toBe(0);
+
+  for (const key of ['Escape', 'Return']) {
+    const refused = ask(`配对 ${key}`, { buttons: ['拒绝', '配对'], safeButton: 0 });
+    hands.turnTo(`配对 ${key}`);
+    hands.press(key);
+    expect(await refused).toBe(0);
+  }
 
   const accepted = ask('接受');
   hands.turnTo('接受');

@@ -1,5 +1,7 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const hotCollectorScreens: ScreenRows = {
-  dou_shop_collector: later, // hot-collector/HotCollectorPage
+  dou_shop_collector: screen(
+    async () => (await import('../../hot-collector/HotCollectorPage')).HotCollectorPage,
+  ),
 };

@@ -1,0 +1,85 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { Collector } from './Collector';
+
+afterEach(() => void vi.unstubAllGlobals());
+
+const reply = (status: number, body: unknown) => ({
+  ok: status === 200,
+  status,
+  statusText: '',
+  body: JSON.stringify(body),
+});
+
+/** A library of `total` products, ranked in their order, and a service that gives one answer to everything. */
+async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(200, {}), pullReply = {} }) {
+  const deletions: string[] = [];
+  const batches = [{ id: '1', client_batch_id: 'cloud-1', cloud_sync_status: syncStatus }];
+  vi.stubGlobal('orvanta', {
+    hotCollectorBridgeStatus: async () => ({ running: true }),
+    async apiRequest({ url }: { url: string }) {
+      deletions.push(`cloud ${url}`);
+      return cloudReply;
+    },
+    async hotCollectorLocalRequest({ method, path }: { method: string; path: string }) {
+      if (method === 'DELETE') deletions.push(`local ${path}`);
+      if (method !== 'GET') return reply(200, pullReply);
+      if (path.includes('/batches')) return reply(200, batches);
+      const query = new URLSearchParams(path.split('?')[1]);
+      const [page, limit] = [Number(query.get('page')), Number(query.get('limit'))];
+      const all = Array.from({ length: total }, (_, index) => ({ id: index + 1, rank: index + 1 }));
+      return reply(200, { total, items: all.slice((page - 1) * limit, page * limit) });
+    },
+  });
+  const collector = new Collector('token');
+  await collector.open();
+  return { collector, deletions, batches };
+}
+
+test('the first 2,000 rows are sorted, and later pages show the remaining rows', async () => {
+  const { collector } = await opened({ total: 2345 });
+  const ranks = () => collector.getState().products.map(({ rank }) => rank);
+  await collector.toggleSort('rank');
+  expect([ranks()[0], collector.getState().status.text]).toEqual([
+    '2000',
+    '本地爆款库已读取，已按当前筛选前 2000 条排序',
+  ]);
+  await collector.loadCollector(48);
+  expect([collector.getState().page, ranks()[0], ranks().length]).toEqual([47, '2345', 45]);
+});
+
+test('a refused pull stays due and keeps its text in front of the load', async () => {
+  const { collector } = await opened({ pullReply: { ok: false, message: '服务维护中' } });
+  await collector.pullAndReload();
+  expect(collector.getState()).toMatchObject({
+    pull: 'due',
+    running: 0,
+    status: { text: '服务维护中；本地爆款库已读取', tone: 'error' },
+  });
+});
+
+test.each([
+  ['failed', '批次不存在', '当前批次云端无记录，本地已删除；本地爆款库已读取', 2],
+  ['success', '批次不存在', '批次不存在', 1],
+  ['failed', '服务维护中', '服务维护中', 1],
+])('deleting a %s batch when the service says %s', async (syncStatus, detail, text, calls) => {
+  const { collector, deletions } = await opened({ syncStatus, cloudReply: reply(404, { detail }) });
+  collector.changeFilter({ batchId: '1' });
+  await collector.deleteSelectedBatch();
+  expect(collector.getState().status.text).toBe(text);
+  expect(deletions).toEqual(
+    ['cloud /client/hot-products/batches/cloud-1', 'local /client/hot-products/batches/1'].slice(0, calls),
+  );
+});
+
+test('clearing names the batch by its cloud id, and spares the library when the service fails', async () => {
+  const { collector, deletions, batches } = await opened({ cloudReply: reply(500, {}) });
+  collector.changeFilter({ batchId: '1' });
+  batches.pop();
+  await collector.loadCollector();
+  await collector.clearFiltered();
+  await collector.clearAll();
+  expect(deletions).toEqual([
+    expect.stringMatching(/^cloud .*batch_id=cloud-1&/),
+    'cloud /client/hot-products',
+  ]);
+});

@@ -1,0 +1,64 @@
+import type { HotCollectorBridgeState } from '../../contracts/bridge/hotCollectorChannels';
+import type { HotProductFilter } from '../../contracts/hot-collector/HotProductFilter';
+import { type Message, noMessage } from '../ui/Tone';
+import type { Facets } from './readLibrary';
+import type { HotProduct } from './records/HotProduct';
+import type { HotProductBatch } from './records/HotProductBatch';
+
+export type CollectorFilter = Required<Omit<HotProductFilter, 'category' | 'page' | 'limit'>>;
+
+export interface CollectorState {
+  /** As entered; the list follows at the next load. */
+  filter: CollectorFilter;
+  page: number;
+  total: number;
+  products: HotProduct[];
+  batches: HotProductBatch[];
+  facets: Facets;
+  drawerProduct: HotProduct | null;
+  status: Message;
+  /** Loads and actions that are running. */
+  running: number;
+  loadFailed: boolean;
+  /** A failed pull is `due` again. */
+  pull: 'due' | 'running' | 'done';
+  bridge: HotCollectorBridgeState | null;
+}
+
+export function initialCollectorState(): CollectorState {
+  const todayDateText = new Date().toISOString().slice(0, 10);
+  return {
+    filter: {
+      timeRange: '7d',
+      startDate: todayDateText,
+      endDate: todayDateText,
+      categories: [],
+      rankType: '',
+      firstOnList: '',
+      keyword: '',
+      shopKeyword: '',
+      batchId: '',
+      sortBy: 'captured_at',
+      sortOrder: 'desc',
+    },
+    page: 1,
+    total: 0,
+    products: [],
+    batches: [],
+    facets: { categories: [], rankTypes: [] },
+    drawerProduct: null,
+    status: noMessage,
+    running: 0,
+    loadFailed: false,
+    pull: 'due',
+    bridge: null,
+  };
+}
+
+export function currentQuery({ filter }: CollectorState): HotProductFilter {
+  const { startDate, endDate, ...undated } = filter;
+  return filter.timeRange === 'custom' ? { ...undated, startDate, endDate } : undated;
+}
+
+export const selectedBatch = ({ batches, filter }: CollectorState): HotProductBatch | undefined =>
+  batches.find((batch) => batch.id === filter.batchId);

@@ -1,0 +1,87 @@
+import { Image, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { Button } from '../../ui/Button';
+import { IconButton } from '../../ui/IconButton';
+import { formatCollectorTime } from '../records/collectorTime';
+import { firstOnListLabel, type HotProduct } from '../records/HotProduct';
+import styles from './HotProductDrawer.module.css';
+import { httpUrlOrEmpty } from './httpUrlOrEmpty';
+
+/** Not modal: the list stays usable beside it. */
+export function HotProductDrawer({ product, onClose }: { product: HotProduct; onClose: () => void }) {
+  const panel = useRef<HTMLDivElement>(null);
+  const opener = useRef<Element | null>(null);
+  const [brokenUrl, setBrokenUrl] = useState('');
+  const imageUrl = httpUrlOrEmpty(product.imageUrl);
+  const fields = {
+    排名: product.rank,
+    店铺: product.shopName,
+    价格带: product.priceRange,
+    销量区间: product.salesRange,
+    成交金额: product.gmvRange,
+    转化率: product.conversionRate,
+    类目: product.category,
+    榜单: product.rankType,
+    首次上榜: firstOnListLabel(product.firstOnList),
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each product is opened by another button
+  useEffect(() => {
+    if (document.activeElement !== panel.current) opener.current = document.activeElement;
+    panel.current?.focus();
+  }, [product]);
+  const close = () => {
+    if (opener.current instanceof HTMLElement) opener.current.focus();
+    onClose();
+  };
+
+  return (
+    <div
+      ref={panel}
+      role="dialog"
+      aria-label="商品详情"
+      tabIndex={-1}
+      className={styles.drawer}
+      onKeyDown={(event) => event.key === 'Escape' && close()}
+    >
+      <div className={styles.head}>
+        <div>
+          <h2>商品详情</h2>
+          <p>{formatCollectorTime(product.capturedAt)}</p>
+        </div>
+        <IconButton icon={X} size="small" label="关闭" onClick={close} />
+      </div>
+      <div className={styles.body}>
+        <div className={styles.picture}>
+          {imageUrl && imageUrl !== brokenUrl ? (
+            <img
+              key={imageUrl}
+              src={imageUrl}
+              alt={product.title || '商品图'}
+              referrerPolicy="no-referrer"
+              onError={() => setBrokenUrl(imageUrl)}
+            />
+          ) : (
+            <Image aria-hidden />
+          )}
+        </div>
+        <h3>{product.title || '未命名商品'}</h3>
+        <dl>
+          {Object.entries(fields).map(([label, value]) => (
+            <div key={label}>
+              <dt>{label}</dt>
+              <dd>{value || '-'}</dd>
+            </div>
+          ))}
+        </dl>
+      </div>
+      <div className={styles.foot}>
+        {['生成主图', '生成详情页', '生成买家秀', '生成图文'].map((label) => (
+          <Button key={label} disabled>
+            {label}
+          </Button>
+        ))}
+      </div>
+    </div>
+  );
+}

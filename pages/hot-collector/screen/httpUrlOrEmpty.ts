@@ -1,0 +1,1 @@
+export const httpUrlOrEmpty = (text: string): string => (/^https?:\/\//.test(text) ? text : '');
