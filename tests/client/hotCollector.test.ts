@@ -130,6 +130,23 @@ test('a capture goes from the extension to the disk, the service, the page and a
     .toBe('[]');
   expect(await send('batches', capture('revoked', 1))).toMatchObject({ status: 0 });
   expect(stored().products).toHaveLength(12);
+
+  // Clearing reaches the service; deleting a row does not.
+  await firstRow().getByRole('button', { name: '删除' }).click();
+  await button('确认删除').click();
+  await shows('共 11 条 · 可排序');
+  await inPage().getByLabel('榜单').selectOption('新品飙升榜');
+  await inPage().getByLabel('时间范围').selectOption('30d');
+  await moreAction('清空筛选结果');
+  await button('确认清空').click();
+  await shows('已删除云端 1 个批次、6 条商品；暂无本地爆款商品数据');
+  expect(stored().products).toHaveLength(5);
+  await inPage().getByLabel('时间范围').selectOption('custom');
+  await screenshots('collector-empty');
+  await moreAction('清空全部');
+  await button('确认清空').click();
+  await shows('全部爆款库已从云端和本地清空，已删除云端 1 个批次、6 条商品；暂无');
+  expect(stored()).toMatchObject({ batches: [], products: [] });
 });
 
 test('a kill during a write leaves the library whole and the extension paired', async () => {

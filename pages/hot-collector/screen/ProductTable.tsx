@@ -19,23 +19,23 @@ interface Column {
 
 const columns: Column[] = [
   { title: '商品', sortKey: 'title', cell: (product) => <TitleCell product={product} /> },
-  { title: '排名', sortKey: 'rank', width: 74, numeric: true, cell: ({ rank }) => rank && <b>{rank}</b> },
-  { title: '店铺', sortKey: 'shop_name', width: 106, cell: (product) => product.shopName },
+  { title: '排名', sortKey: 'rank', width: 66, numeric: true, cell: ({ rank }) => rank && <b>{rank}</b> },
+  { title: '店铺', sortKey: 'shop_name', width: 100, cell: (product) => product.shopName },
   {
     title: '价格带',
     sortKey: 'price_range',
-    width: 86,
+    width: 80,
     numeric: true,
     cell: (product) => product.priceRange,
   },
-  { title: '成交金额', sortKey: 'gmv_range', width: 140, numeric: true, cell: (product) => product.gmvRange },
-  { title: '销量', sortKey: 'sales_range', width: 110, numeric: true, cell: (product) => product.salesRange },
-  { title: '类目', sortKey: 'category', width: 82, cell: (product) => product.category },
-  { title: '榜单', sortKey: 'rank_type', width: 86, cell: (product) => product.rankType },
+  { title: '成交金额', sortKey: 'gmv_range', width: 138, numeric: true, cell: (product) => product.gmvRange },
+  { title: '销量', sortKey: 'sales_range', width: 104, numeric: true, cell: (product) => product.salesRange },
+  { title: '类目', sortKey: 'category', width: 72, cell: (product) => product.category },
+  { title: '榜单', sortKey: 'rank_type', width: 84, cell: (product) => product.rankType },
   {
     title: '首次',
     sortKey: 'first_on_list',
-    width: 78,
+    width: 72,
     cell: ({ firstOnList }) => (
       <span className={firstOnList ? styles.first : undefined}>{firstOnListLabel(firstOnList)}</span>
     ),
@@ -43,7 +43,7 @@ const columns: Column[] = [
   {
     title: '采集时间',
     sortKey: 'captured_at',
-    width: 100,
+    width: 96,
     cell: (product) => formatCollectorTime(product.capturedAt),
   },
 ];
