@@ -28,8 +28,8 @@ const columns: Column[] = [
     numeric: true,
     cell: (product) => product.priceRange,
   },
-  { title: '成交金额', sortKey: 'gmv_range', width: 138, numeric: true, cell: (product) => product.gmvRange },
-  { title: '销量', sortKey: 'sales_range', width: 104, numeric: true, cell: (product) => product.salesRange },
+  { title: '成交金额', sortKey: 'gmv_range', width: 146, numeric: true, cell: (product) => product.gmvRange },
+  { title: '销量', sortKey: 'sales_range', width: 112, numeric: true, cell: (product) => product.salesRange },
   { title: '类目', sortKey: 'category', width: 72, cell: (product) => product.category },
   { title: '榜单', sortKey: 'rank_type', width: 84, cell: (product) => product.rankType },
   {
