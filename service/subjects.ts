@@ -1,3 +1,4 @@
+import { accountSubject } from './account/accountSubject';
 import { canvasSubject } from './canvas/canvasSubject';
 import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
 import { hotCollectorSubject } from './hot-collector/hotCollectorSubject';
@@ -11,6 +12,7 @@ import { videoSubject } from './video/videoSubject';
 
 /** Keep sorted. Two subjects with the same route, control or scenario name fail the start. */
 export const subjects: Subject[] = Object.values({
+  account: accountSubject,
   canvas: canvasSubject,
   core: coreSubject,
   ecommerceSet: ecommerceSetSubject,

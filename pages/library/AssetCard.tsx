@@ -1,10 +1,11 @@
 import { memo, useRef } from 'react';
+import { localDateTimeText } from '../../contracts/values/stamps';
 import { Button } from '../ui/Button';
 import { PictureTile } from '../ui/PictureTile';
 import { Popover } from '../ui/Popover';
 import { Tooltip } from '../ui/Tooltip';
 import styles from './AssetCard.module.css';
-import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS, assetKindIcon, assetTimeLabel } from './assetLabels';
+import { ASSET_KIND_LABELS, ASSET_SOURCE_LABELS, assetKindIcon } from './assetLabels';
 import { type LocalAssetItem, openAsset } from './localAssets';
 
 interface AssetCardProps {
@@ -63,7 +64,7 @@ function AssetDetails({ item, onRemove }: Pick<AssetCardProps, 'item' | 'onRemov
   const facts = [
     ['类型', ASSET_KIND_LABELS[item.kind]],
     ['任务', item.taskId || '—'],
-    ['时间', assetTimeLabel(item.createdAt)],
+    ['时间', localDateTimeText(item.createdAt ?? '')],
     ...(item.tags.length > 0 ? [['标签', item.tags.join('、')]] : []),
   ];
   return (

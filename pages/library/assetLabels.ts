@@ -28,8 +28,3 @@ const icons: Readonly<Record<string, LucideIcon>> = {
 
 /** Stands in for what has no picture. */
 export const assetKindIcon = (kind: string): LucideIcon => icons[kind] ?? ImageIcon;
-
-export function assetTimeLabel(text = ''): string {
-  const time = new Date(text);
-  return Number.isNaN(time.getTime()) ? text || '-' : time.toLocaleString('zh-CN', { hourCycle: 'h23' });
-}

@@ -5,10 +5,15 @@ import { wait } from '../base/wait';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from './editableTargets';
 import type { Shell } from './Shell';
 import { AuthShell } from './sign-in/AuthShell';
+import { updateForceFlag } from './update/appUpdate';
+import { useAppUpdate } from './update/useAppUpdate';
 
 /** Most of the client. The sign-in screen is there sooner without it. */
 const loadSignedInShell = async () => (await import('./SignedInShell')).SignedInShell;
 const SignedInShell = lazy(async () => ({ default: await loadSignedInShell() }));
+const AppUpdateDialog = lazy(async () => ({
+  default: (await import('./update/AppUpdateDialog')).AppUpdateDialog,
+}));
 
 /** What was changed before can be seen now. */
 const nextPaint = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
@@ -20,6 +25,7 @@ export function ClientShell({ shell }: { shell: Shell }) {
   const accessToken = signedIn?.account.getState().session.access_token ?? '';
   const [quiet, setQuiet] = useState(false);
   const [entering, setEntering] = useState(false);
+  const { update, dismissUpdate } = useAppUpdate();
 
   useEffect(() => {
     orvanta.setWindowMode(signingIn ? 'auth' : 'workspace').catch(() => {});
@@ -53,7 +59,7 @@ export function ClientShell({ shell }: { shell: Shell }) {
       onCopy={blockCopyOutsideEditable}
       onContextMenu={blockContextMenuOutsideEditable}
     >
-      {auth && (
+      {auth && !(update && updateForceFlag(update)) && (
         <div hidden={entering}>
           <AuthShell
             key={`${auth.view}:${auth.phone}:${auth.notice.text}`}
@@ -66,6 +72,11 @@ export function ClientShell({ shell }: { shell: Shell }) {
       {(quiet || signedIn) && (
         <Suspense>
           <SignedInShell shell={shell} signedIn={signedIn} signingIn={signingIn} />
+        </Suspense>
+      )}
+      {update && (
+        <Suspense>
+          <AppUpdateDialog info={update} onClose={dismissUpdate} />
         </Suspense>
       )}
     </div>

@@ -1,4 +1,5 @@
 import { AlertDialog } from 'radix-ui';
+import type { ReactNode } from 'react';
 import { Button } from './Button';
 import styles from './Dialog.module.css';
 import { useTheme } from './Theme';
@@ -16,6 +17,9 @@ interface ConfirmDialogProps {
   cancelLabel?: string | null;
   danger?: boolean;
   busy?: boolean;
+  /** For work that can't be called off: the cancel button is disabled while busy. */
+  busyText?: string;
+  children?: ReactNode;
   onConfirm: () => void;
   onCancel: () => void;
 }
@@ -29,13 +33,16 @@ export function ConfirmDialog({
   cancelLabel = '取消',
   danger = false,
   busy = false,
+  busyText,
+  children,
   onConfirm,
   onCancel,
 }: ConfirmDialogProps) {
   const theme = useTheme();
+  const locked = busy && Boolean(busyText);
   const focusReturn = useFocusReturn();
   return (
-    <AlertDialog.Root open={open} onOpenChange={(next) => !next && onCancel()}>
+    <AlertDialog.Root open={open} onOpenChange={(next) => !next && !locked && onCancel()}>
       <AlertDialog.Portal>
         <AlertDialog.Overlay className={styles.veil} data-theme={theme}>
           <AlertDialog.Content {...focusReturn} className={styles.dialog} style={{ width: 404 }}>
@@ -43,10 +50,11 @@ export function ConfirmDialog({
               <AlertDialog.Title className={styles.title}>{title}</AlertDialog.Title>
               <AlertDialog.Description className={styles.description}>{description}</AlertDialog.Description>
             </div>
+            {children && <div className={styles.body}>{children}</div>}
             <div className={styles.foot}>
               {cancelLabel && (
                 <AlertDialog.Cancel asChild>
-                  <Button>{cancelLabel}</Button>
+                  <Button disabled={locked}>{cancelLabel}</Button>
                 </AlertDialog.Cancel>
               )}
               <Button
@@ -54,6 +62,7 @@ export function ConfirmDialog({
                 look={danger ? 'plain' : 'strong'}
                 danger={danger}
                 busy={busy}
+                busyText={busyText}
                 onClick={onConfirm}
               >
                 {confirmLabel}

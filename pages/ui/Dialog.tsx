@@ -14,8 +14,10 @@ interface DialogProps {
   /** One or two sentences under the title. */
   description?: ReactNode;
   open?: boolean;
-  /** The close button, Escape and a press beside the dialog. */
-  onClose: () => void;
+  /** The close button, Escape and a press beside the dialog. Without it the dialog can't be dismissed. */
+  onClose?: () => void;
+  /** Escape and a press beside the dialog do nothing. */
+  buttonsOnly?: boolean;
   /** The accessible name of the close button. */
   closeLabel?: string;
   width?: number;
@@ -32,6 +34,7 @@ export function Dialog({
   description,
   open = true,
   onClose,
+  buttonsOnly = false,
   closeLabel = '关闭',
   width = 424,
   footer,
@@ -41,7 +44,7 @@ export function Dialog({
   const theme = useTheme();
   const focusReturn = useFocusReturn();
   return (
-    <Radix.Root open={open} onOpenChange={(next) => !next && onClose()}>
+    <Radix.Root open={open} onOpenChange={(next) => !next && !buttonsOnly && onClose?.()}>
       <Radix.Portal>
         <Radix.Overlay className={styles.veil} data-theme={theme}>
           <Radix.Content
@@ -60,9 +63,11 @@ export function Dialog({
             {children && <div className={styles.body}>{children}</div>}
             {footer && <div className={styles.foot}>{footer}</div>}
             {/* Last, so that the first thing to press in the dialog gets the focus; the eye finds it at the top. */}
-            <div className={styles.close}>
-              <IconButton icon={X} label={closeLabel} onClick={onClose} />
-            </div>
+            {onClose && (
+              <div className={styles.close}>
+                <IconButton icon={X} label={closeLabel} onClick={onClose} />
+              </div>
+            )}
           </Radix.Content>
         </Radix.Overlay>
       </Radix.Portal>

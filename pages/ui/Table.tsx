@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { Fragment, type ReactNode } from 'react';
 import { classNames } from './classNames';
 import styles from './Table.module.css';
 
@@ -13,6 +13,10 @@ export interface TableColumn {
 export interface TableRow {
   key: string;
   cells: readonly ReactNode[];
+  /** For the mouse; one of the cells needs a button for the keyboard. */
+  onClick?: () => void;
+  /** Shown in a full-width well under the row. */
+  expansion?: ReactNode;
 }
 
 interface TableProps {
@@ -56,13 +60,21 @@ export function Table({ label, columns, rows, empty, pictures = false, minWidth 
         </thead>
         <tbody>
           {rows.map((row) => (
-            <tr key={row.key}>
-              {columns.map((column, index) => (
-                <td key={column.label} className={column.align === 'end' ? styles.end : undefined}>
-                  {row.cells[index]}
-                </td>
-              ))}
-            </tr>
+            <Fragment key={row.key}>
+              {' '}
+              <tr onClick={row.onClick} data-expanded={row.expansion ? '' : undefined}>
+                {columns.map((column, index) => (
+                  <td key={column.label} className={column.align === 'end' ? styles.end : undefined}>
+                    {row.cells[index]}
+                  </td>
+                ))}
+              </tr>
+              {row.expansion && (
+                <tr className={styles.expansion}>
+                  <td colSpan={columns.length}>{row.expansion}</td>
+                </tr>
+              )}
+            </Fragment>
           ))}
           {rows.length === 0 && (
             <tr className={styles.empty}>

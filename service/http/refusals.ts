@@ -18,6 +18,9 @@ export const refusals = {
   deviceReplaced: { status: 401, detail: '账号已在其他设备登录，本设备已下线' },
   wrongPassword: { status: 401, detail: '账号或密码错误' },
   tooManyDevices: { status: 403, detail: '登录设备数量已达上限' },
+  mainAccountOnly: { status: 403, detail: '只有主账号可以管理子账号' },
+  usernameTaken: { status: 409, detail: '这个登录账号已被使用' },
+  ticketTooLong: { status: 422, code: 'string_too_long', detail: '工单内容过长' },
 
   pointsShort: { status: 402, detail: '余额不足' },
   mainPointsShort: { status: 402, detail: '主账号余额不足' },

@@ -85,7 +85,7 @@ function profile(accounts: Accounts, account: Account) {
     role: account.role,
     billing_account_id: payer.id,
     billing_account_name: payer.name,
-    permissions: ['*'],
+    permissions: account.permissions,
     next_check_after_seconds: 60,
     image_remaining_balance: toPoints(payer.wallets.image),
     billing_account_balance: toPoints(payer.wallets.image),

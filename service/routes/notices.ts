@@ -1,3 +1,4 @@
+import { ticketsOf } from '../account/Tickets';
 import type { Route, SignedInCall } from '../http/Call';
 
 export const noticeRoutes: Route[] = [
@@ -27,14 +28,14 @@ export const noticeRoutes: Route[] = [
     path: '/client/tickets/notifications/read',
     form: 'wrappable',
     older: true,
-    handle: () => ({ success: true }),
+    handle: markTicketsRead,
   },
   {
     method: 'POST',
     path: '/client/tickets/read',
     form: 'wrappable',
     older: true,
-    handle: () => ({ success: true }),
+    handle: markTicketsRead,
   },
 ];
 
@@ -43,11 +44,18 @@ function list({ state }: SignedInCall) {
   return { items, unread_count: items.filter((notice) => !notice.is_read).length };
 }
 
-function markRead({ state, body }: SignedInCall) {
-  if (body.scope !== 'tickets') state.notices.read([body.notification_ids ?? []].flat().map(String));
+function markRead(call: SignedInCall) {
+  if (call.body.scope === 'tickets') return markTicketsRead(call);
+  call.state.notices.read([call.body.notification_ids ?? []].flat().map(String));
   return { success: true };
 }
 
-function ticketNotices() {
-  return { ticket_unread_count: 0 };
+function markTicketsRead({ state, account }: SignedInCall) {
+  for (const ticket of ticketsOf(state).list(account)) ticket.unread = false;
+  return { success: true };
+}
+
+function ticketNotices({ state, account }: SignedInCall) {
+  const tickets = ticketsOf(state).list(account);
+  return { ticket_unread_count: tickets.filter(({ unread }) => unread).length };
 }

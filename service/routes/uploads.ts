@@ -110,7 +110,7 @@ export const storageRoutes: Route[] = [
   },
 ];
 
-async function takeMultipart({ state, account, request, entry }: SignedInCall) {
+export async function takeMultipart({ state, account, request, entry }: SignedInCall) {
   let kind = '';
   let file: (SavedFile & { name: string; type: string }) | null = null;
   for await (const part of request.parts({ limits: { fileSize: limits.video } })) {

@@ -16,6 +16,13 @@ export interface Account {
   spentToday: Hundredths;
   dailyLimit: Hundredths | null;
   singleTaskLimit: Hundredths | null;
+  spentInTotal: Hundredths;
+  totalLimit: Hundredths | null;
+  permissions: string[];
+  /** Only created sub-accounts have one; the others share the service's. */
+  password?: string;
+  /** Set when a sub-account was deleted or disabled. */
+  closed?: { status: 'deleted' | 'disabled'; at: string };
 }
 
 interface Login {
@@ -36,6 +43,9 @@ const start = (id: number, username: string, name: string, points: number): Acco
   spentToday: 0,
   dailyLimit: null,
   singleTaskLimit: null,
+  spentInTotal: 0,
+  totalLimit: null,
+  permissions: ['*'],
 });
 
 /** The accounts, who is signed in, and their points. */
@@ -57,6 +67,19 @@ export class Accounts {
     return this.all.find((account) => account.username === username);
   }
 
+  addSubaccount(main: Account, facts: Pick<Account, 'username' | 'name'> & Partial<Account>): Account {
+    if (this.named(facts.username)) throw new Refusal('usernameTaken');
+    const id = Math.max(...this.all.map((account) => account.id)) + 1;
+    const added: Account = {
+      ...start(id, facts.username, facts.name, 0),
+      ...facts,
+      role: 'sub',
+      billedTo: main.id,
+    };
+    this.all.push(added);
+    return added;
+  }
+
   /** The account whose wallets pay for this one. */
   payer(account: Account): Account {
     return this.all.find(({ id }) => id === account.billedTo) ?? account;
@@ -64,7 +87,8 @@ export class Accounts {
 
   signIn(username: string, password: string, device: string): { account: Account; token: string } {
     const account = this.named(username);
-    if (!account || password !== this.password) throw new Refusal('wrongPassword');
+    if (!account || account.closed || password !== (account.password ?? this.password))
+      throw new Refusal('wrongPassword');
     const token = `${randomUUID()}.${randomBytes(16).toString('base64url')}`;
     this.logins.set(token, { account, device, replaced: false });
     return { account, token };
@@ -77,7 +101,7 @@ export class Accounts {
 
   signedIn(token: string): Account {
     const login = this.logins.get(token);
-    if (!login) throw new Refusal('loginEnded');
+    if (!login || login.account.closed) throw new Refusal('loginEnded');
     if (login.replaced) throw new Refusal('deviceReplaced');
     return login.account;
   }
@@ -87,7 +111,8 @@ export class Accounts {
     if (this.payer(account).wallets[wallet] < points) return 'pointsShort';
     const overTask = points > (account.singleTaskLimit ?? Number.POSITIVE_INFINITY);
     const overDay = account.spentToday + points > (account.dailyLimit ?? Number.POSITIVE_INFINITY);
-    return overTask || overDay ? 'limitReached' : null;
+    const overTotal = account.spentInTotal + points > (account.totalLimit ?? Number.POSITIVE_INFINITY);
+    return overTask || overDay || overTotal ? 'limitReached' : null;
   }
 
   spend(account: Account, wallet: WalletKind, points: Hundredths): void {
@@ -95,11 +120,13 @@ export class Accounts {
     if (obstacle) throw new Refusal(obstacle);
     this.payer(account).wallets[wallet] -= points;
     account.spentToday += points;
+    account.spentInTotal += points;
   }
 
   refund(account: Account, wallet: WalletKind, points: Hundredths): void {
     this.payer(account).wallets[wallet] += points;
     account.spentToday -= points;
+    account.spentInTotal -= points;
   }
 
   signOut(token: string): void {

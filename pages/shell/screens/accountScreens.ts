@@ -1,8 +1,11 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
+
+const usage = screen(async () => (await import('../../account/usage/UsagePage')).UsagePage);
 
 export const accountScreens: ScreenRows = {
-  account: later, // account/AccountPage
-  points: later, // account/UsagePage
-  recharge: later, // account/RechargePage
-  tickets: later, // account/TicketCenterPage
+  account: screen(async () => (await import('../../account/centre/AccountPage')).AccountPage),
+  points: usage,
+  recharge: screen(async () => (await import('../../account/recharge/RechargePage')).RechargePage),
+  tickets: screen(async () => (await import('../../account/tickets/TicketCenterPage')).TicketCenterPage),
+  usage,
 };

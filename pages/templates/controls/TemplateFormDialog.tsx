@@ -7,6 +7,7 @@ import styles from './TemplateFormDialog.module.css';
 import { useSubmitMessage } from './useSubmitMessage';
 
 interface TemplateFormDialogProps extends Omit<ComponentProps<typeof Dialog>, 'footer'> {
+  onClose: () => void;
   submitLabel: string;
   onSubmit: () => Promise<Message>;
   /** How long a success stays on screen before the dialog closes. */

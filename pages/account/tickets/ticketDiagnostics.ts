@@ -1,11 +1,11 @@
-import { contentFieldText } from '../../contracts/values/fieldText';
-import { formatExactPoints } from '../../contracts/values/points';
-import { record } from '../../contracts/values/records';
-import type { AccountSession } from '../api/AccountSession';
-import { clientVersion } from '../api/clientVersion';
-import { limitTicketText } from '../api/limitTicketText';
-import { getDeviceId } from '../api/rememberedLogin';
-import { taskIdFromResponse, taskProgressFromResponse, taskStatusFromResponse } from '../api/taskReply';
+import { contentFieldText } from '../../../contracts/values/fieldText';
+import { formatExactPoints } from '../../../contracts/values/points';
+import { record } from '../../../contracts/values/records';
+import type { AccountSession } from '../../api/AccountSession';
+import { clientVersion } from '../../api/clientVersion';
+import { limitTicketText } from '../../api/limitTicketText';
+import { getDeviceId } from '../../api/rememberedLogin';
+import { taskIdFromResponse, taskProgressFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 
 /** What a ticket tells of a stored task. */
 export interface TicketTask {
@@ -13,14 +13,14 @@ export interface TicketTask {
   taskId?: string;
   title?: string;
   workspace?: string;
-  status: string;
+  status?: string;
   progress?: number;
   message?: string;
-  outputCount?: number;
+  outputCount?: string | number;
   estimatedPoints?: string;
   chargedPoints?: string;
   outputDir?: string;
-  updatedAt: string;
+  updatedAt?: string;
 }
 
 /** How the task pages word a reply, so that a ticket says what the user saw. */

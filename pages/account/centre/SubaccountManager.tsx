@@ -1,0 +1,65 @@
+import { RefreshCw, UserPlus } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { ApiClient } from '../../api/ApiClient';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { ConfirmDialog } from '../../ui/ConfirmDialog';
+import { SectionHeader } from '../../ui/SectionHeader';
+import { StatusLine } from '../../ui/StatusLine';
+import { CreateSubaccountDialog } from './CreateSubaccountDialog';
+import styles from './SubaccountManager.module.css';
+import { SubaccountMessage } from './SubaccountMessage';
+import { Subaccounts } from './Subaccounts';
+import { SubaccountTable } from './SubaccountTable';
+
+export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClient; mayManage: boolean }) {
+  const [subaccounts] = useState(() => new Subaccounts(apiClient));
+  const [creating, setCreating] = useState(false);
+  const { refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
+  useEffect(() => void subaccounts.refresh(), [subaccounts]);
+
+  return (
+    <div className={styles.manager}>
+      <SectionHeader
+        title="子账号管理"
+        subtitle="主账号可创建子账号，并设置使用权限和点数额度。"
+        right={
+          <div className={styles.actions}>
+            <Button
+              look="strong"
+              icon={UserPlus}
+              disabled={!mayManage && '当前账号无权创建子账号'}
+              onClick={() => setCreating(true)}
+            >
+              创建子账号
+            </Button>
+            <Button icon={RefreshCw} busy={refreshing} busyText="刷新中" onClick={subaccounts.refresh}>
+              刷新
+            </Button>
+          </div>
+        }
+      />
+      <div className={styles.list}>
+        <SubaccountMessage subaccounts={subaccounts} place="list" />
+        <StatusLine message={loadError.text} tone={loadError.tone} className={styles.message} />
+      </div>
+      <SubaccountTable subaccounts={subaccounts} mayManage={mayManage} />
+      {creating && <CreateSubaccountDialog subaccounts={subaccounts} onClose={() => setCreating(false)} />}
+      {pendingDelete && (
+        <ConfirmDialog
+          title="确定要删除这个子账号吗？"
+          description="删除后该子账号将不能登录和提交生成任务，但历史任务和扣点记录会保留。"
+          confirmLabel="确认删除"
+          danger
+          busy={running === 'delete'}
+          busyText="删除中"
+          onConfirm={() => subaccounts.delete(pendingDelete)}
+          onCancel={() => subaccounts.askToDelete(null)}
+        >
+          <p className={styles.deleteName}>{pendingDelete.name}</p>
+          <SubaccountMessage subaccounts={subaccounts} place="delete" />
+        </ConfirmDialog>
+      )}
+    </div>
+  );
+}

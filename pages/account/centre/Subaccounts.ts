@@ -1,0 +1,125 @@
+import { createStore } from 'zustand/vanilla';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { ApiClient } from '../../api/ApiClient';
+import { type Message, noMessage } from '../../ui/Tone';
+import { failureMessage } from '../failureMessage';
+import { parsePointLimit } from './parsePointLimit';
+import { subaccountPermissionOptions } from './permissionSummary';
+import { type Subaccount, subaccountsFromResponse } from './subaccountsFromResponse';
+
+const EMPTY_DRAFT = {
+  name: '',
+  username: '',
+  phone: '',
+  password: '',
+  dailyLimit: '',
+  singleTaskLimit: '',
+  totalLimit: '',
+  permissions: subaccountPermissionOptions.map(({ value }) => value),
+};
+
+export type SubaccountDraft = typeof EMPTY_DRAFT;
+
+/** Where a message is shown: above the table, or in the form whose action caused it. */
+export type MessagePlace = 'list' | 'create' | 'edit' | 'delete';
+
+interface SubaccountsState {
+  readonly rows: readonly Subaccount[];
+  readonly refreshing: boolean;
+  readonly loadError: Message;
+  readonly draft: SubaccountDraft;
+  /** The key of the row whose edit form is open. */
+  readonly editing: string;
+  readonly pendingDelete: Subaccount | null;
+  readonly running: MessagePlace | null;
+  readonly message: Message & { readonly place: MessagePlace };
+}
+
+const NO_MESSAGE = { ...noMessage, place: 'list' } as const;
+
+/** The sub-accounts of a main account, and the changes to them. */
+export class Subaccounts {
+  private readonly store = createStore<SubaccountsState>(() => ({
+    rows: [],
+    refreshing: false,
+    loadError: noMessage,
+    draft: EMPTY_DRAFT,
+    editing: '',
+    pendingDelete: null,
+    running: null,
+    message: NO_MESSAGE,
+  }));
+  private readonly client: ApiClient;
+  private loads = 0;
+
+  constructor(client: ApiClient) {
+    this.client = client;
+  }
+
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
+
+  refresh = (): Promise<void> => {
+    this.store.setState({ message: NO_MESSAGE });
+    return this.load();
+  };
+
+  changeDraft = (changes: Partial<SubaccountDraft>): void =>
+    this.store.setState(({ draft }) => ({ draft: { ...draft, ...changes } }));
+
+  toggleEditing = (key: string): void =>
+    this.store.setState(({ editing }) => ({ editing: editing === key ? '' : key, message: NO_MESSAGE }));
+
+  askToDelete = (pendingDelete: Subaccount | null): void =>
+    this.store.setState({ pendingDelete, message: NO_MESSAGE });
+
+  create = (): Promise<void> =>
+    this.change('create', async () => {
+      const { draft } = this.getState();
+      if (!draft.username.trim() || !draft.password) throw new UserRefusal('请填写登录账号和初始密码');
+      await this.client.createSubaccount({
+        username: draft.username.trim(),
+        phone: draft.phone.trim(),
+        name: draft.name.trim(),
+        password: draft.password,
+        permissions: EMPTY_DRAFT.permissions.filter((key) => draft.permissions.includes(key)),
+        daily_point_limit: parsePointLimit(draft.dailyLimit, '单日上限'),
+        single_task_point_limit: parsePointLimit(draft.singleTaskLimit, '单次上限'),
+        total_point_limit: parsePointLimit(draft.totalLimit, '总额度'),
+      });
+      return { draft: EMPTY_DRAFT, message: { text: '子账号已创建', tone: 'success', place: 'create' } };
+    });
+
+  saveTotalLimit = ({ id }: Subaccount, limit: string): Promise<void> =>
+    this.change('edit', async () => {
+      await this.client.updateSubaccount(id, { total_point_limit: parsePointLimit(limit, '总额度') });
+      return { editing: '', message: { text: '子账号总额度已更新', tone: 'success', place: 'list' } };
+    });
+
+  delete = ({ id }: Subaccount): Promise<void> =>
+    this.change('delete', async () => {
+      await this.client.deleteSubaccount(id);
+      return { pendingDelete: null, message: { text: '子账号已删除或停用', tone: 'success', place: 'list' } };
+    });
+
+  private async change(place: MessagePlace, send: () => Promise<Partial<SubaccountsState>>): Promise<void> {
+    this.store.setState({ running: place, message: NO_MESSAGE });
+    try {
+      this.store.setState({ ...(await send()), running: null });
+      await this.load();
+    } catch (error) {
+      this.store.setState({ running: null, message: { ...failureMessage(error), place } });
+    }
+  }
+
+  /** Only the latest load counts: an older reply may predate a change. */
+  private async load(): Promise<void> {
+    const load = ++this.loads;
+    this.store.setState({ refreshing: true });
+    const outcome = await this.client.listSubaccounts().then(
+      (reply) => ({ rows: subaccountsFromResponse(reply), loadError: noMessage }),
+      (error) => ({ loadError: failureMessage(error) }),
+    );
+    if (load === this.loads) this.store.setState({ ...outcome, refreshing: false });
+  }
+}

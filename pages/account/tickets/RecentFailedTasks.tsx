@@ -1,0 +1,39 @@
+import { ChevronRight, CircleX } from 'lucide-react';
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { useSelector } from '../../base/useSelector';
+import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { useTasks } from '../../tasks/records/useTasks';
+import { SectionHeader } from '../../ui/SectionHeader';
+import type { TicketCenter } from './TicketCenter';
+import styles from './TicketForms.module.css';
+
+const SHOWN_TASKS = 6;
+
+/** Each button sends a ticket for its task. */
+export function RecentFailedTasks({ center }: { center: TicketCenter }) {
+  const sending = useSelector(center, (state) => state.sending);
+  const tasks = useTasks((all) =>
+    all.filter(({ status = '' }) => isTaskFailed(status)).slice(0, SHOWN_TASKS),
+  );
+  if (tasks.length === 0) return null;
+  return (
+    <div className={styles.failed}>
+      <SectionHeader title="最近失败任务" />
+      {tasks.map((task) => (
+        <button
+          key={task.id}
+          type="button"
+          aria-disabled={sending}
+          onClick={() => center.submitFailedTaskTicket(task)}
+        >
+          <CircleX aria-hidden />
+          <span>
+            <span>{task.title || '生成任务'}</span>
+            <small>{publicTaskCode(task.taskId) || task.status} · 点击提交工单</small>
+          </span>
+          <ChevronRight aria-hidden />
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,60 @@
+import { recordText } from '../../../contracts/values/fieldText';
+import { localDateTimeText } from '../../../contracts/values/stamps';
+import { objectRecordsFromPayload } from '../../api/taskReply';
+import { RECHARGE_REQUEST_FIELDS, type RechargeBannerNotice } from '../pendingRechargeTicket';
+
+export const TICKET_TYPES = [
+  { value: 'recharge', label: '充值提交' },
+  { value: 'software_bug', label: '软件故障' },
+  { value: 'generation_failed', label: '生成失败' },
+  { value: 'billing_abnormal', label: '扣点异常' },
+  { value: 'login_device_limited', label: '登录设备受限' },
+  { value: 'consultation', label: '功能咨询' },
+];
+
+export interface TicketRecord {
+  key: string;
+  id: string;
+  typeLabel: string;
+  title: string;
+  status: string;
+  latestReplyAt: string;
+  summary: string;
+  content: string;
+  requestId: string;
+}
+
+export interface TicketMessage {
+  key: number;
+  sender: string;
+  content: string;
+}
+
+const ticketTypeLabel = (type: string): string =>
+  TICKET_TYPES.find(({ value }) => value === type)?.label ?? (type || '工单');
+
+export const ticketRecords = (reply: unknown): TicketRecord[] =>
+  objectRecordsFromPayload(reply, ['tickets', 'items', 'records', 'list']).map((ticket, index) => {
+    const id = recordText(ticket, ['ticket_id', 'ticketId', 'id', 'number']);
+    return {
+      key: id || `row-${index}`,
+      id: id || '未知工单',
+      typeLabel: ticketTypeLabel(recordText(ticket, ['type'])),
+      title: recordText(ticket, ['title'], '未命名工单'),
+      status: recordText(ticket, ['status', 'state'], '处理中'),
+      latestReplyAt: localDateTimeText(recordText(ticket, ['latest_reply_at', 'updated_at', 'updatedAt'])),
+      summary: recordText(ticket, ['admin_summary', 'adminReplySummary', 'summary'], '-'),
+      content: recordText(ticket, ['content', 'remark', 'description'], '工单详情以服务端返回为准。'),
+      requestId: recordText(ticket, [...RECHARGE_REQUEST_FIELDS, 'id']),
+    };
+  });
+
+export const ticketMessages = (reply: unknown): TicketMessage[] =>
+  objectRecordsFromPayload(reply, ['messages', 'replies', 'comments', 'logs']).map((message, key) => ({
+    key,
+    sender: recordText(message, ['sender', 'author', 'role'], '回复'),
+    content: recordText(message, ['content', 'message', 'text'], '-'),
+  }));
+
+export const ticketMatchesPendingRecharge = (ticket: TicketRecord, notice: RechargeBannerNotice): boolean =>
+  ticket.id === notice.ticketId || (notice.requestId !== '' && ticket.requestId.includes(notice.requestId));

@@ -1,0 +1,13 @@
+import { expect, test } from 'vitest';
+import { usageRowsFromPayload } from './usageRows';
+
+test.each([
+  [{ status: 'failed', charged_points: 0 }, '未扣点'],
+  [{ workspace: 'video', estimated_points: 2.2 }, '3'],
+  [{ workspace: '视频生成', points: 4, estimated_points: 9 }, '4'],
+  [{ points: 4, estimated_points: 9 }, '最终扣点以服务端确认为准'],
+])('the record %o shows %s as its points', (record, points) => {
+  expect(usageRowsFromPayload({ items: [record] }, '我')).toEqual([
+    ['-', '我', expect.any(String), '1', points, expect.any(String)],
+  ]);
+});

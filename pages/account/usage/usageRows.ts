@@ -1,0 +1,59 @@
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { recordText } from '../../../contracts/values/fieldText';
+import { historyItemsFromPayload } from '../../api/taskReply';
+import { type GenerationTask, isCancelledGenerationQuote } from '../../tasks/records/GenerationTask';
+import { historyRecordKindLabel, taskKindLabel, usageLogTime } from '../../tasks/records/recordLabels';
+import { publicImageTaskStatus, publicTaskStatus, taskPointDisplay } from '../../tasks/records/taskDisplay';
+
+export const USAGE_ROW_LIMIT = 80;
+
+export type UsageRow = [
+  time: string,
+  operator: string,
+  kind: string,
+  outputCount: string,
+  points: string,
+  status: string,
+];
+
+export function usageRowsFromPayload(
+  payload: unknown,
+  operator: string,
+  businessMode: BusinessMode = 'domestic',
+): UsageRow[] {
+  return historyItemsFromPayload(payload).map((item) => {
+    const status = recordText(item, ['status', 'state', 'task_status', 'taskStatus'], '已完成');
+    const workspace = recordText(
+      item,
+      ['workspace', 'workspace_name', 'workspaceName', 'task_name', 'taskName'],
+      '生成任务',
+    );
+    const isVideo = /video|视频/i.test(workspace);
+    const charged = recordText(item, ['charged_points', 'chargedPoints', ...(isVideo ? ['points'] : [])]);
+    const estimated = recordText(item, ['estimated_points', 'estimatedPoints'], '0');
+    return [
+      usageLogTime(item),
+      recordText(item, ['actor_user_name', 'actorUserName', 'operator', 'account'], operator),
+      historyRecordKindLabel(item, workspace, businessMode),
+      recordText(item, ['output_count', 'outputCount', 'count'], '1'),
+      taskPointDisplay(status, charged, estimated, isVideo),
+      isVideo ? publicTaskStatus(status) : publicImageTaskStatus(status),
+    ];
+  });
+}
+
+/** The same columns from this computer's task records, which come newest first. */
+export function localUsageRows(tasks: readonly GenerationTask[]): UsageRow[] {
+  return tasks.slice(0, USAGE_ROW_LIMIT).map((task) => {
+    const { status = '', chargedPoints, estimatedPoints, updatedAt } = task;
+    const isVideo = task.page === 'video';
+    return [
+      usageLogTime({ updatedAt }),
+      task.operator ?? '',
+      taskKindLabel(task),
+      String(task.outputCount ?? ''),
+      taskPointDisplay(status, chargedPoints, estimatedPoints, isVideo, isCancelledGenerationQuote(task)),
+      isVideo ? status : publicImageTaskStatus(status),
+    ];
+  });
+}

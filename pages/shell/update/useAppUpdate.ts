@@ -1,0 +1,18 @@
+import { useEffect, useState } from 'react';
+import { publicApi } from '../../api/ApiClient';
+import type { AppVersionInfo } from '../../api/calls/appVersion';
+import { clientVersion } from '../../api/clientVersion';
+import { shouldShowAppUpdate } from './appUpdate';
+
+/** Checks once for a newer release, except on macOS. A failed check offers nothing. */
+export function useAppUpdate(): { update: AppVersionInfo | null; dismissUpdate: () => void } {
+  const [update, setUpdate] = useState<AppVersionInfo | null>(null);
+  useEffect(() => {
+    if (orvanta.macNativeControls) return;
+    publicApi
+      .checkAppVersion(clientVersion)
+      .then((info) => shouldShowAppUpdate(info) && setUpdate(info))
+      .catch(() => {});
+  }, []);
+  return { update, dismissUpdate: () => setUpdate(null) };
+}

@@ -1,0 +1,61 @@
+import './ownDisplay';
+import { existsSync, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+
+let client: TestClient;
+const { axeViolations, button, order } = drive(() => client);
+beforeAll(async () => {
+  client = await launchClient();
+  client.page.setDefaultTimeout(20_000);
+});
+afterAll(() => client?.close());
+
+/** The version is checked once for each page load. */
+async function offer(value: string): Promise<void> {
+  await client.control('DELETE', '/scenarios', {});
+  await order('updateOffered', { value, times: 0 });
+  await client.page.reload();
+  await client.page.getByRole('dialog', { name: '新版本' }).waitFor();
+}
+
+function downloads(): string[] {
+  const folder = join(client.userData, 'updates');
+  return existsSync(folder) ? readdirSync(folder) : [];
+}
+
+test.each([
+  ['wrongDigest', /安装包校验失败/],
+  ['wrongSize', /安装包大小与下发值不一致/],
+])('an installer with %s is refused and leaves no file', async (fault, message) => {
+  await offer(fault);
+  await button('下载安装包').click();
+  await client.page.getByRole('alert').getByText(message).waitFor();
+  if (process.env.ORVX_SHOTS)
+    await client.page.screenshot({ path: `${process.env.ORVX_SHOTS}/update.png`, animations: 'disabled' }); // TEMP
+  expect(downloads()).toEqual([]);
+  expect(client.user.opened()).toEqual([]);
+});
+
+test('a forced update is offered although skipped, cannot be dismissed, and opens the verified installer', async () => {
+  await offer('good');
+  await button('跳过本次').click();
+  await button('登录').waitFor();
+
+  await offer('forced');
+  await client.page.keyboard.press('Escape');
+  await client.page.mouse.click(4, 4);
+  expect(await button(/关闭更新提醒|稍后再说|跳过本次/).count()).toBe(0);
+  expect(await client.page.getByLabel('密码', { exact: true }).count()).toBe(0);
+  await button('下载安装包').click();
+  await expect.poll(() => client.user.opened()).toEqual([expect.stringMatching(/orvanta-setup\.exe$/)]);
+  expect(downloads()).toHaveLength(1);
+  if (process.env.ORVX_SHOTS)
+    await client.page.screenshot({
+      path: `${process.env.ORVX_SHOTS}/update-forced.png`,
+      animations: 'disabled',
+    }); // TEMP
+  expect(await axeViolations()).toEqual([]);
+});
