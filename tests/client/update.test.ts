@@ -33,8 +33,6 @@ test.each([
   await offer(fault);
   await button('下载安装包').click();
   await client.page.getByRole('alert').getByText(message).waitFor();
-  if (process.env.ORVX_SHOTS)
-    await client.page.screenshot({ path: `${process.env.ORVX_SHOTS}/update.png`, animations: 'disabled' }); // TEMP
   expect(downloads()).toEqual([]);
   expect(client.user.opened()).toEqual([]);
 });
@@ -52,10 +50,5 @@ test('a forced update is offered although skipped, cannot be dismissed, and open
   await button('下载安装包').click();
   await expect.poll(() => client.user.opened()).toEqual([expect.stringMatching(/orvanta-setup\.exe$/)]);
   expect(downloads()).toHaveLength(1);
-  if (process.env.ORVX_SHOTS)
-    await client.page.screenshot({
-      path: `${process.env.ORVX_SHOTS}/update-forced.png`,
-      animations: 'disabled',
-    }); // TEMP
   expect(await axeViolations()).toEqual([]);
 });

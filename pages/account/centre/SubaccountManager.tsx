@@ -6,6 +6,7 @@ import { Button } from '../../ui/Button';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { SectionHeader } from '../../ui/SectionHeader';
 import { StatusLine } from '../../ui/StatusLine';
+import type { Message } from '../../ui/Tone';
 import { CreateSubaccountDialog } from './CreateSubaccountDialog';
 import styles from './SubaccountManager.module.css';
 import { SubaccountMessage } from './SubaccountMessage';
@@ -17,6 +18,8 @@ export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClie
   const [creating, setCreating] = useState(false);
   const { refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
   useEffect(() => void subaccounts.refresh(), [subaccounts]);
+  // The wording of the service's refusal would tell a sub-account to try again later.
+  const notice: Message = mayManage ? loadError : { text: '只有主账号可以管理子账号。', tone: 'neutral' };
 
   return (
     <div className={styles.manager}>
@@ -41,7 +44,7 @@ export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClie
       />
       <div className={styles.list}>
         <SubaccountMessage subaccounts={subaccounts} place="list" />
-        <StatusLine message={loadError.text} tone={loadError.tone} className={styles.message} />
+        <StatusLine message={notice.text} tone={notice.tone} className={styles.message} />
       </div>
       <SubaccountTable subaccounts={subaccounts} mayManage={mayManage} />
       {creating && <CreateSubaccountDialog subaccounts={subaccounts} onClose={() => setCreating(false)} />}

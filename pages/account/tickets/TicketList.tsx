@@ -11,7 +11,7 @@ const COLUMNS: TableColumn[] = [
   { label: '类型', width: 100 },
   { label: '标题' },
   { label: '状态', width: 72 },
-  { label: '最新回复时间', width: 156 },
+  { label: '最新回复时间', width: 172 },
   { label: '管理员回复摘要' },
 ];
 

@@ -76,7 +76,7 @@ export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClo
       description={`当前版本 ${clientVersion} → 最新版本 ${updateLatestVersion(info) || '新版本'}`}
       closeLabel="关闭更新提醒"
       onClose={forced ? undefined : onClose}
-      width={440}
+      width={464}
       footer={
         <div className={styles.foot}>
           <StatusLine message={status.text} tone={status.tone} className={styles.line} />
