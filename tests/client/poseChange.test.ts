@@ -84,6 +84,7 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
   await button('确认选择').click();
 
   await order('replyLost', { match: GENERATE });
+  await order('httpStatus', { match: { path: '/client/pose/tasks/by-request' }, value: 503, times: 0 });
   await order('finishAfter', { value: 1_000, times: 2 });
   await button('立即生成').click();
   await text('正在恢复连接').waitFor();

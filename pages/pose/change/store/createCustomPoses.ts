@@ -1,5 +1,6 @@
 import type { MannequinConfirmationReceipt } from '../../../../contracts/pose/mannequinReceipts';
 import { randomUuid } from '../../../base/requestIds';
+import { wait } from '../../../base/wait';
 import { noMessage } from '../../../ui/Tone';
 import { posePreparationPhase } from '../../mannequin/MannequinPreparation';
 import { getPoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
@@ -14,6 +15,8 @@ import type { PoseContext } from './createPoseContext';
 import type { PoseLibrary } from './createPoseLibrary';
 import { conversionErrorText, customPoseFilesProblem, uploadCustomPoses } from './uploadCustomPoses';
 
+const CLAIM_TRIES = 25;
+const CLAIM_PAUSE_MS = 200;
 const POSE_READY = '姿势已经就绪';
 const PROCESSING = '正在处理姿势…';
 const AWAITS_CONFIRMATION = '原任务准备已完成，等待明确确认；确认可能扣 0.30 点。';
@@ -118,18 +121,23 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
         posePreparationPhase(entry) === 'ready' &&
         entry.referenceAssetId === (referenceAssetId ?? entry.referenceAssetId),
     )?.clientRequestId;
-    const release = id && controller.claim(id);
-    if (!release) return id ? say('姿势正在处理') : undefined;
+    if (!id) return;
     set({ busy: true });
     say(PROCESSING, 'working');
+    // A recovery pass holds an entry for one lookup, which must not swallow the press.
+    let release = controller.claim(id);
+    for (let tries = 0; !release && tries < CLAIM_TRIES; tries += 1) {
+      await wait(CLAIM_PAUSE_MS);
+      release = controller.claim(id);
+    }
     try {
-      const recovered = await controller.recover(id);
+      const recovered = release && (await controller.recover(id));
       if (recovered?.preparation?.status !== 'ready') say('姿势正在处理');
       else await sendConfirmation(id, controller.beginConfirmation(id, randomUuid()));
     } catch (error) {
       say(`姿势确认暂未完成：${conversionErrorText(error)}`, 'error');
     } finally {
-      release();
+      release?.();
       set({ busy: false });
     }
   }
