@@ -55,6 +55,9 @@ export interface CanvasRun {
   isCancelled: boolean;
   /** The node's content once the task has completed. */
   result: Fields;
+  /** The content of the cards that are added below the node. */
+  furtherResults: Fields[];
+  kind: 'generation' | 'derivative';
 }
 
 export interface Canvas {

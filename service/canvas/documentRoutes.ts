@@ -5,7 +5,7 @@ import { toPoints } from '../state/points';
 import { addCanvas, type Canvas, canvasesOf, entryOf, type Fields } from './Canvas';
 import { CANVAS_PREFIX, canvasRoute, changeRoute } from './canvasRoute';
 import { modelRoutes } from './modelRoutes';
-import { finiteNumber, readGeometry } from './nodeRoutes';
+import { finiteNumber, readGeometry } from './placeOnCanvas';
 
 const consumedPoints = ({ runs }: Canvas): number =>
   toPoints([...runs.values()].reduce((sum, { task }) => sum + task.charged, 0));

@@ -1,19 +1,9 @@
 import { readCapabilities } from '../capabilities/readCapabilities';
 import { omniCapability } from '../video/videoCapabilities';
+import { derivativeActions } from './planDerivative';
 
 export const TIERS = ['1K', '2K', '4K'] as const;
 export const LEGACY_RATIOS = ['auto', '1:1', '4:3', '3:4', '4:5', '9:16', '16:9', '3:2', '2:3', '21:9'];
-
-const DERIVATIVE_ACTIONS = [
-  'video_keyframe_grid',
-  'video_shot_clips',
-  'video_audio_separate',
-  'video_script_breakdown',
-  'video_trim',
-  'video_crop',
-  'video_frame_capture',
-  'video_concat',
-];
 
 const legacyImageModel = (key: string, name: string) => ({
   key,
@@ -91,7 +81,7 @@ export const modelRoutes = () => ({
   vision: { models: [] },
   derivatives: {
     actions: Object.fromEntries(
-      DERIVATIVE_ACTIONS.map((action) => [action, { available: false, reason: '当前处理能力尚未开通' }]),
+      Object.keys(derivativeActions).map((action) => [action, { available: true }]),
     ),
   },
 });

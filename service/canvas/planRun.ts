@@ -14,6 +14,8 @@ export interface RunPlan {
   prompt: string;
   /** What the result says about its file, besides the addresses. */
   media: Fields & { file_name: string; mime_type: string };
+  /** The same for each further file that gets a card of its own. */
+  furtherCards?: RunPlan['media'][];
 }
 
 function planPicture({ prices }: ServiceState, settings: Fields, prompt: string): RunPlan {
@@ -58,7 +60,7 @@ function planVideo(state: ServiceState, settings: Fields, prompt: string): RunPl
 /** What a node's stored settings and its inputs ask for, and what that costs. */
 export function planRun(canvas: Canvas, node: CanvasNode, { state, account }: SignedInCall): RunPlan {
   const settings = node.editor_state;
-  if (settings.canvas_derivative_spec || node.type === 'markdown' || settings.media_type === 'audio')
+  if (node.type === 'markdown' || settings.media_type === 'audio')
     throw new Refusal('badRequest', 'this kind of node cannot be run');
   const inputs = [...canvas.edges.values()]
     .filter((edge) => edge.target_node_id === node.id && edge.edge_type !== 'derived')

@@ -1,12 +1,13 @@
 import type { Route, SignedInCall } from '../http/Call';
-import { text } from '../http/read';
+import { isRecord, text } from '../http/read';
 import { Refusal } from '../http/refusals';
 import { acceptTask } from '../routes/acceptTask';
 import { isOpen } from '../state/Task';
-import { type Canvas, type CanvasRun, entryOf, newId } from './Canvas';
+import { type Canvas, type CanvasRun, canvasOf, entryOf, type Fields, newId } from './Canvas';
 import { canvasRoute, changeRoute } from './canvasRoute';
 import { RUN_FAILED_MESSAGE, runStatus } from './commitEndedRuns';
-import { planRun } from './planRun';
+import { planDerivative } from './planDerivative';
+import { planRun, type RunPlan } from './planRun';
 
 function runReply(canvas: Canvas, run: CanvasRun) {
   const status = runStatus(run);
@@ -16,16 +17,17 @@ function runReply(canvas: Canvas, run: CanvasRun) {
     canvas_id: canvas.id,
     status,
     error_message: status === 'failed' ? RUN_FAILED_MESSAGE : '',
-    run_kind: 'generation',
+    run_kind: run.kind,
     result: status === 'succeeded' ? run.result : null,
   };
 }
 
-function startRun(canvas: Canvas, call: SignedInCall) {
+function startRun(canvas: Canvas, call: SignedInCall, derivative?: RunPlan | Error) {
   const { state, account, params, body } = call;
   const node = entryOf(canvas.nodes, params.nodeId);
   if (node.active_run) throw new Refusal('badRequest', 'the node is running');
-  const { order, prompt, media } = planRun(canvas, node, call);
+  if (derivative instanceof Error) throw derivative;
+  const { order, prompt, media, furtherCards = [] } = derivative ?? planRun(canvas, node, call);
   const task = acceptTask(call, {
     ...order,
     id: newId('canvastask'),
@@ -38,14 +40,29 @@ function startRun(canvas: Canvas, call: SignedInCall) {
       prompt,
     },
   });
-  const url = task.outputs[0]?.url ?? '';
-  // A result counts as this account's upload, so that it can be the reference of another node.
   const { type } = node;
-  const file = { url, name: media.file_name, type: media.mime_type, size: 0 };
-  const asset = state.uploads.addAsset({ owner: account, kind: type, ...file });
-  const addresses = { url, preview_url: url, download_url: url };
-  const result = { type, asset_type: type, media_type: type, ...addresses, asset_id: asset.id, ...media };
-  const run: CanvasRun = { id: newId('run'), nodeId: node.id, task, isCancelled: false, result };
+  const images = task.outputs.map(({ url }) => ({ url }));
+  // A result counts as this account's upload, so that it can be the reference of another node.
+  function payloadOf(facts: RunPlan['media'], index: number): Fields {
+    const url = images[index]?.url;
+    if (!url) return { type, ...facts };
+    const file = { url, name: facts.file_name, type: facts.mime_type, size: 0 };
+    const asset = state.uploads.addAsset({ owner: account, kind: type, ...file });
+    const addresses = { url, preview_url: url, download_url: url };
+    return { type, asset_type: type, media_type: type, ...addresses, asset_id: asset.id, ...facts };
+  }
+  const [first, ...furtherResults] = [media, ...furtherCards].map(payloadOf);
+  const result = { ...first, ...(derivative && type === 'image' && { derivative: { images } }) };
+  const kind = derivative ? 'derivative' : 'generation';
+  const run: CanvasRun = {
+    id: newId('run'),
+    nodeId: node.id,
+    task,
+    isCancelled: false,
+    result,
+    furtherResults,
+    kind,
+  };
   canvas.runs.set(run.id, run);
   Object.assign(node, { status: 'running', active_run: run.id, last_run_error: null });
   return { run: runReply(canvas, run), replayed: false };
@@ -67,8 +84,21 @@ function cancelRun(canvas: Canvas, { state, params }: SignedInCall) {
   return runReply(canvas, run);
 }
 
+const runRoute = (derivative?: RunPlan | Error) =>
+  changeRoute('POST', '/nodes/:nodeId/run', (canvas, call) => startRun(canvas, call, derivative), 'submit');
+
+/** A derived node's videos are probed first, so that the change itself stays one step. A repeat is never refused. */
+async function handleRun(call: SignedInCall) {
+  const canvas = canvasOf(call);
+  const spec = canvas.nodes.get(call.params.nodeId ?? '')?.editor_state.canvas_derivative_spec;
+  const derivative = isRecord(spec)
+    ? await planDerivative(canvas, spec, call).catch((error: Error) => error)
+    : undefined;
+  return runRoute(derivative).handle(call);
+}
+
 export const runRoutes: Route[] = [
-  changeRoute('POST', '/nodes/:nodeId/run', startRun, 'submit'),
+  { ...runRoute(), open: false, handle: handleRun },
   canvasRoute('GET', '/runs/:runId', (canvas, { params }) =>
     runReply(canvas, entryOf(canvas.runs, params.runId)),
   ),

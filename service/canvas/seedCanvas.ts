@@ -4,7 +4,7 @@ import type { Account } from '../state/Accounts';
 import type { ServiceState } from '../state/ServiceState';
 import { videoFile } from '../video/videoFile';
 import { addCanvas, type CanvasNode, type Fields } from './Canvas';
-import { addEdge, addNode } from './nodeRoutes';
+import { addEdge, addNode } from './placeOnCanvas';
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 

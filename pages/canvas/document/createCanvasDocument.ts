@@ -70,6 +70,7 @@ export function createCanvasDocument(
 
     reload: replica.reload,
     writeAndReload,
+    refreshBalance: () => options.onQuotaChanged?.(),
     clearNotice: () => setState({ notice: '' }),
     clearConflict: () => setState({ conflict: null }),
 

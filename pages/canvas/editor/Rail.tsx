@@ -53,7 +53,12 @@ export function Rail() {
       <hr />
       <RailButton icon={MousePointer2} label="鼠标工具" {...toolButton('select')} />
       <RailButton icon={Hand} label="抓手工具" {...toolButton('pan')} />
-      <RailSlot icon={Clapperboard} label="剪辑" disabled />
+      <RailSlot
+        icon={Clapperboard}
+        label="剪辑"
+        aria-expanded={panel === 'edit'}
+        onClick={() => toggle('edit')}
+      />
       <RailSlot
         icon={LayoutTemplate}
         label="模版"

@@ -5,6 +5,9 @@ import { createCanvasGroups } from '../groups/createCanvasGroups';
 import { createArrangement } from '../layout/createArrangement';
 import { createMediaFit } from '../layout/createMediaFit';
 import { createNodeMedia } from '../media/createNodeMedia';
+import { createDerivation } from '../video/createDerivation';
+import { fillKeyframeCards } from '../video/fillKeyframeCards';
+import { createConcatControllers } from '../video/VideoConcat';
 import { createHistory } from './createHistory';
 import { createSelection } from './createSelection';
 import { createEditorState } from './editorState';
@@ -20,6 +23,7 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
   const history = createHistory(document);
   const view = createBoardView(document);
   const mediaFit = createMediaFit(document);
+  fillKeyframeCards(document, notify);
   return {
     document,
     state,
@@ -32,6 +36,8 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     groups: createCanvasGroups(document),
     arrangement: createArrangement({ document, history, notify, fitView: view.fitView }),
     media: createNodeMedia({ document, notify, outputDir }),
+    deriveVideoNodes: createDerivation({ document, recordHistory: history.recordHistory, notify }),
+    concats: createConcatControllers(document),
   };
 }
 

@@ -4,7 +4,7 @@ import { surroundings } from '../../base/surroundings';
 import type { EdgeEnds } from '../board/edgeGeometry';
 
 export type BoardTool = 'select' | 'pan';
-export type RailPanel = 'template' | 'history';
+export type RailPanel = 'edit' | 'concat' | 'template' | 'history';
 
 /** A connection released on the empty board, waiting for the user to choose the node at its end. */
 export interface InsertPoint {

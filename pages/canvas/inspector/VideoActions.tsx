@@ -1,6 +1,8 @@
 import { Button } from '../../ui/Button';
 import { Menu } from '../../ui/Menu';
 import { isNodeRunning } from '../document/canvasNodes';
+import { useEditor } from '../editor/useEditor';
+import { useRailPanel } from '../editor/useRailPanel';
 import { nodeAssetRecord } from '../media/nodeMedia';
 import { DisclosureButton } from './DisclosureButton';
 import type { SelectedNode } from './useSelectedNode';
@@ -14,9 +16,6 @@ export interface VideoActionsProps {
   scriptAssistActive: boolean;
   scriptAssistDisabledReason: string;
   onToggleScriptAssist(): void;
-  /** Without a handler its entries stay disabled, whatever the service offers. */
-  onDerive?(action: string): void;
-  onOpenEditPanel?(): void;
   onOpenVideoTools?: OpenVideoTools;
 }
 
@@ -24,22 +23,25 @@ const UNAVAILABLE = '视频处理暂不可用';
 
 /** The toolbar's section for a video node. */
 export function VideoActions(props: VideoActionsProps) {
-  const { selected, isMediaBlocked, onDerive, onOpenEditPanel, onOpenVideoTools } = props;
+  const { selected, isMediaBlocked, onOpenVideoTools } = props;
+  const { deriveVideoNodes } = useEditor();
+  const { toggle } = useRailPanel();
   const { derivativeActions: actions, request } = selected;
+  const onDerive = (action: string) => void deriveVideoNodes(request.node.id, action);
   const asset = nodeAssetRecord(request.node);
   const isRunning = isNodeRunning(request.node);
   const isBlocked = isMediaBlocked || isRunning;
   const blockedReason = (isRunning && '处理中，请稍候') || (asset ? UNAVAILABLE : '暂无可处理的视频素材');
 
   function deriveButton(label: string, action: string, tooltip: string) {
-    const isEnabled = actions[action]?.available === true && onDerive && !isBlocked;
+    const isEnabled = actions[action]?.available === true && !isBlocked;
     return (
       <Button
         look="quiet"
         size="small"
         tooltip={tooltip}
         disabled={!isEnabled && (actions[action]?.reason || blockedReason)}
-        onClick={() => onDerive?.(action)}
+        onClick={() => onDerive(action)}
       >
         {label}
       </Button>
@@ -52,7 +54,7 @@ export function VideoActions(props: VideoActionsProps) {
     tooltip: onSelect ? undefined : reason,
     onSelect: () => onSelect?.(),
   });
-  const serviceEntry = (label: string, action: string, onSelect: (() => void) | undefined, reason: string) =>
+  const serviceEntry = (label: string, action: string, onSelect: () => void, reason: string) =>
     entry(
       label,
       actions[action]?.available === true ? onSelect : undefined,
@@ -90,12 +92,12 @@ export function VideoActions(props: VideoActionsProps) {
         <Menu
           trigger={<DisclosureButton look="quiet">视频处理</DisclosureButton>}
           entries={[
-            serviceEntry('剪辑', 'video_trim', onOpenEditPanel, '当前裁剪能力未开通'),
+            serviceEntry('剪辑', 'video_trim', () => toggle('edit'), '当前裁剪能力未开通'),
             entry('裁剪'),
             serviceEntry(
               '音视频分离',
               'video_audio_separate',
-              onDerive && (() => onDerive('video_audio_separate')),
+              () => onDerive('video_audio_separate'),
               '当前音轨分离能力未开通',
             ),
             entry('画质增强', openTool('enhance_fast'), '请从视频创作打开视频处理'),

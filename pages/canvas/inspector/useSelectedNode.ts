@@ -5,6 +5,7 @@ import { isNodeRunning, referenceNodesOf } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import { useEditor } from '../editor/useEditor';
 import { modelsForNode } from '../models/modelRoutes';
+import { isConcatNode } from '../video/concatParams';
 import type { NodeDrafts } from './createNodeDrafts';
 import { nodeRequest, referenceImagesFrom, settingsForModel } from './nodeRequest';
 
@@ -13,7 +14,7 @@ export type RunPhase = 'idle' | 'submitting' | 'running' | 'recovering';
 
 /** The request, the run phase and the generation commands of one node. */
 export function useSelectedNode(node: CanvasNode, drafts: NodeDrafts) {
-  const { document, notify } = useEditor();
+  const { document, notify, state: editorState } = useEditor();
   const { id } = node;
   const { nodes, edges, routes, linkedImageIds, isSubmitting, isRecovering } = useSelector(
     document,
@@ -51,7 +52,8 @@ export function useSelectedNode(node: CanvasNode, drafts: NodeDrafts) {
 
     run(): void {
       notify('');
-      void (derivative ? document.runNode(id) : document.submitGeneration(id, request.form, attached));
+      if (isConcatNode(node)) editorState.setState({ panel: 'concat' });
+      else void (derivative ? document.runNode(id) : document.submitGeneration(id, request.form, attached));
     },
     cancel: () => void document.cancelRun(id),
     setPrompt: (prompt: string) => drafts.update(id, { prompt }),

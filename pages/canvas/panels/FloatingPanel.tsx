@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
 import styles from './FloatingPanel.module.css';
 
@@ -8,14 +9,22 @@ interface FloatingPanelProps {
   /** Stands between the title and the close button. */
   aside?: ReactNode;
   closeLabel?: string;
+  className?: string;
   onClose: () => void;
   children: ReactNode;
 }
 
 /** The frame of the panels that open beside the rail. */
-export function FloatingPanel({ title, aside, closeLabel = '关闭', onClose, children }: FloatingPanelProps) {
+export function FloatingPanel({
+  title,
+  aside,
+  closeLabel = '关闭',
+  className,
+  onClose,
+  children,
+}: FloatingPanelProps) {
   return (
-    <section className={styles.panel} aria-label={title}>
+    <section className={classNames(styles.panel, className)} aria-label={title}>
       <header className={styles.header}>
         <h2>{title}</h2>
         {aside}

@@ -1,6 +1,8 @@
 import { BRIEF_NOTICE_MS } from '../editor/editorState';
 import { useEditor } from '../editor/useEditor';
 import { useRailPanel } from '../editor/useRailPanel';
+import { VideoConcatPanel } from '../video/VideoConcatPanel';
+import { VideoEditPanel } from '../video/VideoEditPanel';
 import { HistoryAssetsPanel } from './HistoryAssetsPanel';
 import { TemplateLibraryPanel } from './TemplateLibraryPanel';
 
@@ -8,6 +10,8 @@ import { TemplateLibraryPanel } from './TemplateLibraryPanel';
 export function RailPanels() {
   const { document, media, notify } = useEditor();
   const { panel, close } = useRailPanel();
+  if (panel === 'edit') return <VideoEditPanel onClose={close} />;
+  if (panel === 'concat') return <VideoConcatPanel onClose={close} />;
   if (panel === 'history') {
     return (
       <HistoryAssetsPanel

@@ -1,0 +1,156 @@
+import { createStore } from 'zustand/vanilla';
+import type { CanvasNode, CanvasRun } from '../../../contracts/canvas/CanvasDocument';
+import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { isNodeBusy, isVideoNode } from '../document/canvasNodes';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import { isTerminalRun } from '../runs/runStatus';
+import { type ConcatParams, isConcatNode, validateConcatParams } from './concatParams';
+
+interface ConcatState {
+  /** "create-unknown": a node was asked for and not confirmed. "unknown": the same for a run. */
+  phase: 'idle' | 'create-unknown' | 'unknown' | 'pending' | 'ended';
+  targetId: string | null;
+  busy: boolean;
+  error: string;
+  notice: string;
+}
+
+const ENDINGS: Record<string, string> = {
+  failed: '视频拼接失败，可修改片段后重试',
+  cancelled: '原任务已取消；取消不保证已停止服务端处理',
+};
+
+/** Joins videos into one target node, and never runs it twice for one request. */
+export class VideoConcat {
+  readonly store = createStore<ConcatState>(() => ({
+    phase: 'idle',
+    targetId: null,
+    busy: false,
+    error: '',
+    notice: '',
+  }));
+  private readonly document: CanvasDocumentStore;
+  private params: ConcatParams | undefined;
+  /** The target's run before the last submit, which says nothing about that submit. */
+  private earlierRunId: string | undefined;
+
+  constructor(document: CanvasDocumentStore, targetId: string | null) {
+    this.document = document;
+    this.store.setState({ targetId });
+  }
+
+  get initialParams(): ConcatParams | undefined {
+    const stored = this.target?.editor_state.canvas_derivative_spec?.params;
+    return this.params ?? (Array.isArray(stored?.clips) ? (stored as unknown as ConcatParams) : undefined);
+  }
+
+  get recoveryOnly(): boolean {
+    const { target } = this;
+    if (!target) return false;
+    return (
+      this.isWaiting || isNodeBusy(target) || this.document.getState().recoveryNodeIds.includes(target.id)
+    );
+  }
+
+  async submit(params: ConcatParams): Promise<void> {
+    const { store, document } = this;
+    if (store.getState().busy || this.recoveryOnly || !document.isCurrent()) return;
+    store.setState({ busy: true, error: '', notice: '' });
+    try {
+      await withMinimumDuration(this.send(params));
+    } catch (error) {
+      store.setState({ error: canvasErrorMessage(error, '拼接操作未完成，请重试') });
+    }
+    store.setState({ busy: false });
+    this.followRun();
+  }
+
+  /** Called at every change of the document, which polls the run and recovers one whose reply was lost. */
+  followRun(): void {
+    const { store, document } = this;
+    const { targetId, busy } = store.getState();
+    if (!targetId || busy || !this.isWaiting) return;
+    const run = document.getState().runs[targetId];
+    if (run && run.run_id !== this.earlierRunId) this.take(run);
+    else if (document.recoveryNeeded(targetId)) store.setState({ error: '正在恢复连接' });
+    else store.setState({ phase: 'idle', error: '本次运行未提交成功，请检查画布提示后重试' });
+  }
+
+  private get target(): CanvasNode | undefined {
+    return this.document.findNode(this.store.getState().targetId);
+  }
+
+  private get isWaiting(): boolean {
+    return ['unknown', 'pending'].includes(this.store.getState().phase);
+  }
+
+  private take(run: CanvasRun): void {
+    const fallback = ENDINGS[run.status];
+    this.store.setState({
+      phase: isTerminalRun(run) ? 'ended' : 'pending',
+      error: fallback ? sanitizeTaskMessage(run.error_message || fallback) : '',
+      notice: fallback ? '' : run.status === 'succeeded' ? '视频拼接完成' : '正在处理',
+    });
+  }
+
+  /** Repeated after every wait, because the videos and the service's offer may have changed. */
+  private check(params: ConcatParams, unavailable = '视频拼接当前不可用'): void {
+    const { models, nodes } = this.document.getState();
+    const offer = models?.derivatives?.actions?.video_concat;
+    if (offer?.available !== true || !this.document.isCurrent())
+      throw new UserRefusal(offer?.reason || unavailable);
+    validateConcatParams(params, nodes);
+  }
+
+  private async send(params: ConcatParams): Promise<void> {
+    const { store, document, target } = this;
+    const { phase, targetId } = store.getState();
+    if (phase === 'create-unknown') {
+      throw new UserRefusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
+    }
+    if (targetId && !(target && isVideoNode(target))) throw new UserRefusal('拼接目标已不可用，请重新选择');
+    this.check(params, '视频拼接能力尚未确认');
+    if (!(await document.flushLayout())) throw new UserRefusal('布局尚未保存，请重试');
+    this.check(params);
+    this.params = params;
+    const id = targetId ?? (await this.createTarget(params));
+    const spec = { action: 'video_concat', params: { ...params } };
+    const changes = {
+      title: '拼接视频',
+      editor_state: { media_type: 'video', canvas_derivative_spec: spec },
+    };
+    if (!(await document.patchNode(id, changes))) throw new UserRefusal('拼接参数未能保存，请重试；尚未运行');
+    this.check(params);
+    this.earlierRunId = document.getState().runs[id]?.run_id;
+    store.setState({ phase: 'unknown' });
+    await document.runNode(id);
+  }
+
+  private async createTarget({ clips: [first] }: ConcatParams): Promise<string> {
+    const { store, document } = this;
+    const { position, size } = document.findNode(first?.source_node_id ?? null) as CanvasNode;
+    store.setState({ phase: 'create-unknown' });
+    const node = await document.addNode('video', { x: position.x + size.width + 80, y: position.y });
+    if (!node) throw new UserRefusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
+    store.setState({ phase: 'idle', targetId: node.id });
+    document.select(node.id);
+    return node.id;
+  }
+}
+
+/** Holds the controller in use. Selecting another join node, or leaving one, starts a new controller. */
+export function createConcatControllers(document: CanvasDocumentStore) {
+  const store = createStore(() => ({ concat: new VideoConcat(document, null) }));
+  let lastSelection: string | null = null;
+  document.subscribe(({ selectedId }) => {
+    const { concat } = store.getState();
+    const selection = isConcatNode(document.findNode(selectedId)) ? selectedId : null;
+    const isOtherTarget = selection !== lastSelection && selection !== concat.store.getState().targetId;
+    lastSelection = selection;
+    if (isOtherTarget) store.setState({ concat: new VideoConcat(document, selection) });
+    else concat.followRun();
+  });
+  return store;
+}

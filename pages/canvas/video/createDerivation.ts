@@ -1,0 +1,73 @@
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { canvasErrorMessage, placeholderEdgeId } from '../document/canvasProtocol';
+import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import { isTerminalRun } from '../runs/runStatus';
+import { type DerivativeParams, findRunningShotSplit, planDerivedNodes } from './derivativeSpec';
+
+interface DerivationOptions {
+  document: CanvasDocumentStore;
+  recordHistory(): void;
+  notify(text: string): void;
+}
+
+/** Makes linked nodes from a video and runs the first. Every outcome is reported in the editor's notice. */
+export function createDerivation({ document, recordHistory, notify }: DerivationOptions) {
+  const inFlight = new Set<string>();
+
+  /** Answers the first node's id. When a node or an edge is refused, the others are removed again. */
+  async function createNodes(source: CanvasNode, action: string, params: DerivativeParams): Promise<string> {
+    recordHistory();
+    const placeholders = planDerivedNodes(source, action, params).map(({ type, position, fields }) =>
+      document.addNodeOptimistic(type, position, fields, source.id),
+    );
+    const storedIds: string[] = [];
+    try {
+      for (const { id } of placeholders) {
+        const node = await document.persistOptimisticNode(id);
+        if (!node || !document.isCurrent()) throw new UserRefusal('派生节点创建失败');
+        storedIds.push(node.id);
+        const isLinked = await document.addEdge(source.id, node.id, 'derived', placeholderEdgeId(id));
+        if (!isLinked || !document.isCurrent()) throw new UserRefusal('派生连线创建失败');
+      }
+    } catch (error) {
+      for (const { id } of placeholders) document.removeNodeLocal(id);
+      for (const id of storedIds) if (document.isCurrent()) await document.removeNode(id);
+      throw error;
+    }
+    return storedIds[0] ?? '';
+  }
+
+  async function derive(source: CanvasNode, action: string, params: DerivativeParams): Promise<void> {
+    try {
+      const reply = await document.runNode(await createNodes(source, action, params));
+      // New nodes show as running until a load says otherwise.
+      if (!reply) await document.reload();
+      if (!reply || !isTerminalRun(reply.run)) return;
+      document.refreshBalance();
+      if (reply.run.status !== 'succeeded') throw new Error(reply.run.error_message || '派生任务失败');
+    } catch (error) {
+      if (document.isCurrent()) notify(canvasErrorMessage(error, '派生操作失败'));
+    }
+  }
+
+  return async function deriveVideoNodes(nodeId: string, action: string, params: DerivativeParams = {}) {
+    const key = `${nodeId}:${action}`;
+    const source = document.findNode(nodeId);
+    if (!source || inFlight.has(key) || !document.isCurrent()) return;
+    const { nodes, models } = document.getState();
+    const split =
+      action === 'video_shot_clips' && findRunningShotSplit(nodes, source, document.recoveryNeeded);
+    if (split) {
+      document.select(split.id);
+      return notify('这个视频正在按镜头拆分，可以继续操作其他视频');
+    }
+    const offer = models?.derivatives?.actions?.[action];
+    if (offer?.available !== true) return notify(offer?.reason || '当前处理能力尚未开通');
+    inFlight.add(key);
+    notify('');
+    await withMinimumDuration(derive(source, action, params));
+    inFlight.delete(key);
+  };
+}
