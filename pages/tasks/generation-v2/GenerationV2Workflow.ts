@@ -12,6 +12,7 @@ import { CapabilityWatch } from './CapabilityWatch';
 import {
   assertDraftUnsent,
   type BuildRequests,
+  buildBatchRequests,
   chooseFormRequests,
   chooseSingleRequest,
   singlePictureKey,
@@ -29,7 +30,13 @@ import { EVENT_TONES, resultTone } from './messageTones';
 import { asWaiting, isUnsent, type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
 import { ResultPreview } from './ResultPreview';
 import { saveFinishedTask } from './saveFinishedTask';
-import { emptyState, type QuoteOptions, type WorkflowPage, type WorkflowState } from './WorkflowState';
+import {
+  type BatchHandoff,
+  emptyState,
+  type QuoteOptions,
+  type WorkflowPage,
+  type WorkflowState,
+} from './WorkflowState';
 
 /** The service refuses these requests as they are, and would refuse them every time. */
 const FAULTY_REQUEST = [400, 404, 410, 413, 415, 422];
@@ -55,6 +62,8 @@ export class GenerationV2Workflow {
   private givenUp: { ids?: readonly string[] } | null = null;
   /** The single pictures that are being prepared. */
   private readonly singles = new Set<string>();
+  /** Requests of batches that wait in the page's send queue. */
+  private readonly queued = new Set<string>();
   private readonly preview: ResultPreview;
   /** Requests whose pictures the user wants saved now. */
   private readonly wanted = new Set<string>();
@@ -107,7 +116,8 @@ export class GenerationV2Workflow {
    * with these.
    */
   beginQuote = (build: BuildRequests, options: QuoteOptions = {}): Promise<QuoteReview | undefined> => {
-    const { draftKey, quoteOnly, independentKey } = options;
+    const { draftKey, quoteOnly, independentKey, batchHandoff } = options;
+    if (batchHandoff) return this.handOffBatch(build, batchHandoff, draftKey);
     if (independentKey) return this.makeSingle(build, independentKey);
     return this.operate('preparing', async () => {
       assertDraftUnsent(this.list, draftKey);
@@ -262,7 +272,8 @@ export class GenerationV2Workflow {
       const pending = this.list.read();
       this.change({ pending });
       const waiting = pending.filter(
-        (entry) => this.operation === 'none' && !this.isSingle(entry) && isUnsent(entry),
+        (entry) =>
+          this.operation === 'none' && !this.isSingle(entry) && !this.queued.has(entry.id) && isUnsent(entry),
       );
       const untold = waiting
         .map(asWaiting)
@@ -285,20 +296,62 @@ export class GenerationV2Workflow {
     this.change({ review: null, message: '已取消未提交的生成请求', tone: 'neutral' });
   }
 
-  private async quoteAndSend(
+  private quote(
     coordinator: ImageRequestCoordinator,
     requests: readonly PendingImageRequest[],
     revision: number,
-    quoteOnly = false,
-  ): Promise<QuoteReview | undefined> {
+  ): Promise<QuoteReview> {
     this.change({ review: null });
-    const review = await coordinator.quote(requests, revision).catch((error) => {
+    return coordinator.quote(requests, revision).catch((error) => {
       // Continued, they would be refused every time; the next press makes new ones.
       if (error instanceof ApiRequestError && FAULTY_REQUEST.includes(error.status)) {
         this.list.drop(this.chosen(requests.map(({ id }) => id)), '报价失败', error.message);
       }
       throw error;
     });
+  }
+
+  /** Once the batch is priced, later edits of the form don't stop it; only the hand-off does. */
+  private async handOffBatch(
+    build: BuildRequests,
+    handoff: BatchHandoff,
+    batchId?: string,
+  ): Promise<undefined> {
+    const { draftRevisionRef } = this.page();
+    let isQuoted = false;
+    const coordinator = createImageRequestCoordinator({
+      ...this.desk,
+      readCapabilities: this.capabilities.read,
+      isDraftCurrent: (revision) =>
+        handoff.isCurrent() && (isQuoted || revision === draftRevisionRef.current),
+    });
+    const review = await this.operate('preparing', async () => {
+      const revision = draftRevisionRef.current;
+      const quoted = await this.quote(
+        coordinator,
+        await buildBatchRequests(this.list, build, batchId),
+        revision,
+      );
+      isQuoted = true;
+      for (const { id } of quoted.tasks) this.queued.add(id);
+      return quoted;
+    });
+    if (!review) return;
+    try {
+      await handoff.enqueue(() => this.send(coordinator, review));
+    } finally {
+      for (const { id } of review.tasks) this.queued.delete(id);
+      await this.takeUp();
+    }
+  }
+
+  private async quoteAndSend(
+    coordinator: ImageRequestCoordinator,
+    requests: readonly PendingImageRequest[],
+    revision: number,
+    quoteOnly = false,
+  ): Promise<QuoteReview | undefined> {
+    const review = await this.quote(coordinator, requests, revision);
     if (quoteOnly) {
       this.change({ review });
       return review;

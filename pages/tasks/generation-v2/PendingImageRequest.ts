@@ -7,8 +7,11 @@ import {
   assertGenerationV2TerminalReceipt,
   generationV2QueryPath,
 } from '../../../contracts/generation-v2/taskReceipts';
+import { isUsableReferenceUrl } from '../../../contracts/pose/poseReferences';
 import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
+import { asPlainObject, type PlainRecord, recordsIn } from '../../../contracts/values/records';
 import type { AccountScope } from '../../base/accountScope';
+import { isStrictHttpsUrl, referenceCountOf } from '../pose-receipts/canonicalLegacyRequest';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { assertImageWorkflow, type ImageWorkflow } from './imageWorkflows';
 
@@ -55,6 +58,32 @@ export const requestBody = ({ regenerateRequest }: PendingImageRequest): Generat
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
 
+export const isCloneBody = (body: GenerationV2Body): boolean =>
+  asPlainObject(body).task_type === 'hot_clone_image';
+
+export const referencesOf = (body: GenerationV2Body) => recordsIn(asPlainObject(body).image_refs);
+
+/** The prompts of outfit and pose requests refer to their pictures by position. */
+function assertReferencesComplete(entry: GenerationTask, body: GenerationV2Body): void {
+  const references = referencesOf(body);
+  const areAll = (isUsable: (reference: PlainRecord) => unknown) =>
+    references.length === referenceCountOf(entry) && references.every(isUsable);
+  if (
+    entry.page === 'outfit_batch' &&
+    !isCloneBody(body) &&
+    !areAll(({ asset_id, url }) => asset_id || isStrictHttpsUrl(url))
+  ) {
+    throw new UserRefusal('换装原普通图片请求需要两张完整的参考素材');
+  }
+  if (entry.page !== 'pose_generation') return;
+  const needsAssetIds = ['3.5', '4', '5'].includes(entry.details?.poseGenerationReferenceVersion ?? '');
+  if (
+    !areAll(({ asset_id, url }) => (needsAssetIds ? asset_id && !url : asset_id || isUsableReferenceUrl(url)))
+  ) {
+    throw new UserRefusal('姿势参考生图原请求素材与版本不一致，请保留原记录');
+  }
+}
+
 /** One request for all pictures of an image set. */
 const isSetWorkflow = ({ page, workspace }: ImageWorkflow): boolean =>
   page === 'ecommerce_set_designer' && workspace === 'multi_image';
@@ -84,6 +113,7 @@ export function validatePendingImageRequest(
   }
   const mode = entry.generationSubmissionState === 'unconfirmed' ? 'quote' : 'submit';
   const body = buildGenerationV2Body(request.payload, mode);
+  assertReferencesComplete(entry, body);
   const isComplete =
     body.model === 'image_gpt_2_5' &&
     body.client_request_id === entry.id &&
@@ -107,8 +137,7 @@ function belongsTo(
 ): boolean {
   // The image page keeps both of its kinds in one list.
   if (body.workspace !== workspace && page !== 'multi_image') return false;
-  const isClone = body.task_type === 'hot_clone_image';
-  if (page !== 'outfit_batch' && isClone !== (page === 'hot_clone')) return false;
+  if (page !== 'outfit_batch' && isCloneBody(body) !== (page === 'hot_clone')) return false;
   const isSet = body.task_type === 'ecommerce_set';
   if (isSet !== isSetWorkflow({ page, workspace })) return false;
   const isSeveral = page === 'multi_image' && body.workspace === 'multi_image';

@@ -26,6 +26,14 @@ export interface WorkflowState {
   readonly tone: Tone;
 }
 
+/** Lets a page queue the sending of a stored batch, and prepare the next one meanwhile. */
+export interface BatchHandoff {
+  /** False once the page has stopped this batch. */
+  isCurrent(): boolean;
+  /** Runs the step after those of earlier batches, and passes its failure on. */
+  enqueue(send: () => Promise<void>): Promise<void>;
+}
+
 export interface QuoteOptions {
   /** Names the form, see `makeGenerationDraftKey`. */
   draftKey?: string;
@@ -33,6 +41,8 @@ export interface QuoteOptions {
   quoteOnly?: boolean;
   /** Names one picture of an image set. It is made beside whatever else is being prepared. */
   independentKey?: string;
+  /** For outfit and pose batches; `draftKey` is then the batch id. */
+  batchHandoff?: BatchHandoff;
 }
 
 export const emptyState: WorkflowState = {

@@ -23,7 +23,8 @@ export async function chooseFormRequests(
   build: BuildRequests,
   draftKey?: string,
 ): Promise<PendingImageRequest[]> {
-  const unsent = list.read().filter((entry) => isUnsent(entry) && !singlePictureKey(entry));
+  const stored = list.workflow.page === 'outfit_batch' ? [] : list.read();
+  const unsent = stored.filter((entry) => isUnsent(entry) && !singlePictureKey(entry));
   const earlier = draftKey ? pendingTasksForDraft(unsent, draftKey) : unsent;
   const requests = earlier.length > 0 ? earlier : await build();
   if (draftKey && pendingTasksForDraft(requests, draftKey).length < requests.length) {
@@ -33,7 +34,22 @@ export async function chooseFormRequests(
   return requests;
 }
 
-/** The same for one picture of an image set. */
+/** An outfit or pose batch is always new: its unsent predecessors are continued or cancelled by the page. */
+export async function buildBatchRequests(
+  list: ImageRequestList,
+  build: BuildRequests,
+  batchId?: string,
+): Promise<PendingImageRequest[]> {
+  const isPose = list.workflow.page === 'pose_generation';
+  if (!batchId || !(isPose || list.workflow.page === 'outfit_batch')) throw new UserRefusal('生成批次无效');
+  const requests = await build();
+  const isOfBatch = ({ generationBatchId, details }: GenerationTask) =>
+    generationBatchId === batchId && (!isPose || details?.generationDraftKey === batchId);
+  if (!requests.every(isOfBatch)) throw new UserRefusal('原请求批次不一致，本批未提交');
+  return requests;
+}
+
+/** The unsent request for one picture of an image set, else a new one. */
 export async function chooseSingleRequest(
   list: ImageRequestList,
   build: BuildRequests,

@@ -6,15 +6,26 @@ import {
 } from '../../../contracts/generation-v2/capabilityOptions';
 import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
+import {
+  assertReferenceUrlsFresh,
+  PoseGenerationImageExpiredError,
+} from '../../../contracts/pose/poseReferences';
 import { sumPointsExact } from '../../../contracts/values/points';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
-import { pageWide } from '../../base/surroundings';
+import { pageWide, surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { applyTaskReceipt } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { capabilityWorkflowOf } from './imageWorkflows';
-import { isSent, type PendingImageRequest, REFUSAL, requestBody } from './PendingImageRequest';
+import {
+  isCloneBody,
+  isSent,
+  type PendingImageRequest,
+  REFUSAL,
+  referencesOf,
+  requestBody,
+} from './PendingImageRequest';
 import { requestQuote } from './requestQuote';
 import { submitFailureMessage } from './submitFailureMessage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
@@ -48,6 +59,7 @@ export function createImageRequestCoordinator(
   const { api, list, report, texts, isDraftCurrent, readCapabilities, concerns = () => true } = desk;
   let held: (QuoteReview & { revision: number }) | null = null;
   let isBusy = false;
+  const isPose = list.workflow.page === 'pose_generation';
 
   async function exclusive<Result>(operation: () => Promise<Result>): Promise<Result> {
     list.assertCurrent();
@@ -76,7 +88,13 @@ export function createImageRequestCoordinator(
     const capabilities = await readCapabilities();
     for (const body of entries.map(requestBody)) {
       const workflow = { page: list.workflow.page, workspace: String(body.workspace) };
-      requireGenerationV2ImageSelection(capabilities, capabilityWorkflowOf(workflow), body);
+      // An outfit is a clone or a plain poster, by its task type.
+      const isPlainOutfit = workflow.page === 'outfit_batch' && !isCloneBody(body);
+      requireGenerationV2ImageSelection(
+        capabilities,
+        isPlainOutfit ? 'poster' : capabilityWorkflowOf(workflow),
+        body,
+      );
       if ('input_mode' in body) requireGenerationV2EcommerceManualCapability(capabilities);
     }
   }
@@ -85,8 +103,24 @@ export function createImageRequestCoordinator(
     if (entries.length === 0 || new Set(entries.map(({ id }) => id)).size < entries.length) {
       throw new UserRefusal('生成请求为空或重复');
     }
+    const { page } = list.workflow;
+    const hasSamePair = (stored: PendingImageRequest) =>
+      entries.some(
+        ({ id, generationBatchId, details }) =>
+          id !== stored.id &&
+          generationBatchId === stored.generationBatchId &&
+          details?.outfitPairId === stored.details?.outfitPairId,
+      );
+    if (page === 'outfit_batch' && list.read().some(hasSamePair)) {
+      throw new UserRefusal('该换装组合仍在处理中，系统会继续查询原任务');
+    }
+    // The unsent rest of an outfit or pose batch may follow the requests that have left.
+    const isBatchBlocked = page !== 'outfit_batch' && page !== 'pose_generation';
     const isTheirs = (sent: PendingImageRequest) =>
-      entries.some(({ id, generationBatchId: batch }) => id === sent.id || batch === sent.generationBatchId);
+      entries.some(
+        ({ id, generationBatchId: batch }) =>
+          id === sent.id || (isBatchBlocked && batch === sent.generationBatchId),
+      );
     if (
       entries.some(isSent) ||
       list.read().some((entry) => isSent(entry) && concerns(entry) && isTheirs(entry))
@@ -153,10 +187,14 @@ export function createImageRequestCoordinator(
       assertWanted();
       held = null;
       // Only the start of a request depends on the form: what has left is followed whatever the user does.
-      return runWithConcurrency(stored, (entry) => {
-        assertWanted();
-        return send(entry, assertWanted);
-      });
+      return runWithConcurrency(
+        stored,
+        (entry) => {
+          assertWanted();
+          return send(entry, assertWanted);
+        },
+        isPose ? { concurrency: stored.length } : {},
+      );
     });
 
   async function send(entry: PendingImageRequest, assertWanted: () => void): Promise<TaskLifecycleEvent> {
@@ -171,6 +209,11 @@ export function createImageRequestCoordinator(
       if (!isSame || stored.taskId || stored.generationSubmissionState !== 'unconfirmed') {
         throw new UserRefusal('原请求已受理或参数不一致，本次未提交');
       }
+      if (isPose)
+        assertReferenceUrlsFresh(
+          referencesOf(body).flatMap(({ url }) => url ?? []),
+          surroundings.now(),
+        );
       list.update(id, {
         generationSubmissionState: 'unknown',
         status: '提交中',
@@ -182,7 +225,7 @@ export function createImageRequestCoordinator(
       const reply = await withTimeout(SUBMIT_LIMIT_MS, api.submitGenerationV2(body, beforeSend));
       return applyTaskReceipt(desk, id, reply);
     } catch (error) {
-      return mayHaveLeft ? recordSubmitFailure(id, error) : noteUnsent(id);
+      return mayHaveLeft ? recordSubmitFailure(id, error) : noteUnsent(id, error);
     }
   }
 
@@ -206,8 +249,11 @@ export function createImageRequestCoordinator(
     return report('query_paused', list.update(id, { status: '等待恢复', message, details }), message);
   }
 
-  function noteUnsent(id: string): TaskLifecycleEvent {
-    const message = '本地准备未通过，本次未提交；请检查参数后重试';
+  function noteUnsent(id: string, error: unknown): TaskLifecycleEvent {
+    const message =
+      error instanceof PoseGenerationImageExpiredError
+        ? error.message
+        : '本地准备未通过，本次未提交；请检查参数后重试';
     return report('awaiting_confirmation', list.update(id, { status: '准备失败', message }), message);
   }
 

@@ -82,7 +82,7 @@ export function loadGenerationTasks(): GenerationTask[] {
   const tasks = retainedTasks(stored).map(notInFuture);
   for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
   if (tasks.length === stored.length && tasks.every((task, index) => task === stored[index])) return tasks;
-  if (!storeTaskList(key, tasks)) storeTaskListSoon(key, tasks, announceChange);
+  if (!storeTaskList(key, tasks)) storeTaskListSoon(key, tasks, announceTaskChange);
   return [...readTaskList(key)];
 }
 
@@ -94,7 +94,8 @@ export const acknowledgeLostTasks = (): void => clearTasksLost(scopedStorageKey(
 export const storedTask = (id: string): GenerationTask | undefined =>
   loadGenerationTasks().find((task) => task.id === id);
 
-const announceChange = (): void => void surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
+export const announceTaskChange = (): void =>
+  void surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
 
 /** How far a task has come, which the next answer of the service tells again. */
 const PROGRESS_FIELDS: readonly string[] = ['progress', 'message', 'runtimeLogs', 'updatedAt'];
@@ -123,10 +124,10 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
     .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
   const kept = retainedTasks(newestFirst, MAX_TASKS);
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
-  if (canWait) storeTaskListSoon(key, kept, announceChange);
+  if (canWait) storeTaskListSoon(key, kept, announceTaskChange);
   else if (!storeTaskList(key, kept)) return false;
   for (const task of kept) bindTask(task, accountScope);
-  if (!canWait) announceChange();
+  if (!canWait) announceTaskChange();
   return true;
 }
 

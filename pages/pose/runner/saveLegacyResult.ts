@@ -1,0 +1,61 @@
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyRequest';
+import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
+import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
+import {
+  recordedSavedPaths,
+  savedPathDetails,
+  saveOutcomeMessage,
+  saveResultsForPreview,
+} from '../../tasks/saving/saveResults';
+import type { RunnerContext } from './RunnerContext';
+
+const SAVE_RETRY_MS = 60_000;
+
+/** An outfit request that the service has finished is no longer an open submission, and may be regenerated. */
+export function releaseLegacyRecord(run: RunnerContext, record: LegacyPendingRequest): void {
+  run.list.release({ ...record, generationSubmissionState: undefined });
+  run.forget(record.id);
+}
+
+/** Saves an outfit result once, across retries and runner instances. A failed save is retried until it works. */
+export const saveLegacyResult = (
+  run: RunnerContext,
+  record: LegacyPendingRequest,
+  images: string[],
+  byUser = false,
+): Promise<void> =>
+  run.once('save', record.id, async () => {
+    const { list } = run;
+    const { id, outputDir } = record;
+    if (!isStrictHttpsUrl(images[0])) throw new UserRefusal('原任务结果链接尚未齐全，系统会继续查询');
+    const ready = { status: '待保存结果', resultImages: images, generationOriginalResultImages: images };
+    run.preview(run.store(id, ready, 'result_ready'));
+    try {
+      const noted = recordedSavedPaths(record, outputDir, 1);
+      const outcome = await saveResultOnce(
+        JSON.stringify([list.scope.accountScope, list.businessMode, list.page, id, outputDir, 1]),
+        (savedPaths) => saveResultsForPreview({ images, outputDir, baseName: id, savedPaths }),
+        { savedPaths: noted, byUser: byUser && noted[0] === '' },
+      );
+      const changes = {
+        status: outcome.complete ? '已完成' : '保存失败',
+        progress: 100,
+        resultImages: outcome.previewImages,
+        message: saveOutcomeMessage(outcome, '张图片'),
+        details: savedPathDetails(outputDir, outcome),
+      };
+      const saved = list.update(id, changes);
+      if (outcome.complete) releaseLegacyRecord(run, saved);
+      else run.timers.schedule(id, SAVE_RETRY_MS);
+      run.report(saved, outcome.complete ? 'completed' : 'storage_blocked');
+      run.preview(saved);
+    } catch (error) {
+      list.assertCurrent();
+      run.reportLegacyDiagnostic(record, 'save', error);
+      run.timers.schedule(id, SAVE_RETRY_MS);
+      const message = `${customerMessage(error)}；原结果已保留，系统会重试保存`;
+      run.outlets.show(message, 'error');
+      run.preview(run.store(id, { status: '保存失败', resultImages: images, message }, 'storage_blocked'));
+    }
+  });

@@ -1,0 +1,157 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { pageWide } from '../../base/surroundings';
+import type { GenerationTask } from '../records/GenerationTask';
+import { announceTaskChange } from '../records/generationTaskStore';
+import {
+  isValidPoseReceipt,
+  POSE_PHASE_STATUSES,
+  type PoseTerminalReceipt,
+  poseTerminalReceiptKey,
+} from './PoseTerminalReceipt';
+import { poseTerminalDb } from './poseTerminalDb';
+
+/** What this page has seen of a saved file: all of it, only its preview, or that it is gone. Never stored. */
+export type SavedFileState = 'verified' | 'preview' | 'missing' | 'unknown';
+
+interface MirrorEntry {
+  receipt: PoseTerminalReceipt;
+  file: SavedFileState;
+  /** Cached, so that an unchanged task keeps its identity and its card doesn't render again. */
+  overlays: WeakMap<GenerationTask, GenerationTask>;
+}
+
+const mirror = pageWide(() => new Map<string, MirrorEntry>());
+const announcement = pageWide(() => ({ isQueued: false }));
+
+const remember = (receipt: PoseTerminalReceipt, file: SavedFileState = 'unknown') =>
+  mirror().set(receipt.key, { receipt, file, overlays: new WeakMap() });
+
+const fileStateOf = (receipt: PoseTerminalReceipt): SavedFileState =>
+  (receipt.phase === 'saved' && mirror().get(receipt.key)?.file) || 'unknown';
+
+/** Damaged records are skipped. */
+export async function loadPoseTerminalReceipts(
+  accountScope: string,
+  businessMode: BusinessMode,
+): Promise<void> {
+  const before = new Map(mirror());
+  for (const receipt of await poseTerminalDb().readAll()) {
+    const isOwn = receipt.accountScope === accountScope && receipt.businessMode === businessMode;
+    // A write that ended during the read is newer.
+    const isCurrent = before.get(receipt.key)?.receipt === mirror().get(receipt.key)?.receipt;
+    if (isOwn && isCurrent && isValidPoseReceipt(receipt)) remember(receipt);
+  }
+  announceTaskChange();
+}
+
+/** Writes, reads back, and only then shows the receipt. The first carried task of a key stays. */
+export async function writePoseTerminalReceipt(
+  fields: Omit<PoseTerminalReceipt, 'key' | 'version'>,
+): Promise<PoseTerminalReceipt> {
+  const key = poseTerminalReceiptKey(fields.accountScope, fields.businessMode, fields.id);
+  const originalTask = mirror().get(key)?.receipt.originalTask ?? fields.originalTask;
+  const text = JSON.stringify({ ...fields, originalTask, key, version: originalTask ? 2 : 1 });
+  const receipt: PoseTerminalReceipt = JSON.parse(text);
+  if (!isValidPoseReceipt(receipt)) throw new UserRefusal('原任务终态身份不完整');
+  await poseTerminalDb().put(receipt);
+  if (JSON.stringify(await poseTerminalDb().read(key)) !== text)
+    throw new UserRefusal('本地终态记录写回校验失败');
+  remember(receipt);
+  announceTaskChange();
+  return receipt;
+}
+
+function entryOf(task: GenerationTask): MirrorEntry | undefined {
+  if (task.page !== 'pose_generation') return undefined;
+  const entry = mirror().get(
+    poseTerminalReceiptKey(task.storageAccountScope ?? '', task.businessMode, task.id),
+  );
+  if (!entry) return undefined;
+  const { receipt } = entry;
+  const isSame =
+    ((task.taskId ?? '') === receipt.taskId || (receipt.version === 1 && !task.taskId)) &&
+    task.selectedClientModel === receipt.selectedClientModel &&
+    task.generationBatchId === receipt.generationBatchId &&
+    [task.outputDir, task.details?.poseLegacyOriginalOutputDir].includes(receipt.originalOutputDir);
+  return isSame ? entry : undefined;
+}
+
+export const findPoseTerminalReceipt = (task: GenerationTask): PoseTerminalReceipt | undefined =>
+  entryOf(task)?.receipt;
+
+function overlaid(task: GenerationTask, receipt: PoseTerminalReceipt): GenerationTask {
+  const { phase, savedOutputDir, savedPaths, previewImages, resultUrls } = receipt;
+  const file = fileStateOf(receipt);
+  const isVerified = file === 'verified';
+  const isPreviewOnly = file === 'preview' && previewImages.length === 1 && savedPaths.length === 0;
+  const images = isVerified || isPreviewOnly ? previewImages : resultUrls;
+  return {
+    ...task,
+    taskId: receipt.taskId || undefined,
+    status: isVerified ? '已完成' : POSE_PHASE_STATUSES[phase],
+    progress: isVerified || phase === 'failed' ? 100 : task.progress,
+    chargedPoints: receipt.chargedPoints ?? task.chargedPoints,
+    outputDir: savedOutputDir,
+    resultImages: phase === 'review_required' ? [] : images,
+    generationOriginalResultImages: resultUrls,
+    message: receipt.message,
+    details: {
+      ...task.details,
+      poseLegacyOriginalOutputDir: receipt.originalOutputDir,
+      legacyLastConfirmedStatus: receipt.serverStatus,
+      ...(isVerified && { 保存目录: savedOutputDir, 已保存路径: savedPaths.join('\n') }),
+    },
+  };
+}
+
+/** The task as it is shown; unchanged when it has no receipt. */
+export function overlayPoseTerminalReceipt(task: GenerationTask): GenerationTask {
+  const entry = entryOf(task);
+  if (!entry) return task;
+  const shown = entry.overlays.get(task) ?? overlaid(task, entry.receipt);
+  entry.overlays.set(task, shown);
+  return shown;
+}
+
+/** The tasks that receipts carry, as they were stored. */
+export const carriedPoseTasks = (accountScope: string, businessMode: BusinessMode): GenerationTask[] =>
+  [...mirror().values()].flatMap(({ receipt }) =>
+    receipt.accountScope === accountScope && receipt.businessMode === businessMode
+      ? (receipt.originalTask ?? [])
+      : [],
+  );
+
+export const listPoseReceiptOriginalTasks = (
+  accountScope: string,
+  businessMode: BusinessMode,
+): GenerationTask[] => carriedPoseTasks(accountScope, businessMode).map(overlayPoseTerminalReceipt);
+
+/** Ignored for a receipt that a later write has replaced. Marks made together are announced once. */
+export function markPoseTerminalFileState(receipt: PoseTerminalReceipt, file: SavedFileState): void {
+  if (mirror().get(receipt.key)?.receipt !== receipt) return;
+  remember(receipt, file);
+  const state = announcement();
+  if (state.isQueued) return;
+  state.isQueued = true;
+  queueMicrotask(() => {
+    state.isQueued = false;
+    announceTaskChange();
+  });
+}
+
+export function isPoseSavedFileMissing(task: GenerationTask): boolean {
+  const receipt = findPoseTerminalReceipt(task);
+  return receipt !== undefined && fileStateOf(receipt) === 'missing';
+}
+
+export const isPoseReceiptSettled = (receipt: PoseTerminalReceipt | undefined): boolean =>
+  receipt !== undefined &&
+  (['failed', 'review_required', 'submit_rejected', 'cancelled'].includes(receipt.phase) ||
+    fileStateOf(receipt) === 'verified');
+
+/** The service has finished the request, so another picture may be made from it. */
+export function hasPoseTerminalOutcome(task: GenerationTask): boolean {
+  const receipt = findPoseTerminalReceipt(task);
+  return receipt?.taskId === task.taskId && (receipt?.phase === 'failed' || receipt?.phase === 'saved');
+}
