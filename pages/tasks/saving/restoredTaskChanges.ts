@@ -53,7 +53,8 @@ function restoredStatus(
   results: number,
   outcome: ShownSaveOutcome,
 ): Pick<GenerationTask, 'status' | 'message'> {
-  const saved = saveOutcomeMessage(outcome, task.page === 'video' ? '个结果' : '张图片');
+  const isVideo = task.page === 'video' || task.regenerateRequest?.payload.workspace === 'video';
+  const saved = saveOutcomeMessage(outcome, isVideo ? '个结果' : '张图片');
   const failure = keptFailure(task, reply);
   if (failure) return { status: failure, message: `${task.message || failure}；${saved}` };
   if (isTaskFailed(taskStatusFromResponse(reply, ''))) {

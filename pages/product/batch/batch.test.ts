@@ -1,0 +1,124 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { ApiClient } from '../../api/ApiClient';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { scopedStorageKey } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { resultsOfTask } from '../../tasks/legacy/resultsOfTask';
+import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { aTask } from '../../tasks/testing/aTask';
+import type { SavedTemplate } from '../../templates/store/SavedTemplate';
+import { type BatchForm, batchFileKey, newBatchForm, withFiles } from './BatchForm';
+import type { BatchKind } from './BatchKind';
+import { batchCompletionNotice, markBatchCompletionAcked } from './batchCompletion';
+import { type BatchDraft, readBatchDraft } from './batchDraft';
+import { storedBatchTasksFromLatestGroup } from './batchGroups';
+import { batchLineBody } from './batchLineBody';
+import { batchRowsFromTasks } from './batchRows';
+import { planBatchLines } from './planBatchLines';
+import { startBatchRun } from './startBatchRun';
+
+beforeEach(() => void openTestPage());
+
+const [a, b] = [new File(['a'], 'a.jpg'), new File(['b'], 'b.jpg')];
+const template = (name: string, payload = {}) => ({ id: name, name, payload }) as SavedTemplate;
+
+function aForm(kind: BatchKind, files: File[], draft: Partial<BatchDraft> = {}): BatchForm {
+  const form = withFiles(newBatchForm('domestic', kind), files);
+  return { ...form, draft: { ...form.draft, ...draft } };
+}
+
+test('photos are multiplied by templates; filled scripts take the images in rotation', () => {
+  const details = planBatchLines(aForm('detail', [a, b]), [template('夏'), template('冬')]);
+  expect(details.map(({ name, ruleText }) => name + ruleText)).toEqual([
+    'a.jpg夏',
+    'a.jpg冬',
+    'b.jpg夏',
+    'b.jpg冬',
+  ]);
+  const form = aForm('video', [a, b], { videoTaskCount: 4, videoScripts: ['一', ' ', '三', '四', '隐藏'] });
+  expect(planBatchLines(form, []).map(({ name, file }) => `${name} ${file.name}`)).toEqual([
+    '视频任务 01 a.jpg',
+    '视频任务 03 b.jpg',
+    '视频任务 04 a.jpg',
+  ]);
+});
+
+test('exact bindings survive only the same file at the same position', () => {
+  const bindings = { [batchFileKey(a, 0)]: { sceneFiles: [b], modelFiles: [] } };
+  const form = { ...aForm('detail', [a, b], { matchMode: 'exact' }), bindings };
+  const scenes = (files: File[]) => planBatchLines(withFiles(form, files), []).map((line) => line.sceneFiles);
+  expect(scenes([a, b])).toEqual([[b], []]);
+  expect(scenes([b, a])).toEqual([[], []]);
+});
+
+test("a detail request takes its template's ratio and prompt, and names the model images", () => {
+  const form = aForm('detail', [a], { imageModel: 'image_nanoBanana2' });
+  const templates = [template('方', { param_detail_ratio_输出比例: '1:1', prompt_1: '暖色  背景' })];
+  const [body] = planBatchLines(form, templates).map((line) =>
+    batchLineBody(form, templates, line, 'id', { main: 'p', model: ['m'], scene: ['s'] }),
+  );
+  expect(body).toMatchObject({
+    size: '4080x4080',
+    urls: ['p', 'm', 's'],
+    prompt: expect.stringMatching(/^暖色 背景.*\n已上传模特图/s),
+    params: { tile_ratio: '1:1', slice_rows: 3, active_template_name: '方', model_reference_count: 1 },
+  });
+});
+
+test.each([
+  ['{', { videoDuration: '6', videoTaskCount: 3, imageModel: 'image_gpt' }],
+  [
+    '{"domestic:video":{"videoDuration":"7","videoRatio":"1:1","videoTaskCount":99,"imageModel":"image_gpt_fast"}}',
+    { videoDuration: '10', videoRatio: '9:16', videoTaskCount: 10, imageModel: 'image_gpt' },
+  ],
+])('the stored draft %s gives usable settings', (text, expected) => {
+  surroundings.windowStorage.setItem(scopedStorageKey('orvx.batch.drafts.v1'), text);
+  expect(readBatchDraft('domestic', 'video')).toMatchObject(expected);
+});
+
+const line = (id: string, status: string) => aTask({ id, page: 'batch', workspace: '详情页图片', status });
+
+test('the table shows the last changed group in numeric order', () => {
+  const tasks = ['g-10', 'h-0', 'g-2'].map((id) => line(id, '已完成'));
+  expect(storedBatchTasksFromLatestGroup(tasks, 'domestic', '详情页图片').map(({ id }) => id)).toEqual([
+    'g-2',
+    'g-10',
+  ]);
+});
+
+test.each([
+  ['已完成 已完成', '批量任务已全部完成，共 2 条'],
+  ['已完成 提交失败 保存部分失败', '批量任务完成 1 条，失败 2 条'],
+  ['已完成 等待恢复', undefined],
+])('lines %s: the notice is %s until it is acknowledged', (statuses, text) => {
+  const rows = batchRowsFromTasks(statuses.split(' ').map((status, index) => line(`g-${index}`, status)));
+  expect(batchCompletionNotice(rows)?.text).toBe(text);
+  markBatchCompletionAcked('batch:g');
+  expect(batchCompletionNotice(rows)).toBeUndefined();
+});
+
+test.each([
+  ['detail', [], '请先上传商品'],
+  ['video', [a], '请先填写至少一个视频脚本文案'],
+  ['detail', [a, b], '本地存储空间不足'],
+] as const)('a refused %s run stores nothing: %j, %s', (kind, files, reason) => {
+  const { storage } = surroundings;
+  const write = storage.setItem.bind(storage);
+  vi.spyOn(storage, 'setItem').mockImplementation((key, text) => {
+    if (text.length > 6_000) throw new Error('quota');
+    write(key, text);
+  });
+  const session = { access_token: 'token', actor_user_id: 1 };
+  expect(() => startBatchRun({} as ApiClient, session, aForm(kind, [...files]), [])).toThrow(reason);
+  expect(loadGenerationTasks()).toEqual([]);
+});
+
+test("a video line's result is its video, not an image that the reply lists first", () => {
+  const task = aTask({ regenerateRequest: { submitMethod: 'generation', payload: { workspace: 'video' } } });
+  const data = {
+    status: 2,
+    image_urls: ['https://x/cover.png'],
+    video_urls: ['ftp://x/a', 'https://x/a.mp4'],
+  };
+  expect(resultsOfTask(task, { data })).toEqual(['https://x/a.mp4']);
+});

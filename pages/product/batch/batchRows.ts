@@ -1,0 +1,76 @@
+import { type CardStep, cardState } from '../../tasks/cards/cardState';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { Tone } from '../../ui/Tone';
+import { type BatchForm, batchFileKey } from './BatchForm';
+import { batchStorageIndex } from './batchGroups';
+import { type BatchLine, planBatchLines, positionText, scriptSlots } from './planBatchLines';
+
+export interface BatchRow {
+  id: string;
+  name: string;
+  status: string;
+  tone: Tone;
+  progress: number;
+  ruleText: string;
+  /** Why the line failed or waits. */
+  note?: string;
+  /** Absent on preview rows. */
+  step?: CardStep;
+  /** Only the page that started a run has its files. */
+  line?: BatchLine;
+}
+
+function statusText(task: GenerationTask, step: CardStep, word: string): string {
+  const paths = task.details?.已保存路径?.split('\n') ?? [];
+  const saved = paths.filter(Boolean).length;
+  if (saved > 0 && step === 'done') return `已保存 ${saved} 个结果`;
+  if (saved > 0 && step === 'unsaved') return `保存失败 ${saved}/${paths.length}`;
+  return task.status === '上传素材' ? '上传中' : task.status || word;
+}
+
+/** `lines` is the plan of the records' run, when this page started it. */
+export const batchRowsFromTasks = (tasks: readonly GenerationTask[], lines: readonly BatchLine[] = []) =>
+  tasks.map((task): BatchRow => {
+    const { step, word, tone, message } = cardState(task);
+    const line = lines[batchStorageIndex(task.id)];
+    const note = ['running', 'saving', 'done'].includes(step) ? '' : message;
+    const isV2 = task.generationRoute === 'v2';
+    const storedRule = note ? '' : message;
+    return {
+      id: task.id,
+      name: (!isV2 && line?.name) || task.title || task.taskId || task.id,
+      status: statusText(task, step, word),
+      tone,
+      progress: Math.round(Math.min(100, Math.max(0, Number(task.progress) || 0))),
+      ruleText: isV2 ? '一张母图分成 9 张' : (line?.ruleText ?? storedRule),
+      note,
+      step,
+      line,
+    };
+  });
+
+/** What the table shows before a run. */
+export function previewRows(form: BatchForm, templateCount: number): BatchRow[] {
+  const ruleText = templateCount > 0 ? `已选模板 ${templateCount} 个` : '内置规则';
+  const idle = { tone: 'neutral', progress: 0, ruleText } as const;
+  if (form.kind === 'video') {
+    return scriptSlots(form.draft).map(({ name, text }) => ({
+      ...idle,
+      id: name,
+      name,
+      status: text.trim() ? '等待创建' : '待填写脚本',
+      ruleText: text.trim() ? '已填写脚本' : '视频脚本文案',
+    }));
+  }
+  if (form.files.length === 0) {
+    const names = [0, 1, 2].map((index) => `商品 ${positionText(index)}`);
+    return names.map((name) => ({ ...idle, id: name, name, status: '等待导入' }));
+  }
+  return planBatchLines(form, []).map((line, index) => ({
+    ...idle,
+    id: batchFileKey(line.file, index),
+    name: line.name,
+    status: '等待创建',
+    line,
+  }));
+}

@@ -1,0 +1,31 @@
+import { Button } from '../../../ui/Button';
+import { Dialog } from '../../../ui/Dialog';
+import { FolderPath } from '../../../ui/FolderPath';
+import styles from './BatchPage.module.css';
+
+interface BatchCompletionDialogProps {
+  message: string;
+  outputDir: string;
+  onClose: () => void;
+}
+
+export function BatchCompletionDialog({ message, outputDir, onClose }: BatchCompletionDialogProps) {
+  return (
+    <Dialog
+      title="批量任务完成"
+      description={message}
+      closeLabel="关闭完成提示"
+      onClose={onClose}
+      footer={
+        <Button look="strong" wide onClick={onClose}>
+          知道了
+        </Button>
+      }
+    >
+      <div className={styles.fields}>
+        <span className={styles.note}>保存路径</span>
+        <FolderPath path={outputDir} placeholder="已按任务设置保存" />
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,77 @@
+import { Collapsible } from '../../../ui/Collapsible';
+import { DropArea } from '../../../ui/DropArea';
+import { SectionHeader } from '../../../ui/SectionHeader';
+import { UploadLabel } from '../../../ui/UploadLabel';
+import { batchFileKey, withFiles } from '../BatchForm';
+import { BATCH_TEMPLATE_CONCURRENCY, batchMaterialLabel, batchModeLabel } from '../BatchKind';
+import type { BatchPageState } from '../useBatchPage';
+import { BatchMatching } from './BatchMatching';
+import styles from './BatchMaterials.module.css';
+import pageStyles from './BatchPage.module.css';
+import { ChoiceCards } from './ChoiceCards';
+import { FileThumbnail } from './FileThumbnail';
+
+const KINDS = [
+  { value: 'detail', note: '按商品图批量生成详情页方案' },
+  { value: 'video', note: '按视频脚本文案创建多个视频任务' },
+] as const;
+
+export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; isKindFixed: boolean }) {
+  const { kind, businessMode, files } = page.form;
+  const [first] = files;
+  const title = kind === 'video' ? '上传参考图' : '上传商品图';
+  const choose = (chosen: File[]) => page.changeMaterials((form) => withFiles(form, chosen));
+  const counters = { 已上传: files.length, 线路: files.length, 并发: BATCH_TEMPLATE_CONCURRENCY };
+  return (
+    <section className={pageStyles.band}>
+      <div className={styles.head}>
+        <SectionHeader
+          title={kind === 'video' ? '创作设置' : '商品与参考素材'}
+          subtitle={page.saveFolder && `本次批量结果将自动保存到：${page.saveFolder}`}
+        />
+        {!isKindFixed && (
+          <Collapsible title="切换批量类型">
+            <ChoiceCards
+              label="批量类型"
+              value={kind}
+              choices={KINDS.map((each) => ({ ...each, title: batchModeLabel(each.value, businessMode) }))}
+              onChange={page.changeKind}
+            />
+          </Collapsible>
+        )}
+      </div>
+      <div className={styles.strip}>
+        <div className={styles.upload}>
+          <DropArea label={title} multiple onFiles={choose} onClear={first && (() => choose([]))}>
+            <UploadLabel>{title}</UploadLabel>
+            {first && <span>已选择 {files.length} 个文件</span>}
+            <span className={first && styles.name}>
+              {first ? first.name : `上传多少个${batchMaterialLabel[kind]}就创建多少条线路`}
+            </span>
+          </DropArea>
+          <p className={styles.counters}>
+            {Object.entries(counters).map(([label, count]) => (
+              <span key={label}>
+                {label} <b>{count}</b>
+              </span>
+            ))}
+          </p>
+        </div>
+        {first && (
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard must be able to scroll it
+          <section className={styles.previews} aria-label="已选商品与参考图" tabIndex={0}>
+            {files.map((file, index) => (
+              <FileThumbnail
+                key={batchFileKey(file, index)}
+                file={file}
+                label={`${index + 1}. ${file.name}`}
+                large
+              />
+            ))}
+          </section>
+        )}
+      </div>
+      {kind === 'detail' && <BatchMatching form={page.form} onChange={page.changeMaterials} />}
+    </section>
+  );
+}

@@ -1,0 +1,169 @@
+import { workspaceLabelForTemplate } from '../../../../contracts/values/pages';
+import { estimatedVideoPoints } from '../../../../contracts/video/videoFormOptions';
+import { capabilityRatioOptions, capabilityResolutionOptions } from '../../../forms/capabilityOptions';
+import { ImageModelSelector } from '../../../forms/ImageModelSelector';
+import { pageForTemplate } from '../../../templates/store/templatePages';
+import { Checkbox } from '../../../ui/Checkbox';
+import { Collapsible } from '../../../ui/Collapsible';
+import { FixedSetting } from '../../../ui/FixedSetting';
+import { LabeledSelectField } from '../../../ui/LabeledSelectField';
+import { SectionHeader } from '../../../ui/SectionHeader';
+import { StatusLine } from '../../../ui/StatusLine';
+import { usesVessa35 } from '../BatchForm';
+import { type BatchKind, batchModeLabel } from '../BatchKind';
+import {
+  BATCH_VIDEO_DURATIONS,
+  BATCH_VIDEO_MODEL_OPTIONS,
+  BATCH_VIDEO_RATIOS,
+  BATCH_VIDEO_RESOLUTIONS,
+  batchVideoSize,
+} from '../batchVideo';
+import type { BatchPageState } from '../useBatchPage';
+import type { TickedTemplates } from '../useTickedTemplates';
+import styles from './BatchPage.module.css';
+
+export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; isKindFixed: boolean }) {
+  const { kind, businessMode } = page.form;
+  const isCross = businessMode === 'crossBorder';
+  return (
+    <>
+      <SectionHeader title="批量参数" subtitle="勾选本次使用的模板。" />
+      <div className={styles.fields}>
+        {isKindFixed ? (
+          <FixedSetting
+            label="批量模式"
+            value={batchModeLabel(kind, businessMode)}
+            note="按多个视频脚本文案创建多个视频任务。"
+          />
+        ) : (
+          <LabeledSelectField
+            label="任务类型"
+            value={kind}
+            options={[
+              { value: 'detail', label: isCross ? '跨境详情页' : '详情页生成' },
+              { value: 'video', label: isCross ? '跨境视频' : '视频生成' },
+            ]}
+            onChange={(next) => page.changeKind(next as BatchKind)}
+          />
+        )}
+        {kind === 'detail' ? (
+          <FixedSetting label="详情页方案" value="9 张详情页方案" />
+        ) : (
+          <VideoSettings page={page} />
+        )}
+      </div>
+      <ImageModelSelector
+        page={kind}
+        value={page.form.draft.imageModel}
+        onChange={page.changeImageModel}
+        gpt25Capability={page.runner.capability}
+      />
+      {usesVessa35(page.form) && <MotherImageSettings page={page} />}
+      {page.templates.all.length > 0 && <TemplateChoice templates={page.templates} />}
+      <Collapsible title="生成与保存说明">
+        <p className={styles.note}>
+          点击开始后按上方输出目录自动保存。每条线路单独显示进度，生成完成一条会自动保存一条，不再显示总任务进度。
+        </p>
+      </Collapsible>
+    </>
+  );
+}
+
+function MotherImageSettings({ page }: { page: BatchPageState }) {
+  const { capability, busy } = page.runner;
+  const { imageRatio: ratio, imageResolution: resolution } = page.form.draft;
+  return (
+    <div className={styles.fields}>
+      <LabeledSelectField
+        label="母图比例"
+        value={ratio}
+        options={capabilityRatioOptions(capability, { resolution, ratio }, '当前清晰度不可用')}
+        disabled={busy}
+        onChange={(imageRatio) => page.changeDraft({ imageRatio })}
+      />
+      <LabeledSelectField
+        label="母图清晰度"
+        value={resolution}
+        options={capabilityResolutionOptions(capability, resolution)}
+        disabled={busy}
+        onChange={(imageResolution) => page.changeDraft({ imageResolution })}
+      />
+      <p className={styles.note}>
+        {page.mother.size || '待选择有效比例'} 母图，3 × 3 等分保存；最终扣点以服务端报价和回执为准。
+      </p>
+      <StatusLine message={page.mother.blockMessage} tone="error" />
+    </div>
+  );
+}
+
+const optionsOf = (values: readonly string[], unit = '') =>
+  values.map((value) => ({ value, label: `${value}${unit}` }));
+
+function VideoSettings({ page }: { page: BatchPageState }) {
+  const { videoModel, videoRatio, videoResolution, videoDuration } = page.form.draft;
+  const { ids, message } = page.videoModels;
+  const offered = BATCH_VIDEO_MODEL_OPTIONS.filter(({ value }) => ids.includes(value));
+  const hasModel = offered.length > 0;
+  return (
+    <>
+      <LabeledSelectField
+        label="视频模型"
+        value={hasModel ? videoModel : ''}
+        options={hasModel ? offered : [{ value: '', label: '暂无可用模型' }]}
+        disabled={!hasModel}
+        note={message || '仅可选择服务端当前开放的模型；最终扣点以服务端返回为准。'}
+        onChange={(value) => page.changeDraft({ videoModel: value })}
+      />
+      <LabeledSelectField
+        label="画面比例"
+        value={videoRatio}
+        options={optionsOf(BATCH_VIDEO_RATIOS)}
+        onChange={(value) => page.changeDraft({ videoRatio: value })}
+      />
+      <LabeledSelectField
+        label="分辨率"
+        value={videoResolution}
+        options={optionsOf(BATCH_VIDEO_RESOLUTIONS)}
+        onChange={(value) => page.changeDraft({ videoResolution: value })}
+      />
+      <LabeledSelectField
+        label="视频时长"
+        value={videoDuration}
+        options={optionsOf(BATCH_VIDEO_DURATIONS, '秒')}
+        onChange={(value) => page.changeDraft({ videoDuration: value })}
+      />
+      <FixedSetting
+        label="预估扣点"
+        value={`${estimatedVideoPoints(videoModel, videoDuration)} 点`}
+        note={`提交尺寸：${batchVideoSize(videoResolution, videoRatio)}。实际扣点以服务端返回为准。`}
+      />
+    </>
+  );
+}
+
+function TemplateChoice({ templates: { all, ticked, tick } }: { templates: TickedTemplates }) {
+  return (
+    <div className={styles.fields}>
+      <h3 className={styles.heading}>
+        模板选择 <span className={styles.tag}>默认并发 3</span>
+      </h3>
+      <div className={styles.templates}>
+        {all.map((template) => (
+          <Checkbox
+            key={template.id}
+            checked={ticked.includes(template)}
+            onChange={(isTicked) => tick(template.clientTemplateId, isTicked)}
+          >
+            <span>
+              {template.name}
+              <small className={styles.note}>
+                {workspaceLabelForTemplate(pageForTemplate(template), template.businessMode)}
+              </small>
+            </span>
+          </Checkbox>
+        ))}
+      </div>
+      <p className={styles.note}>每条线路默认同时执行 3 个模板；超过 3 个时，剩余模板在当前线路内排队。</p>
+    </div>
+  );
+}

@@ -1,0 +1,108 @@
+import { RefreshCw } from 'lucide-react';
+import { memo } from 'react';
+import { surroundings } from '../../../base/surroundings';
+import { TASK_STORE_CHANGE_EVENT } from '../../../tasks/records/generationTaskStore';
+import { Button } from '../../../ui/Button';
+import { ProgressBar } from '../../../ui/ProgressBar';
+import { SectionHeader } from '../../../ui/SectionHeader';
+import { StatusChip } from '../../../ui/StatusChip';
+import { Table, type TableColumn } from '../../../ui/Table';
+import type { BatchRow } from '../batchRows';
+import type { BatchLine } from '../planBatchLines';
+import styles from './BatchTaskTable.module.css';
+import { FileThumbnail } from './FileThumbnail';
+
+const COLUMNS: readonly TableColumn[] = [
+  { label: '线路名称' },
+  { label: '素材预览', width: 152 },
+  { label: '任务类型', width: 88 },
+  { label: '模板/规则' },
+  { label: '输出张数', width: 68, align: 'end' },
+  { label: '状态', width: 204 },
+];
+
+interface BatchTaskTableProps {
+  rows: readonly BatchRow[];
+  showsFiles: boolean;
+  taskLabel: string;
+  outputCount: string;
+}
+
+/** Progress is announced with a delay; this shows it at once. */
+const rereadTasks = () => surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
+
+export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: BatchTaskTableProps) {
+  return (
+    <section className={styles.list}>
+      <SectionHeader
+        title="任务列表"
+        right={
+          <Button size="small" icon={RefreshCw} onClick={rereadTasks}>
+            刷新
+          </Button>
+        }
+      />
+      <Table
+        label="任务列表"
+        columns={COLUMNS}
+        minWidth={760}
+        pictures
+        empty="暂无数据"
+        rows={rows.map(({ id, name, line, ruleText, status, tone, progress, note }) => ({
+          key: id,
+          cells: [
+            name,
+            showsFiles && line ? <BatchRowThumbnails key="files" line={line} /> : '暂无图片',
+            taskLabel,
+            ruleText || '—',
+            outputCount,
+            <RowStatus
+              key="status"
+              name={name}
+              status={status}
+              tone={tone}
+              progress={progress}
+              note={note}
+            />,
+          ],
+        }))}
+      />
+    </section>
+  );
+}
+
+const BatchRowThumbnails = memo(function BatchRowThumbnails({ line }: { line: BatchLine }) {
+  const firstTwo = (files: readonly File[], role: string) =>
+    files.slice(0, 2).map((file, index) => ({ file, label: `${role}${index + 1}` }));
+  const thumbnails = [
+    { file: line.file, label: '商品' },
+    ...firstTwo(line.sceneFiles, '场景'),
+    ...firstTwo(line.modelFiles, '模特'),
+  ];
+  return (
+    <div className={styles.thumbnails}>
+      {thumbnails.map(({ file, label }) => (
+        <FileThumbnail key={label} file={file} label={label} />
+      ))}
+    </div>
+  );
+});
+
+type RowStatusProps = Pick<BatchRow, 'name' | 'status' | 'tone' | 'progress' | 'note'>;
+
+const RowStatus = memo(function RowStatus({ name, status, tone, progress, note }: RowStatusProps) {
+  return (
+    <div className={styles.status}>
+      <div className={styles.words}>
+        <StatusChip label={status} tone={tone} bare />
+        {progress}%
+      </div>
+      <ProgressBar
+        label={name}
+        value={progress}
+        tone={tone === 'success' || tone === 'error' ? tone : 'working'}
+      />
+      {note && <small>{note}</small>}
+    </div>
+  );
+});

@@ -1,0 +1,54 @@
+import { LabeledSelectField } from '../../../ui/LabeledSelectField';
+import { LabeledTextareaField } from '../../../ui/LabeledTextareaField';
+import { SectionHeader } from '../../../ui/SectionHeader';
+import type { BatchDraft } from '../batchDraft';
+import { MAX_VIDEO_TASKS } from '../batchVideo';
+import { scriptSlots } from '../planBatchLines';
+import styles from './BatchPage.module.css';
+
+const COUNTS = Array.from({ length: MAX_VIDEO_TASKS }, (_, index) => String(index + 1));
+
+interface BatchVideoScriptPanelProps {
+  draft: BatchDraft;
+  onChange: (changes: Partial<BatchDraft>) => void;
+}
+
+export function BatchVideoScriptPanel({ draft, onChange }: BatchVideoScriptPanelProps) {
+  const changeScript = (index: number, text: string) => {
+    const length = Math.max(draft.videoScripts.length, index + 1);
+    const videoScripts = Array.from({ length }, (_, at) => draft.videoScripts[at] ?? '');
+    videoScripts[index] = text;
+    onChange({ videoScripts });
+  };
+  return (
+    <section className={styles.band}>
+      <SectionHeader
+        title="视频脚本任务"
+        subtitle="选择要生成的视频数量，并为每个视频填写独立脚本文案。"
+        right={
+          <div className={styles.count}>
+            <LabeledSelectField
+              label="任务数量"
+              value={draft.videoTaskCount}
+              options={COUNTS.map((value) => ({ value, label: value }))}
+              onChange={(count) => onChange({ videoTaskCount: Number(count) })}
+            />
+          </div>
+        }
+      />
+      <div className={styles.scripts}>
+        {scriptSlots(draft).map(({ name, text }, index) => (
+          <div key={name} className={styles.script}>
+            <LabeledTextareaField
+              label={name}
+              value={text}
+              placeholder="填写这个视频的脚本文案，例如开场、动作、镜头、卖点和结尾方式"
+              onChange={(script) => changeScript(index, script)}
+            />
+            <small className={styles.note}>{text.trim() ? '已填写脚本' : '等待填写'}</small>
+          </div>
+        ))}
+      </div>
+    </section>
+  );
+}

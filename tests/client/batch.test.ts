@@ -1,0 +1,111 @@
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn, signInAgain } from './signIn';
+import { PAID_ONCE, submissions } from './submissions';
+
+let client: TestClient;
+const steps = drive(() => client);
+const { button, inPage, openPage, order, savedFiles, screenshots } = steps;
+const patiently = { timeout: 90_000 };
+const buffer = readFileSync(join(projectRoot, 'service/pictures/w-tumbler.webp'));
+
+const choose = (names: string[], input = 0) =>
+  inPage('input[type=file]')
+    .nth(input)
+    .setInputFiles(names.map((name) => ({ name: `${name}.webp`, mimeType: 'image/webp', buffer })));
+
+async function acknowledge(text: string): Promise<void> {
+  await client.page.getByRole('dialog').getByText(text).waitFor(patiently);
+  await button('知道了').click();
+}
+
+/** The number of files in each folder below the batch folder. */
+function folders(): Record<string, number> {
+  const counts: Record<string, number> = {};
+  for (const file of savedFiles()) {
+    const folder = dirname(file).replace(/^.*batch\/?/, '');
+    counts[folder] = (counts[folder] ?? 0) + 1;
+  }
+  return counts;
+}
+
+beforeEach(async () => {
+  client = await launchClient({ serviceOptions: process.env.ORVX_SHOTS ? [] : ['--plain'] });
+  await signIn(client);
+});
+afterEach(() => client.close());
+
+test('photos times templates reach their folders across a lost reply and a restart; Vessa 3.5 ignores templates', async () => {
+  await steps.openDevelopmentPage('detail');
+  await inPage().getByLabel('商品名称 / 类型').fill('随行杯');
+  await button('保存模板').click();
+  await client.page.getByPlaceholder('模板名称').fill('极简留白');
+  await client.page.keyboard.press('Enter');
+  await client.page.getByRole('dialog').waitFor({ state: 'detached' });
+
+  await openPage('详情页批量');
+  await button('开始批量生成').click();
+  await inPage().getByText('请先上传商品', { exact: true }).waitFor();
+  const templates = inPage('label:has(:checked[type=checkbox]) > span');
+  await expect.poll(() => templates.count(), patiently).toBe(2);
+  const names = await templates.evaluateAll((spans) => spans.map((span) => span.firstChild?.textContent));
+
+  await choose(['杯', '壶', '盘']);
+  await choose(['海岸'], 1);
+  await order('replyLost');
+  await order('pointsRefused', { skip: 5 });
+  await button('开始批量生成').dblclick();
+  await inPage('td').getByText('提交失败').waitFor(patiently);
+  await button('开始批量生成').waitFor(patiently);
+  await screenshots('detail-running');
+  await client.restart();
+  await signInAgain(client);
+  await openPage('详情页批量');
+  await acknowledge('批量任务完成 5 条，失败 1 条');
+  const planned = names.flatMap((name) => ['杯', '壶', '盘'].map((product) => `${name}/${product}`));
+  expect(planned).toEqual(expect.arrayContaining(Object.keys(folders())));
+  expect(Object.values(folders())).toEqual([9, 9, 9, 9, 9]);
+  expect((await submissions(client)).filter(({ paid }) => paid > 0)).toEqual(Array(5).fill(PAID_ONCE));
+  await screenshots('detail-restored');
+
+  await inPage().getByText('Vessa 3.5（支持 4K）').click();
+  await choose(['碗', '勺']);
+  await button(/^精确匹配/).click();
+  await choose(['海岸'], 1);
+  await button('开始生成').click();
+  await acknowledge('批量任务已全部完成，共 2 条');
+  expect(folders()['']).toBe(18);
+  expect(await submissions(client, 'batch-detail-gpt25')).toEqual([PAID_ONCE, PAID_ONCE]);
+  await screenshots('detail-exact');
+  expect([await steps.axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
+}, 240_000);
+
+test('two scripts give two videos, one of them after a lost reply', async () => {
+  await openPage('国内视频批量');
+  await choose(['杯']);
+  await inPage().getByLabel('视频任务 01', { exact: true }).first().fill('镜头环绕商品');
+  await inPage().getByLabel('视频任务 03', { exact: true }).first().fill('拉近看杯盖');
+  await inPage().getByLabel('视频时长').selectOption('4');
+  await inPage().getByLabel('分辨率').selectOption('1080P');
+  await order('replyLost');
+  await button('开始批量生成').click();
+  await acknowledge('批量任务已全部完成，共 2 条');
+  expect(folders()).toEqual({ '视频脚本/视频任务 01': 1, '视频脚本/视频任务 03': 1 });
+  expect(await submissions(client)).toEqual([PAID_ONCE, PAID_ONCE]);
+  const paths = savedFiles().map((name) => join(client.home, 'Pictures', name));
+  const seconds = await client.page.evaluate(async (files) => {
+    const play = async (src: string) => {
+      const video = Object.assign(document.createElement('video'), { src, muted: true });
+      await video.play();
+      return Math.round(video.duration);
+    };
+    return Promise.all((await orvanta.fileUrls(files)).map(play));
+  }, paths);
+  expect(seconds).toEqual([4, 4]);
+  await screenshots('video');
+  expect(await steps.axeViolations()).toEqual([]);
+}, 180_000);
