@@ -41,7 +41,8 @@ afterEach(() => client.close());
 
 test('photos times templates reach their folders across a lost reply and a restart; Vessa 3.5 ignores templates', async () => {
   await steps.openDevelopmentPage('detail');
-  await inPage().getByLabel('商品名称 / 类型').fill('随行杯');
+  await inPage().getByLabel('生成方式').selectOption({ label: '自由填写提示词' });
+  await inPage('textarea').first().fill('首屏展示商品全貌');
   await button('保存模板').click();
   await client.page.getByPlaceholder('模板名称').fill('极简留白');
   await client.page.keyboard.press('Enter');
