@@ -1,6 +1,7 @@
 import { Copy } from 'lucide-react';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
+import { StatusChip } from '../../ui/StatusChip';
 import { StatusLine } from '../../ui/StatusLine';
 import fields from '../layout/fields.module.css';
 import styles from './BuyerCommentBox.module.css';
@@ -33,7 +34,11 @@ export function BuyerCommentBox({ comments, taskId }: { comments: BuyerComments;
         >
           一键复制
         </Button>
-        <StatusLine message={card?.actionMessage.text ?? ''} tone={card?.actionMessage.tone ?? 'neutral'} />
+        <span role="status">
+          {card?.actionMessage.text && (
+            <StatusChip bare label={card.actionMessage.text} tone={card.actionMessage.tone} />
+          )}
+        </span>
         {card?.status === 'failed' && <StatusLine message={card.message} tone="error" />}
       </div>
     </div>

@@ -2,8 +2,8 @@ import { createStore } from 'zustand/vanilla';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeClientRequestId } from '../../base/requestIds';
-import { type CopyOutcome, copyText } from '../../ui/copyText';
 import { type Message, noMessage } from '../../ui/Tone';
+import { copyWithNotice } from '../copywriting/copyWithNotice';
 import { buyerCommentRequest, parseBuyerComment } from './buyerComment';
 import type { BuyerShowSubject } from './buyerShowTask';
 
@@ -15,12 +15,6 @@ export interface BuyerCommentCard {
   /** The outcome of the last copy. */
   readonly actionMessage: Message;
 }
-
-const COPY_MESSAGES: Record<CopyOutcome, Message> = {
-  copied: { text: '评语已复制', tone: 'success' },
-  empty: { text: '暂无可复制内容', tone: 'warning' },
-  failed: { text: '复制失败，请手动选择文本', tone: 'error' },
-};
 
 const newCard: BuyerCommentCard = { status: 'submitting', body: '', message: '', actionMessage: noMessage };
 
@@ -56,8 +50,8 @@ export class BuyerComments {
   }
 
   async copy(taskId: string): Promise<void> {
-    const outcome = await copyText(this.getState()[taskId]?.body.trim() ?? '');
-    this.change(taskId, { actionMessage: COPY_MESSAGES[outcome] });
+    const actionMessage = await copyWithNotice('评语', this.getState()[taskId]?.body ?? '');
+    this.change(taskId, { actionMessage });
   }
 
   private change(taskId: string, changes: Partial<BuyerCommentCard>): void {

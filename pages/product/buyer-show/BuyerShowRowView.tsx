@@ -4,7 +4,7 @@ import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { LabeledInputField } from '../../ui/LabeledInputField';
-import { StatusLine } from '../../ui/StatusLine';
+import { StatusChip } from '../../ui/StatusChip';
 import type { Tone } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import { PhotoSlot } from '../layout/PhotoSlot';
@@ -63,7 +63,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
         <p className={fields.note}>{facts.join(' · ')}</p>
       </div>
       <div className={styles.status}>
-        <StatusLine message={`${sanitizeTaskMessage(word)} · ${count}`} tone={tone} />
+        <StatusChip bare={tone !== 'error'} label={`${sanitizeTaskMessage(word)} · ${count}`} tone={tone} />
         {row.message && <p className={fields.note}>{sanitizeTaskMessage(row.message)}</p>}
       </div>
       <PhotoSlot

@@ -1,5 +1,6 @@
-import { contentFieldText, firstPresentValue } from '../../../contracts/values/fieldText';
-import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
+import { contentFieldText } from '../../../contracts/values/fieldText';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { assertContentReply, contentSource } from '../copywriting/ContentPackage';
 import type { BuyerShowSubject } from './buyerShowTask';
 
 /** The instructions for the comment, as JSON so that the user's texts stay apart from them. */
@@ -47,10 +48,7 @@ export function buyerCommentRequest(subject: BuyerShowSubject, id: string): Plai
 
 /** The comment's text, which may be empty. Throws when the reply reports a failure. */
 export function parseBuyerComment(reply: unknown): string {
-  const fields = asPlainObject(reply);
-  const body = contentFieldText((record(fields.data) ?? fields).body);
-  const hasFailed = fields.success === false || (/fail/i.test(contentFieldText(fields.status)) && !body);
-  if (!hasFailed) return body;
-  const reason = contentFieldText(firstPresentValue(fields, ['message', 'msg', 'error', 'reason']));
-  throw new Error(reason || '评语生成失败');
+  const body = contentFieldText(contentSource(reply).body);
+  assertContentReply(reply, body !== '', '评语生成失败');
+  return body;
 }

@@ -18,6 +18,10 @@ const VideoEditorTrial = lazy(async () => ({
   default: (await import('../../video/editor/VideoEditorTrial')).VideoEditorTrial,
 }));
 
+const ContentAgentPage = lazy(async () => ({
+  default: (await import('../../product/copywriting/ContentAgentPage')).ContentAgentPage,
+}));
+
 const generationPage = (mode: GenerationMode, page: PageKey = mode): DevelopmentScreen => ({
   page,
   Screen: (given) => createElement(GenerationPage, { ...given, page: mode, detailCount: 9 }),
@@ -26,6 +30,7 @@ const generationPage = (mode: GenerationMode, page: PageKey = mode): Development
 /** Pages that no navigation leads to, by the name that `openDevelopmentPage` takes. Keep sorted. */
 export const developmentScreens: Readonly<Record<string, DevelopmentScreen>> = {
   buyer_show: generationPage('buyer_show'),
+  content_agent: { page: 'content_agent', Screen: ContentAgentPage },
   detail: generationPage('detail'),
   poster: generationPage('poster'),
   product: generationPage('product'),

@@ -1,7 +1,9 @@
-import { later, type ScreenRows } from './screen';
+import { later, type ScreenRows, screen } from './screen';
+
+const copyPages = () => import('../../product/copywriting/ContentCopyPage');
 
 export const productPackageScreens: ScreenRows = {
-  douyin_post: later, // product/ContentCopyPage, kind "douyin"
+  douyin_post: screen(async () => (await copyPages()).DouyinPostPage),
   product_package: later, // product/ProductPackagePage
-  xiaohongshu_note: later, // product/ContentCopyPage, kind "xiaohongshu"
+  xiaohongshu_note: screen(async () => (await copyPages()).XiaohongshuNotePage),
 };

@@ -1,0 +1,45 @@
+import { useState } from 'react';
+import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import type { ApiClient } from '../../api/ApiClient';
+import { noMessage } from '../../ui/Tone';
+import { usePaidPress } from '../layout/usePaidPress';
+import {
+  type ContentDraft,
+  type ContentResult,
+  defaultContentDraft,
+  generateContent,
+} from './generateContent';
+
+function draftRefusal({ productName, category, sellingPoints, requirement }: ContentDraft): string {
+  if (!productName.trim() && !category.trim()) return '请填写商品名称或商品类目';
+  return sellingPoints.trim() || requirement.trim() ? '' : '请填写核心卖点或内容需求';
+}
+
+export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPackage'>) {
+  const [draft, setDraft] = useState(defaultContentDraft);
+  const [result, setResult] = useState<ContentResult | null>(null);
+  const [message, setMessage] = useState(noMessage);
+  const [busy, press] = usePaidPress();
+
+  async function request(): Promise<void> {
+    setResult(null);
+    setMessage(noMessage);
+    try {
+      const content = await generateContent(apiClient, draft);
+      setResult(content);
+      setMessage({ text: sanitizeTaskMessage(content.rawMessage) || '内容已生成', tone: 'success' });
+    } catch (error) {
+      setMessage({ text: customerMessage(error), tone: 'error' });
+    }
+  }
+
+  return {
+    draft,
+    result,
+    busy,
+    message,
+    refusal: draftRefusal(draft),
+    patchDraft: (fields: Partial<ContentDraft>) => setDraft((current) => ({ ...current, ...fields })),
+    submit: () => void press(request),
+  };
+}

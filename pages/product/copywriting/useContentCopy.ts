@@ -1,0 +1,90 @@
+import { useState } from 'react';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import type { ApiClient } from '../../api/ApiClient';
+import { randomUuid } from '../../base/requestIds';
+import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
+import { noMessage } from '../../ui/Tone';
+import { usePaidPress } from '../layout/usePaidPress';
+import { type ContentPackage, parseContentPackage } from './ContentPackage';
+import { COPY_KINDS, type CopyKind } from './copyKinds';
+import { copyWithNotice } from './copyWithNotice';
+
+const CHECKED = '填写内容已确认';
+
+const copyRuntime = () => createRuntime(['检查填写内容', '生成文案', '接收文案结果', '整理文案结果']);
+
+/** A fresh runtime whose first steps are done, with these details. */
+const withStepsDone = (details: readonly string[]): TaskRuntime =>
+  details.reduce((runtime, detail, index) => setRuntimeStep(runtime, index, 'done', detail), copyRuntime());
+
+const failedAfter = (details: readonly string[], message: string): TaskRuntime => ({
+  ...setRuntimeStep(withStepsDone(details), details.length, 'failed', message),
+  status: 'failed',
+  message,
+});
+
+const copyValidationRuntime = (message: string) => failedAfter([], message);
+const copyFailureRuntime = (message: string) => failedAfter([CHECKED], message);
+
+/** The form of a copywriting page, with the fields named as in the request, and its one result. */
+export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'generateContentPackage'>) {
+  const [form, setForm] = useState({
+    content_type: COPY_KINDS[kind].contentTypes[0]?.value ?? '',
+    tone: COPY_KINDS[kind].tones[0]?.value ?? '',
+    product_name: '',
+    category: '',
+    selling_points: '',
+    target_audience: '',
+    usage_scene: '',
+    offer: '',
+    avoid_terms: '',
+  });
+  const [runtime, setRuntime] = useState(copyRuntime);
+  const [result, setResult] = useState<ContentPackage | null>(null);
+  const [copyNotice, setCopyNotice] = useState(noMessage);
+  const [isBusy, press] = usePaidPress();
+
+  async function request(): Promise<void> {
+    setResult(null);
+    setCopyNotice(noMessage);
+    const message = '正在生成文案';
+    setRuntime({
+      ...setRuntimeStep(withStepsDone([CHECKED]), 1, 'active', message),
+      status: 'submitting',
+      message,
+    });
+    try {
+      const id = `${kind}_content_${Date.now()}_${randomUuid().slice(0, 6)}`;
+      const reply = await apiClient.generateContentPackage({
+        ...form,
+        platform: kind,
+        client_request_id: id,
+      });
+      setResult(parseContentPackage(reply));
+      const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
+      setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
+    } catch (error) {
+      setRuntime(copyFailureRuntime(customerMessage(error)));
+    }
+  }
+
+  return {
+    runtime,
+    result,
+    copyNotice,
+    isBusy,
+    /** The value and change handler of one field. */
+    field: (name: keyof typeof form) => ({
+      value: form[name],
+      onChange: (text: string) => setForm((current) => ({ ...current, [name]: text })),
+    }),
+    generate() {
+      if (!form.product_name.trim() && !form.category.trim()) {
+        setRuntime(copyValidationRuntime('商品名称或商品类目至少填写一个'));
+      } else if (!form.selling_points.trim()) setRuntime(copyValidationRuntime('请填写核心卖点'));
+      else void press(request);
+    },
+    copy: (label: string, text: string) => void copyWithNotice(label, text).then(setCopyNotice),
+    changeBody: (body: string) => setResult((current) => current && { ...current, body }),
+  };
+}

@@ -1,0 +1,64 @@
+import './ownDisplay';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn } from './signIn';
+import { PAID_ONCE, submissions } from './submissions';
+
+let client: TestClient;
+const driver = drive(() => client);
+const { button, inPage, openPage, order, screenshots } = driver;
+const field = (label: string) => inPage().getByLabel(label, { exact: true });
+const text = (words: string) => inPage().getByText(words, { exact: true }).first();
+beforeAll(async () => {
+  client = await launchClient();
+  client.page.setDefaultTimeout(20_000);
+  await signIn(client);
+});
+afterAll(() => client?.close());
+
+async function fillFacts(product: string): Promise<void> {
+  await field('商品名称').fill(product);
+  await field('核心卖点').fill('釉面温润\n把手好握');
+}
+
+test.each([
+  ['xiaohongshu', '小红书笔记生成', '生成小红书文案'],
+  ['douyin', '抖音图文生成', '生成抖音文案'],
+])(
+  '%s: a failure shows as one and costs nothing; the edited text is copied',
+  async (kind, page, generate) => {
+    await openPage(page);
+    await fillFacts('陶瓷马克杯');
+    await order('taskFailed');
+    await button(generate).click();
+    await text('文案生成失败').waitFor();
+
+    await button(generate).dblclick();
+    await field('正文文案').fill('改过的正文');
+    for (const block of ['复制文案', '话题、图片页建议与风险提示', '任务进度与费用'])
+      await text(block).click();
+    await text('实际扣点：0.2 点').waitFor();
+    await button('复制正文').click();
+    await text('正文已复制').waitFor();
+    await field('目标人群').press('ControlOrMeta+v');
+    await expect.poll(() => field('目标人群').inputValue()).toBe('改过的正文');
+    expect(await submissions(client, `${kind}_content_`)).toEqual([{ ...PAID_ONCE, paid: 0 }, PAID_ONCE]);
+    await screenshots(`copy-${kind}`);
+    expect(await driver.axeViolations()).toEqual([]);
+    expect(await driver.unreachableControls()).toEqual([]);
+  },
+);
+
+test('the content page shows a failed reply as a failure, and a good one as text', async () => {
+  await driver.openDevelopmentPage('content_agent');
+  await field('内容需求').waitFor();
+  await fillFacts('保温杯');
+  await order('taskFailed');
+  await button('生成内容').click();
+  await inPage().getByRole('alert').getByText('文案生成失败').waitFor();
+  await button('生成内容').click();
+  await expect.poll(() => field('生成的内容').inputValue()).toMatch(/^标题：\n保温杯/);
+  await screenshots('content-agent');
+  expect(await driver.axeViolations()).toEqual([]);
+});
