@@ -1,6 +1,7 @@
 import { Checkbox } from '../../ui/Checkbox';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import fields from '../layout/fields.module.css';
+import { optionsOf } from '../layout/selectOptions';
 import { BUYER_REFERENCE_STRENGTHS, BUYER_SHOW_STYLES, type BuyerShowOptions } from './buyerShowTask';
 
 export const BUYER_SHOW_MODEL_LABEL = 'Vessa 3.5（支持 4K）';
@@ -13,22 +14,19 @@ interface OptionFieldsProps {
   onChange(changes: Partial<BuyerShowOptions>): void;
 }
 
-const asOptions = (labels: Readonly<Record<string, string>>) =>
-  Object.entries(labels).map(([value, label]) => ({ value, label }));
-
 export function StyleFields({ options, disabled, hasReference, onChange }: OptionFieldsProps) {
   return (
     <div className={fields.widePair}>
       <LabeledSelectField
         label="画面风格"
-        options={asOptions(BUYER_SHOW_STYLES)}
+        options={optionsOf(BUYER_SHOW_STYLES)}
         value={options.style}
         disabled={disabled}
         onChange={(style) => onChange({ style })}
       />
       <LabeledSelectField
         label="参考强度"
-        options={asOptions(BUYER_REFERENCE_STRENGTHS)}
+        options={optionsOf(BUYER_REFERENCE_STRENGTHS)}
         value={options.strength}
         disabled={disabled || (!hasReference && '请先上传买家参考图')}
         onChange={(strength) => onChange({ strength })}

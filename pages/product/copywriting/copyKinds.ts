@@ -1,10 +1,9 @@
+import { optionsOf } from '../layout/selectOptions';
+
 export type CopyKind = 'douyin' | 'xiaohongshu';
 
-const options = (labels: Record<string, string>) =>
-  Object.entries(labels).map(([value, label]) => ({ value, label }));
-
 /** The first option of each list is its default. */
-const DOUYIN_CONTENT_TYPES = options({
+const DOUYIN_CONTENT_TYPES = optionsOf({
   cover_hook: '爆款首图',
   product_seed: '产品种草',
   scene_change: '使用前后/场景变化',
@@ -14,7 +13,7 @@ const DOUYIN_CONTENT_TYPES = options({
   buyer_show: '买家秀图集',
 });
 
-const XIAOHONGSHU_CONTENT_TYPES = options({
+const XIAOHONGSHU_CONTENT_TYPES = optionsOf({
   recommendation: '种草推荐',
   experience: '使用体验',
   review: '测评对比',
@@ -23,7 +22,7 @@ const XIAOHONGSHU_CONTENT_TYPES = options({
   list: '清单合集',
 });
 
-const DOUYIN_TONES = options({
+const DOUYIN_TONES = optionsOf({
   strong_hook: '强冲击',
   real_experience: '真实体验',
   tutorial: '干货解释',
@@ -31,7 +30,7 @@ const DOUYIN_TONES = options({
   soft_promo: '轻促销',
 });
 
-const XIAOHONGSHU_TONES = options({
+const XIAOHONGSHU_TONES = optionsOf({
   real_share: '真实分享',
   professional_review: '专业测评',
   casual: '轻松口语',

@@ -8,30 +8,19 @@ import {
 import { capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
 import { Button } from '../../ui/Button';
-import { Checkbox } from '../../ui/Checkbox';
 import { Collapsible } from '../../ui/Collapsible';
 import { FileChooser } from '../../ui/FileChooser';
 import { FixedSetting } from '../../ui/FixedSetting';
-import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { SegmentedControl } from '../../ui/SegmentedControl';
 import fields from '../layout/fields.module.css';
 import { PhotoSlot } from '../layout/PhotoSlot';
+import { plainOptions } from '../layout/selectOptions';
+import { SkuQuantityChecks, SkuStyleSelects } from './SkuChoiceFields';
 import styles from './SkuFields.module.css';
 import { skuModelChange, skuRatios } from './SkuForm';
-import {
-  SKU_MAX_QUANTITY,
-  SKU_MAX_REFERENCES,
-  SKU_PACK_PRESETS,
-  SKU_REFERENCE_MODES,
-  SKU_STYLE_TEMPLATES,
-  skuReferenceModeName,
-} from './skuPresets';
+import { SKU_MAX_REFERENCES, skuReferenceModeName } from './skuPresets';
 import type { SkuImages } from './useSkuImages';
-
-const byName = (entries: readonly { id: string; name: string }[]) =>
-  entries.map(({ id, name }) => ({ value: id, label: name }));
-const asOptions = (values: readonly string[]) => values.map((value) => ({ value, label: value }));
 
 const Heading = ({ title, note, hint }: { title: string; note: string; hint?: string }) => (
   <p className={fields.heading} title={hint}>
@@ -97,52 +86,11 @@ export function SkuPhotos({ page }: { page: SkuImages }) {
 }
 
 export function SkuQuantityPanel({ page: { form, change } }: { page: SkuImages }) {
-  const tick = (quantity: number, isTicked: boolean) =>
-    change({
-      presets: isTicked ? [...form.presets, quantity] : form.presets.filter((other) => other !== quantity),
-    });
   return (
     <div className={fields.stack}>
       <Heading title="件装数量" note="多选；自定义 1–12" />
-      <div className={styles.quantities}>
-        {SKU_PACK_PRESETS.map(({ quantity, label }) => (
-          <Checkbox
-            key={quantity}
-            checked={form.presets.includes(quantity)}
-            onChange={(on) => tick(quantity, on)}
-          >
-            {label}
-          </Checkbox>
-        ))}
-        <Checkbox checked={form.hasCustom} onChange={(hasCustom) => change({ hasCustom })}>
-          自定义数量
-        </Checkbox>
-        {form.hasCustom && (
-          <LabeledInputField
-            label="自定义数量"
-            type="number"
-            align="end"
-            min={1}
-            max={SKU_MAX_QUANTITY}
-            value={form.custom}
-            onChange={(custom) => change({ custom })}
-          />
-        )}
-      </div>
-      <LabeledSelectField
-        label="画面风格"
-        title={SKU_STYLE_TEMPLATES.find(({ id }) => id === form.templateId)?.description}
-        options={byName(SKU_STYLE_TEMPLATES)}
-        value={form.templateId}
-        onChange={(templateId) => change({ templateId })}
-      />
-      <LabeledSelectField
-        label="参考方式"
-        options={byName(SKU_REFERENCE_MODES)}
-        value={form.referenceMode}
-        disabled={form.referenceFiles.length === 0 && '请先添加风格参考图'}
-        onChange={(referenceMode) => change({ referenceMode })}
-      />
+      <SkuQuantityChecks form={form} onChange={change} />
+      <SkuStyleSelects form={form} onChange={change} styleLabel="画面风格" />
     </div>
   );
 }
@@ -176,7 +124,7 @@ export function SkuModelPanel({ page: { form, change, capability, isV2 } }: { pa
         <div className={styles.ratios}>
           <SegmentedControl
             label="比例"
-            options={asOptions(skuRatios(form, capability))}
+            options={plainOptions(skuRatios(form, capability))}
             value={aspectRatio}
             onChange={(ratio) => change({ aspectRatio: ratio })}
           />
@@ -189,7 +137,7 @@ export function SkuModelPanel({ page: { form, change, capability, isV2 } }: { pa
               label="分辨率"
               value={resolution}
               options={
-                isV2 ? capabilityResolutionOptions(capability, resolution) : asOptions(['1K', '2K', '4K'])
+                isV2 ? capabilityResolutionOptions(capability, resolution) : plainOptions(['1K', '2K', '4K'])
               }
               onChange={(tier) => change({ resolution: tier })}
             />

@@ -53,7 +53,12 @@ export type LegacyPageRoute = Omit<FollowOptions, 'api' | 'byPage'> & { api: Leg
 
 export type LegacyPageApi = Pick<
   ApiClient,
-  'queryTask' | 'submitGeneration' | 'submitDetailGeneration' | 'submitProductMainFast' | 'submitGenerationV2'
+  | 'queryTask'
+  | 'submitGeneration'
+  | 'submitDetailGeneration'
+  | 'submitProductMainFast'
+  | 'submitWhiteBgGpt'
+  | 'submitGenerationV2'
 >;
 
 /** Neither promise ever fails: how it went stands in the outcome. */
@@ -114,6 +119,7 @@ function sendBy(
 ): Promise<unknown> {
   if (submitMethod === 'detail') return api.submitDetailGeneration(body, beforeSend);
   if (submitMethod === 'product_fast') return api.submitProductMainFast(body, beforeSend);
+  if (submitMethod === 'white_bg') return api.submitWhiteBgGpt(body, beforeSend);
   if (submitMethod === 'generation-v2') return api.submitGenerationV2(body, beforeSend);
   return api.submitGeneration(body, beforeSend, { imageAdmission });
 }

@@ -1,6 +1,7 @@
 import {
   detailCollageSubmission,
   productMainFastSubmission,
+  whiteBgGptSubmission,
 } from '../../../contracts/legacy/dedicatedSubmissions';
 import { legacySubmission } from '../../../contracts/legacy/legacySubmission';
 import { recordText } from '../../../contracts/values/fieldText';
@@ -27,6 +28,7 @@ export interface LookupTexts {
 function sentBody({ submitMethod, payload }: RegenerateRequest): PlainRecord {
   if (submitMethod === 'detail') return detailCollageSubmission(payload).body;
   if (submitMethod === 'product_fast') return productMainFastSubmission(payload).body;
+  if (submitMethod === 'white_bg') return whiteBgGptSubmission(payload).body;
   return legacySubmission(payload).body;
 }
 

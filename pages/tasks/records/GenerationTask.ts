@@ -15,7 +15,7 @@ export type GenerationSubmissionState =
   'unconfirmed' | 'unknown' | 'quote_changed' | 'rejected' | 'support_required';
 
 export interface RegenerateRequest {
-  submitMethod: 'generation' | 'detail' | 'generation-v2' | 'product_fast';
+  submitMethod: 'generation' | 'detail' | 'generation-v2' | 'product_fast' | 'white_bg';
   /** The exact body that was or will be sent. */
   payload: PlainRecord;
 }

@@ -1,0 +1,73 @@
+import { isCancelledUnsent } from '../../tasks/cards/cardPoints';
+import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { submissionStatusLabel } from '../../tasks/records/taskDisplay';
+import { type PackageForm, productDisplayName, selectedSteps } from './PackageForm';
+import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
+import { groupByPackage, isOfStep } from './packageTasks';
+
+export interface PackageCell {
+  readonly state:
+    | 'waiting'
+    | 'uploading'
+    | 'unsent'
+    | 'generating'
+    | 'recovering'
+    | 'saving'
+    | 'done'
+    | 'unsaved'
+    | 'failed'
+    | 'cancelled';
+  readonly detail: string;
+}
+
+/** One row of the progress matrix. A step that is off has no cell. */
+export interface PackageProductRow {
+  readonly id: string;
+  readonly name: string;
+  readonly fileName: string;
+  readonly outputDir: string;
+  readonly cells: Readonly<Partial<Record<PackageStep, PackageCell>>>;
+}
+
+export const initialPackageRows = (form: PackageForm): PackageProductRow[] =>
+  form.products.map((product) => ({
+    id: product.id,
+    name: productDisplayName(product),
+    fileName: product.file.name,
+    outputDir: '',
+    cells: Object.fromEntries(selectedSteps(form).map((step) => [step, { state: 'waiting', detail: '' }])),
+  }));
+
+function storedState(tasks: readonly GenerationTask[]): PackageCell['state'] {
+  const withoutId = tasks.filter(({ taskId }) => !taskId);
+  if (tasks.every(isCancelledUnsent)) return 'cancelled';
+  if (tasks.every(({ status }) => status === '已完成')) return 'done';
+  if (tasks.some(isUnsaved)) return 'unsaved';
+  if (tasks.some((task) => ['生成失败', '报价失败'].includes(task.status ?? '') || isCancelledUnsent(task))) {
+    return 'failed';
+  }
+  if (withoutId.some(({ generationSubmissionState }) => generationSubmissionState === 'unknown'))
+    return 'recovering';
+  return withoutId.length > 0 ? 'unsent' : 'generating';
+}
+
+const storedDetail = (task: GenerationTask): string =>
+  isCancelledUnsent(task) ? '已取消未提交的请求' : submissionStatusLabel(task.message || task.status || '');
+
+/** The packages of Vessa 3.5, newest run first. Rows keep their place while their records change. */
+export function storedPackageRows(tasks: readonly GenerationTask[]): PackageProductRow[] {
+  const runTime = ({ details }: GenerationTask) => Date.parse(details?.packageCreatedAt ?? '') || 0;
+  const ordered = tasks.toSorted(
+    (a, b) => runTime(b) - runTime(a) || a.id.localeCompare(b.id, 'en', { numeric: true }),
+  );
+  return groupByPackage(ordered).map(([folder, group]) => {
+    const cells = PACKAGE_STEP_ORDER.flatMap((step) => {
+      const own = group.filter(isOfStep(step));
+      return own.length > 0
+        ? [[step, { state: storedState(own), detail: own.map(storedDetail).join('；') }]]
+        : [];
+    });
+    const name = group[0]?.details?.packageProductName || '商品';
+    return { id: folder, name, fileName: '原任务记录', outputDir: folder, cells: Object.fromEntries(cells) };
+  });
+}

@@ -1,0 +1,134 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ProductPackageFile } from '../../../contracts/bridge/resultChannels';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import type { SkuImageApi } from '../sku/skuImageRequest';
+import { emptyPackageForm, type PackageOrder } from './PackageForm';
+import { PackageProgress } from './PackageProgress';
+import { packageDraftFingerprint } from './packageDraftFingerprint';
+import { packageFolderBaseName } from './packageFiles';
+import { isPackageQuoteSetComplete } from './packageJournals';
+import { buildPackageChildTasks } from './packageTasks';
+import { rewritePackageReports } from './rewritePackageReports';
+import { runLegacyPackage } from './runLegacyPackage';
+
+vi.mock('../../api/uploads/uploads', () => ({
+  uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
+}));
+
+const order: PackageOrder = {
+  ...emptyPackageForm,
+  businessMode: 'domestic',
+  outputRoot: '/out',
+  operator: '',
+  products: [{ id: 'p', name: '杯', file: new File([], 'cup.png') }],
+  main_images: { ...emptyPackageForm.main_images, enabled: false },
+  detail_images: { ...emptyPackageForm.detail_images, enabled: false },
+  sku_images: { ...emptyPackageForm.sku_images, enabled: true, presets: [1, 3] },
+};
+
+let files: ProductPackageFile[];
+let saving: ReturnType<typeof fakeSaving>;
+const manifest = () => JSON.parse(files[0]?.content ?? '');
+beforeEach(() => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1001 });
+  files = [];
+  saving = fakeSaving({
+    productPackagePrepareDirectory: async () => ({ ok: true, outputDir: '/out/杯' }),
+    productPackageWriteFiles: async (request: { files: ProductPackageFile[] }) => {
+      files = request.files;
+      return { ok: true, written: files.map(({ relativePath }) => relativePath) };
+    },
+  });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+test.each([
+  ['a/b:c?', '', 'a b c_20250131_090507'],
+  ['<>|', '', '未命名商品_20250131_090507'],
+  ['x'.repeat(70), '', `${'x'.repeat(60)}_20250131_090507`],
+  ['x'.repeat(70), '_1234abcd_12', `${'x'.repeat(52)}_20250131_090507_1234abcd_12`],
+])('names the folder of %s with the suffix "%s"', (name, suffix, folder) => {
+  expect(packageFolderBaseName(name, new Date(2025, 0, 31, 9, 5, 7), suffix)).toBe(folder);
+});
+
+test('the fingerprint keeps its stored form', () => {
+  expect(packageDraftFingerprint(123)).toBe('v1:3:7238631b:b866cd5');
+});
+
+test('a step that could not be saved and one with a refused quantity fail, and keep what was paid for', async () => {
+  const submit = async (body: { sku_quantity?: number }, beforeSend: () => void) => {
+    if (body.sku_quantity === 3) throw new Error('余额不足');
+    beforeSend();
+    const name = body.sku_quantity ? 'sku' : 'white';
+    return {
+      task_id: name,
+      status: 'completed',
+      charged_points: 0.8,
+      result_urls: [`https://r.test/${name}`],
+    };
+  };
+  saving.refuse('https://r.test/white');
+  const progress = new PackageProgress();
+  const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
+  await runLegacyPackage(api, order, progress);
+
+  expect(manifest().steps).toMatchObject([
+    { status: 'failed', task_ids: ['white'], files: [], points_actual: 0.8 },
+    { status: 'failed', task_ids: ['sku'], files: saving.saved, points_actual: 0.8 },
+  ]);
+  expect(files[1]?.content).toMatch(/\[失败\] 白底图生成：.+\n\[失败\] SKU 图片：.+\n.*SKU 图：1 张/s);
+  expect(progress.getState().message).toEqual({
+    text: '素材包有 2 个任务失败，其余任务已继续执行',
+    tone: 'error',
+  });
+});
+
+function children(): GenerationTask[] {
+  const products = [{ id: 'p', name: '杯', url: 'https://files.example/cup.png', outputDir: '/out/杯' }];
+  return buildPackageChildTasks(order, { batchId: 'b', createdAt: '', products, skuReferenceUrls: [] });
+}
+
+const finished = (task: GenerationTask): GenerationTask => ({
+  ...task,
+  taskId: `task-${task.id}`,
+  status: '已完成',
+  chargedPoints: '0.8',
+  generationTerminalReceipt: {} as GenerationTask['generationTerminalReceipt'],
+  details: { ...task.details, 已保存路径: `/${task.id}.png` },
+});
+const cancelled = (task: GenerationTask): GenerationTask => ({ ...task, status: '已取消生成' });
+
+test('a priced set must hold every unsent request of its packages', () => {
+  const all = children();
+  expect(isPackageQuoteSetComplete(all, all)).toBe(true);
+  expect(isPackageQuoteSetComplete(all.slice(1), all)).toBe(false);
+  expect(isPackageQuoteSetComplete(all.slice(1), all.slice(1))).toBe(false);
+});
+
+test('a cancelled request beside finished ones fails its step, and the report is written', async () => {
+  await rewritePackageReports(
+    children().map((task, index) => (index === 0 ? cancelled(task) : finished(task))),
+    [],
+  );
+  expect(manifest()).toMatchObject({
+    steps: [
+      { type: 'white_bg', status: 'failed', points_actual: null },
+      { type: 'sku_images', status: 'success', points_actual: 1.6 },
+    ],
+    summary: { status: 'partial_failed', total_files: 2 },
+  });
+});
+
+test.each<[string, (all: GenerationTask[]) => [GenerationTask[], GenerationTask[]]]>([
+  ['记录不完整', (all) => [all.slice(1).map(finished), []]],
+  ['仍在处理中', (all) => [all, all]],
+  ['仍在处理中', (all) => [all.map((task) => ({ ...finished(task), status: '待保存结果' })), all]],
+  ['无需写入', (all) => [all.map(cancelled), []]],
+])('writes no report: %s', async (words, records) => {
+  expect(await rewritePackageReports(...records(children())).catch(String)).toContain(words);
+  expect(files).toEqual([]);
+});

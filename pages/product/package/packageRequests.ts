@@ -1,0 +1,199 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import {
+  buildDetailMotherPrompt,
+  buildProductMainMotherPrompt,
+} from '../../../contracts/legacy/collagePrompts';
+import { gptRequestSizeForSlice } from '../../../contracts/legacy/collageRequests';
+import { wireBusinessMode } from '../../../contracts/values/businessMode';
+import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { uploadFiles } from '../../api/uploads/uploads';
+import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
+import type { SkuImageApi } from '../sku/skuImageRequest';
+import type { PackageOrder } from './PackageForm';
+import {
+  PACKAGE_DETAIL_COUNT,
+  PACKAGE_GRID_SIDES,
+  PACKAGE_STEP_WORKSPACES,
+  PACKAGE_TASK_TYPES,
+  type PackageStep,
+} from './packageSteps';
+
+/** A product whose folder exists and whose photo is uploaded. */
+export interface PreparedProduct {
+  id: string;
+  name: string;
+  url: string;
+  outputDir: string;
+}
+
+/** SKU pictures have no prompt, and their requests come from `buildSkuImageRequest`. */
+export type PromptStep = Exclude<PackageStep, 'sku_images'>;
+
+export async function uploadPackageProductImage(api: SkuImageApi, file: File): Promise<string> {
+  const [url] = await uploadFiles(api, [file], 'product');
+  if (!url) throw new UserRefusal('商品图上传失败，请稍后重试');
+  return url;
+}
+
+/** What the user typed for the step, else the product's name. */
+const productHint = (order: PackageOrder, step: PromptStep, name: string): string =>
+  (step === 'white_bg' ? order.white_bg.productType : order[step].productHint).trim() || name;
+
+function packagePrompt(
+  order: PackageOrder,
+  step: PromptStep,
+  name: string,
+  motherPixelSize?: string,
+): string {
+  const hint = productHint(order, step, name);
+  const { main_images: main, detail_images: detail } = order;
+  if (step === 'white_bg') {
+    return `将参考商品整理为干净纯白背景商品图。商品名称或类型：${hint}。保持商品颜色、形状、材质和结构细节，不添加其他商品、文案、边框或水印。`;
+  }
+  if (step === 'detail_images') {
+    return buildDetailMotherPrompt({
+      productHint: hint,
+      detailCount: PACKAGE_DETAIL_COUNT,
+      outputRatio: detail.ratio,
+      manualPrompts: detail.promptMode === 'manual' ? detail.manualPrompts : [],
+    });
+  }
+  const manualPrompts = { combined: [main.combinedPrompt], separate: main.schemePrompts }[main.promptMode];
+  return buildProductMainMotherPrompt({
+    productHint: hint,
+    sellingPoints: main.sellingPoints.trim(),
+    outputRatio: main.ratio,
+    businessMode: order.businessMode,
+    promptMode: main.promptMode,
+    manualPrompts,
+    motherPixelSize,
+  });
+}
+
+const gridParams = (side: number, ratio: string) => ({
+  slice_cols: side,
+  slice_rows: side,
+  display_output_count: side * side,
+  tile_ratio: ratio,
+  client_result_flow: 'collage_then_client_slice',
+});
+
+export function v2StepRequest(
+  order: PackageOrder,
+  step: PromptStep,
+  product: PreparedProduct,
+  id: string,
+): PlainRecord {
+  const { ratio, resolution } = order[step];
+  const size = imageModelAspectRatio('image_gpt_2_5', ratio, resolution);
+  const side = PACKAGE_GRID_SIDES[step];
+  const fields = {
+    model: 'image_gpt_2_5',
+    business_mode: wireBusinessMode(order.businessMode),
+    workspace: PACKAGE_STEP_WORKSPACES[step],
+    client_request_id: id,
+    output_count: 1,
+    aspect_ratio: ratio,
+    aspectRatio: size,
+    resolution,
+    task_type: PACKAGE_TASK_TYPES[step],
+    prompt: packagePrompt(order, step, product.name, size),
+    image_refs: [{ role: 'reference_image', url: product.url }],
+    ...(side && { params: gridParams(side, ratio) }),
+  };
+  return { ...buildGenerationV2Body(fields, 'quote') };
+}
+
+export const MAIN_PROMPT_MODES: Readonly<Record<string, string>> = {
+  auto: 'AI智能匹配',
+  combined: '综合填写',
+  separate: '分开控制',
+};
+
+export const DETAIL_PROMPT_MODES: Readonly<Record<string, string>> = {
+  auto: 'AI全自动匹配',
+  manual: '自由填写提示词',
+};
+
+/** The legacy routes also take the form as it was filled in. */
+function formRecord(order: PackageOrder, step: 'main_images' | 'detail_images', hint: string): PlainRecord {
+  const { main_images: main, detail_images: detail } = order;
+  const numbered = (label: string, texts: readonly string[]) =>
+    Object.fromEntries(texts.map((text, index) => [`${label}方案${index + 1}提示词`, text]));
+  if (step === 'detail_images') {
+    return {
+      生成方式: DETAIL_PROMPT_MODES[detail.promptMode],
+      商品名称: hint,
+      商品类型: hint,
+      输出比例: detail.ratio,
+      ...numbered('详情页', detail.manualPrompts),
+    };
+  }
+  return {
+    提示词模式: MAIN_PROMPT_MODES[main.promptMode],
+    商品名称: hint,
+    核心卖点: main.sellingPoints.trim(),
+    综合提示词: main.combinedPrompt,
+    ...numbered('主图', main.schemePrompts),
+    输出比例: main.ratio,
+  };
+}
+
+export function legacyStepRequest(
+  order: PackageOrder,
+  step: PromptStep,
+  { name, url }: PreparedProduct,
+  id: string,
+): RegenerateRequest {
+  const { model, ratio } = order[step];
+  const isGpt = model === 'image_gpt';
+  const hint = productHint(order, step, name);
+  const prompt = packagePrompt(order, step, name);
+  const request = {
+    model,
+    business_mode: order.businessMode,
+    output_count: 1,
+    client_request_id: id,
+    urls: [url],
+  };
+  if (step === 'white_bg') {
+    // The dedicated route has its own prompt and size.
+    if (isGpt)
+      return { submitMethod: 'white_bg', payload: { ...request, workspace: 'white', product_type: hint } };
+    const payload = {
+      ...request,
+      workspace: 'white_bg',
+      prompt,
+      size: '2K',
+      resolution: '2K',
+      aspectRatio: ratio,
+    };
+    return { submitMethod: 'generation', payload };
+  }
+
+  const side = PACKAGE_GRID_SIDES[step] ?? 1;
+  const size = isGpt ? gptRequestSizeForSlice({ rows: side, cols: side, tileRatio: ratio }, ratio) : '4K';
+  const payload = {
+    ...request,
+    workspace: step === 'main_images' ? 'product' : 'detail',
+    size,
+    resolution: size,
+    aspectRatio: ratio,
+    ...(isGpt && { quality: 'high' }),
+    prompt,
+    user_requirements: prompt,
+    params: {
+      ...formRecord(order, step, hint),
+      ...gridParams(side, ratio),
+      legacy_output_count: side * side,
+      single_output: false,
+      selected_model: model,
+      selected_client_model: model,
+      output_resolution: size,
+      reference_roles: { product: [url] },
+    },
+  };
+  return { submitMethod: step === 'main_images' ? 'generation' : 'detail', payload };
+}

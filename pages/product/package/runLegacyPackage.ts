@@ -1,0 +1,267 @@
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { localIsoWithOffset } from '../../../contracts/values/stamps';
+import { joinWindowsPath } from '../../api/outputFolders';
+import { createLimiter } from '../../base/createLimiter';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { makeClientRequestId, randomUuid } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
+import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
+import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
+import { storedTask } from '../../tasks/records/generationTaskStore';
+import type { Tone } from '../../ui/Tone';
+import { runSkuImageTask, type SkuImageApi } from '../sku/skuImageRequest';
+import { SKU_SIZE_TIER } from '../sku/skuPresets';
+import {
+  type PackageOrder,
+  type PackageProductItem,
+  packageSkuQuantities,
+  productDisplayName,
+  selectedSteps,
+} from './PackageForm';
+import type { PackageCell } from './PackageProductRow';
+import {
+  newPackageStep,
+  type PackageStepRecord,
+  packageFolderBaseName,
+  packageStepResults,
+  pointsSum,
+  writePackageFiles,
+} from './packageFiles';
+import { legacyStepRequest, type PreparedProduct, uploadPackageProductImage } from './packageRequests';
+import { PACKAGE_STEP_FOLDERS, PACKAGE_STEP_LABELS, type PackageStep } from './packageSteps';
+import { packageTask, skuChoiceOf } from './packageTasks';
+
+/** Where a run reports to. */
+export interface LegacyPackageView {
+  log(text: string, tone: Tone): void;
+  showFolder(productId: string, folder: string): void;
+  showCell(productId: string, step: PackageStep, cell: PackageCell): void;
+}
+
+interface LegacyRun {
+  api: SkuImageApi;
+  order: PackageOrder;
+  view: LegacyPackageView;
+  startedAt: number;
+  isCurrent(): boolean;
+}
+
+const SHORT_NAMES = { main_images: 'main', white_bg: 'white', detail_images: 'detail' };
+
+const localNow = (): string => localIsoWithOffset(new Date(surroundings.now()));
+
+/** Sends the requests of one step. Each has a record, by which recovery finishes it after a lost reply or a restart. */
+function submitStep(
+  { api, order, view }: LegacyRun,
+  step: PackageStep,
+  product: PreparedProduct,
+  productFile: File,
+) {
+  const { businessMode } = order;
+  const subDirs = [PACKAGE_STEP_FOLDERS[step]];
+  const taskOf = (prefix: string, quantity?: number) => {
+    const id = makeClientRequestId(`${businessMode}-${prefix}`);
+    return packageTask(order, {
+      id,
+      step,
+      product,
+      quantity,
+      createdAt: new Date(surroundings.now()).toISOString(),
+    });
+  };
+  if (step === 'sku_images') {
+    const { model, referenceFiles } = order.sku_images;
+    return packageSkuQuantities(order).map((quantity) => {
+      const task = taskOf('sku-image', quantity);
+      const { ended } = runSkuImageTask({
+        ...skuChoiceOf(order, quantity),
+        apiClient: api,
+        task,
+        model,
+        productFile,
+        referenceFiles,
+        baseName: `${businessMode}_package_sku_${quantity}件`,
+        subDirs,
+        onStage: (text) => view.log(text, 'working'),
+      });
+      return { id: task.id, ended };
+    });
+  }
+  const task = taskOf(`package-${SHORT_NAMES[step]}`);
+  const { submitMethod, payload } = legacyStepRequest(order, step, product, task.id);
+  view.log(`正在提交${PACKAGE_STEP_LABELS[step]}任务`, 'working');
+  const { ended } = submitLegacyPageRequest({
+    api,
+    task,
+    submitMethod,
+    files: { baseName: `${businessMode}_package_${SHORT_NAMES[step]}`, subDirs },
+    prepare: () => payload,
+    words: { noResultYet: '服务端未返回图片结果' },
+  });
+  return [{ id: task.id, ended }];
+}
+
+const skuFacts = (order: PackageOrder): Partial<PackageStepRecord> => ({
+  sku_quantities: packageSkuQuantities(order),
+  template_id: order.sku_images.templateId,
+  reference_mode: order.sku_images.referenceMode,
+  reference_image_count: order.sku_images.referenceFiles.length,
+  aspect_ratio: order.sku_images.ratio,
+  size_tier: SKU_SIZE_TIER,
+});
+
+const hasFailed = ({ step }: LegacyPageOutcome): boolean => step === 'failed' || step === 'unsaved';
+
+/** The package of one product: its folder, its steps, and its two files, which follow every change of a step. */
+class LegacyProductRun {
+  readonly steps: PackageStepRecord[];
+  private readonly context: LegacyRun;
+  private readonly item: PackageProductItem;
+  private readonly index: number;
+  private readonly product: PreparedProduct;
+  private readonly label: string;
+  private readonly workflowId = randomUuid();
+  /** An earlier write must not overtake a later one. */
+  private readonly inTurn = createLimiter(1);
+
+  constructor(context: LegacyRun, item: PackageProductItem, index: number) {
+    this.context = context;
+    this.item = item;
+    this.index = index;
+    this.label = `商品 ${index + 1}`;
+    this.product = { id: item.id, name: productDisplayName(item), url: '', outputDir: '' };
+    this.steps = selectedSteps(context.order).map(newPackageStep);
+  }
+
+  async run(): Promise<void> {
+    if (!(await this.prepareFolder())) return;
+    const isUploaded = await this.upload();
+    await this.writeIfPossible();
+    // Nothing may be sent in the name of another account.
+    if (!isUploaded || !this.context.isCurrent()) return;
+    await Promise.all(this.steps.map((record) => this.runStep(record)));
+    await this.writeIfPossible();
+  }
+
+  private async prepareFolder(): Promise<boolean> {
+    const { order, view, startedAt } = this.context;
+    // A second for each product keeps equal names apart.
+    const folderName = packageFolderBaseName(this.product.name, new Date(startedAt + this.index * 1000));
+    try {
+      const reply = await orvanta.productPackagePrepareDirectory({ parentDir: order.outputRoot, folderName });
+      this.product.outputDir = reply.outputDir;
+      view.showFolder(this.item.id, reply.outputDir);
+      return true;
+    } catch (error) {
+      view.showFolder(this.item.id, joinWindowsPath(order.outputRoot, folderName));
+      this.fail(this.steps, '准备输出目录', customerMessage(error));
+      return false;
+    }
+  }
+
+  private async upload(): Promise<boolean> {
+    const { api, order, view } = this.context;
+    view.log(`${this.label}/${order.products.length}：${this.product.name} 正在上传商品图`, 'working');
+    for (const record of this.steps) this.show(record, 'uploading', '正在上传商品图');
+    try {
+      this.product.url = await uploadPackageProductImage(api, this.item.file);
+      return true;
+    } catch (error) {
+      this.fail(this.steps, '上传商品图', customerMessage(error));
+      return false;
+    }
+  }
+
+  private async runStep(record: PackageStepRecord): Promise<void> {
+    const { order, view } = this.context;
+    const name = PACKAGE_STEP_LABELS[record.type];
+    Object.assign(record, { status: 'running', started_at: localNow() });
+    this.show(record, 'generating', '正在生成');
+    void this.writeIfPossible();
+    view.log(`${this.label}：正在执行${name}`, 'working');
+    try {
+      const outcomes = await this.requestStep(record);
+      const open = outcomes.find((outcome) => outcome.step !== 'saved' && !hasFailed(outcome));
+      const failure = outcomes.find(hasFailed);
+      if (open) this.show(record, 'recovering', open.message);
+      else if (failure) this.fail([record], name, failure.message);
+      else {
+        const ids = record.task_ids.join(', ');
+        this.show(record, 'saving', ids ? `任务 ID ${ids}` : '正在保存本地文件');
+        Object.assign(record, { status: 'success', finished_at: localNow() });
+        if (record.type === 'sku_images') Object.assign(record, skuFacts(order));
+        await this.write();
+        this.show(
+          record,
+          'done',
+          record.files.length > 0 ? `已保存 ${record.files.length} 个文件` : '已完成',
+        );
+        return;
+      }
+    } catch (error) {
+      this.fail([record], name, customerMessage(error));
+    }
+    await this.writeIfPossible();
+  }
+
+  /** Waits for all requests of the step. Whatever their ends, their ids, files and points go into its record. */
+  private async requestStep(record: PackageStepRecord): Promise<LegacyPageOutcome[]> {
+    const requests = submitStep(this.context, record.type, this.product, this.item.file);
+    // Read as each ends: a long run pushes finished records out of the task list.
+    const ends = await Promise.all(
+      requests.map(async ({ id, ended }) => ({ outcome: await ended, task: storedTask(id) })),
+    );
+    const tasks = ends.flatMap(({ task }) => task ?? []);
+    const points = pointsSum(tasks.map(({ chargedPoints }) => chargedPoints || '0'));
+    Object.assign(record, packageStepResults(tasks), { points_actual: points || null });
+    return ends.map(({ outcome }) => outcome);
+  }
+
+  private fail(records: readonly PackageStepRecord[], action: string, error: string): void {
+    for (const record of records) {
+      Object.assign(record, { status: 'failed', finished_at: localNow(), error });
+      this.show(record, 'failed', error);
+    }
+    this.context.view.log(`${this.label} ${action}失败：${error}`, 'error');
+  }
+
+  private show({ type }: PackageStepRecord, state: PackageCell['state'], detail: string): void {
+    this.context.view.showCell(this.item.id, type, { state, detail });
+  }
+
+  private write(): Promise<unknown> {
+    const description = {
+      workflowId: this.workflowId,
+      productName: this.product.name,
+      createdAt: localIsoWithOffset(new Date(this.context.startedAt)),
+      outputDir: this.product.outputDir,
+      productFileNames: [this.item.file.name],
+    };
+    return this.inTurn(() => writePackageFiles(description, this.steps));
+  }
+
+  private writeIfPossible(): Promise<unknown> {
+    return this.write().catch(() => {});
+  }
+}
+
+/** Runs all steps of all products at once, each with its own model. No failure stops another step. */
+export async function runLegacyPackage(
+  api: SkuImageApi,
+  order: PackageOrder,
+  view: LegacyPackageView,
+): Promise<void> {
+  const context = { api, order, view, startedAt: surroundings.now(), isCurrent: makeScopeGuard() };
+  const runs = order.products.map((item, index) => new LegacyProductRun(context, item, index));
+  await Promise.all(runs.map((run) => run.run()));
+
+  const statuses = runs.flatMap(({ steps }) => steps.map(({ status }) => status));
+  const failed = statuses.filter((status) => status === 'failed').length;
+  const open = statuses.filter((status) => status === 'running' || status === 'pending').length;
+  const notes = [
+    failed > 0 && `${failed} 个任务失败，其余任务已继续执行`,
+    open > 0 && `${open} 个任务正在恢复连接，结果会自动保存，请勿重复生成`,
+  ].filter(Boolean);
+  if (notes.length === 0) view.log('一键商品素材包已完成', 'success');
+  else view.log(`素材包有 ${notes.join('；')}`, failed > 0 ? 'error' : 'warning');
+}

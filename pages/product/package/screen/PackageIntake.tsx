@@ -1,0 +1,139 @@
+import { Trash2 } from 'lucide-react';
+import { Button } from '../../../ui/Button';
+import { Checkbox } from '../../../ui/Checkbox';
+import { DropArea } from '../../../ui/DropArea';
+import { FilePreviewImage } from '../../../ui/FilePreviewImage';
+import { IconButton } from '../../../ui/IconButton';
+import { LabeledInputField } from '../../../ui/LabeledInputField';
+import { LabeledSelectField } from '../../../ui/LabeledSelectField';
+import { SectionHeader } from '../../../ui/SectionHeader';
+import { UploadLabel } from '../../../ui/UploadLabel';
+import { useFileDrop } from '../../../ui/useFileDrop';
+import fields from '../../layout/fields.module.css';
+import {
+  type PackageEngine,
+  type PackageForm,
+  packageSkuQuantities,
+  productOrdinalLabel,
+  withEngine,
+} from '../PackageForm';
+import {
+  PACKAGE_STEP_LABELS,
+  PACKAGE_STEP_ORDER,
+  type PackageStep,
+  packageOutputCount,
+} from '../packageSteps';
+import type { ProductPackage } from '../useProductPackage';
+import styles from './PackageIntake.module.css';
+
+export function PackageProducts({ page }: { page: ProductPackage }) {
+  const { products } = page.form;
+  const setProducts = (changed: typeof products) => page.edit((form) => ({ ...form, products: changed }));
+  const { onPaste } = useFileDrop(page.addProducts).target;
+  return (
+    // The upload area takes its own pastes.
+    <div className={fields.stack} onPaste={(event) => event.defaultPrevented || onPaste(event)}>
+      <SectionHeader title="商品素材" subtitle="批量上传商品图，并为每个商品单独填写商品名。" />
+      <DropArea label="批量上传商品图" multiple onFiles={page.addProducts}>
+        <UploadLabel>批量上传商品图</UploadLabel>
+        可一次选择多张，也可以后续继续补传。
+      </DropArea>
+      <SectionHeader
+        title="已上传商品"
+        right={
+          products.length === 0 ? (
+            <span className={fields.note}>0 张</span>
+          ) : (
+            <Button look="quiet" size="small" onClick={page.clearProducts}>
+              清空列表
+            </Button>
+          )
+        }
+      />
+      {products.length === 0 && (
+        <p className={fields.note}>上传后按商品一、商品二、商品三显示，每个商品可单独填写商品名。</p>
+      )}
+      <ul>
+        {products.map((product, index) => (
+          <li key={product.id} className={styles.product}>
+            <FilePreviewImage file={product.file} alt="" />
+            <p className={fields.note}>
+              <span>{productOrdinalLabel(index)}</span>
+              原文件名：{product.file.name}
+            </p>
+            <LabeledInputField
+              label="商品名"
+              placeholder="填写商品名，用于主图和详情页匹配"
+              value={product.name}
+              onChange={(name) => setProducts(products.with(index, { ...product, name }))}
+            />
+            <IconButton
+              icon={Trash2}
+              label="删除商品图"
+              onClick={() => setProducts(products.toSpliced(index, 1))}
+            />
+          </li>
+        ))}
+      </ul>
+    </div>
+  );
+}
+
+function contentAmount(form: PackageForm, step: PackageStep): string {
+  if (step !== 'sku_images') return `${packageOutputCount(step)} 张`;
+  return form.sku_images.enabled ? `${packageSkuQuantities(form).length} 组` : '可选';
+}
+
+export function PackageContents({
+  page,
+  onConfigure,
+}: {
+  page: ProductPackage;
+  onConfigure(step: PackageStep): void;
+}) {
+  const { form, v2Obstacle } = page;
+  const priceHint = page.runners.main_images.capability.priceLabel || '各步骤独立选择服务端开放的档位';
+  return (
+    <>
+      <div>
+        <SectionHeader title="生成内容" />
+        {PACKAGE_STEP_ORDER.map((step) => (
+          <div key={step} className={fields.spread}>
+            <Checkbox
+              checked={form[step].enabled}
+              onChange={(enabled) => page.changeStep(step, { enabled })}
+              onKeyDown={(event) => event.key === 'Enter' && event.currentTarget.click()}
+            >
+              {PACKAGE_STEP_LABELS[step]} · {contentAmount(form, step)}
+            </Checkbox>
+            <Button
+              look="quiet"
+              size="small"
+              aria-label={`配置${PACKAGE_STEP_LABELS[step]}`}
+              onClick={() => onConfigure(step)}
+            >
+              配置
+            </Button>
+          </div>
+        ))}
+      </div>
+      <LabeledSelectField
+        label="素材包模型"
+        aria-label="图片模型"
+        value={form.engine}
+        disabled={page.isBusy}
+        options={[
+          { value: 'legacy', label: '原有模型配置' },
+          { value: 'image_gpt_2_5', label: 'Vessa 3.5（支持 4K）', disabled: v2Obstacle !== '' },
+        ]}
+        note={
+          page.isV2
+            ? `${priceHint}；整包消耗以服务端为准。`
+            : '各步骤分别选择模型；详情页沿用Vessa3.0生成链路，SKU 可选Vessa2.0、2.1、3.0，固定 1K。实际扣点以服务端回执为准。'
+        }
+        onChange={(engine) => page.edit((current) => withEngine(current, engine as PackageEngine))}
+      />
+      <p className={fields.note}>{v2Obstacle}</p>
+    </>
+  );
+}

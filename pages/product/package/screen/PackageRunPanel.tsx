@@ -1,0 +1,148 @@
+import { FolderOpen } from 'lucide-react';
+import { sanitizeTaskMessage } from '../../../../contracts/errors/customerMessage';
+import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
+import { Button } from '../../../ui/Button';
+import { FolderPath } from '../../../ui/FolderPath';
+import { SectionHeader } from '../../../ui/SectionHeader';
+import { StatusChip } from '../../../ui/StatusChip';
+import { StatusLine } from '../../../ui/StatusLine';
+import { Table } from '../../../ui/Table';
+import type { Tone } from '../../../ui/Tone';
+import fields from '../../layout/fields.module.css';
+import { expectedFileCount, selectedSteps } from '../PackageForm';
+import type { PackageCell, PackageProductRow } from '../PackageProductRow';
+import { PACKAGE_STEP_LABELS, PACKAGE_STEP_ORDER } from '../packageSteps';
+import type { ProductPackage } from '../useProductPackage';
+import styles from './PackageRunPanel.module.css';
+
+const CELL_STATES: Record<PackageCell['state'], [word: string, tone: Tone]> = {
+  waiting: ['等待中', 'neutral'],
+  uploading: ['上传中', 'working'],
+  unsent: ['准备生成', 'neutral'],
+  generating: ['生成中', 'working'],
+  recovering: ['待恢复', 'warning'],
+  saving: ['保存中', 'working'],
+  done: ['已完成', 'success'],
+  unsaved: ['保存失败', 'error'],
+  failed: ['失败', 'error'],
+  cancelled: ['已取消生成', 'neutral'],
+};
+
+const COLUMNS = ['商品', ...Object.values(PACKAGE_STEP_LABELS), '输出目录'].map((label) => ({ label }));
+
+function MatrixCell({ cell }: { cell?: PackageCell }) {
+  const [word, tone] = cell ? CELL_STATES[cell.state] : (['未启用', 'neutral'] as const);
+  return (
+    <div className={styles.cell}>
+      <StatusChip label={word} tone={tone} bare={tone !== 'error'} />
+      {cell?.detail && <p className={fields.note}>{cell.detail}</p>}
+    </div>
+  );
+}
+
+const matrixRow = ({ id, name, fileName, cells, outputDir }: PackageProductRow) => ({
+  key: id,
+  cells: [
+    <div key="product" className={styles.cell}>
+      {name}
+      <p className={fields.note}>{fileName}</p>
+    </div>,
+    ...PACKAGE_STEP_ORDER.map((step) => <MatrixCell key={step} cell={cells[step]} />),
+    outputDir ? <FolderPath key="folder" path={outputDir} placeholder="" /> : '-',
+  ],
+});
+
+export function PackageRunPanel({ page }: { page: ProductPackage }) {
+  const { form, log } = page;
+  const labels = selectedSteps(form).map((step) => PACKAGE_STEP_LABELS[step]);
+  return (
+    <>
+      <div className={fields.spread}>
+        <SectionHeader title="执行" subtitle="按当前商品列表和参数并行生成，真实扣点以服务端结算为准。" />
+        <div className={fields.row}>
+          <Button onClick={page.chooseRoot}>选择输出目录</Button>
+          <Button icon={FolderOpen} onClick={page.openRoot}>
+            打开根目录
+          </Button>
+          <Button
+            look="strong"
+            disabled={page.isV2 && page.v2Obstacle}
+            busy={page.isBusy}
+            busyText="处理中"
+            onClick={page.start}
+          >
+            开始生成
+          </Button>
+        </div>
+      </div>
+      <div className={fields.stack}>
+        <div className={fields.row}>
+          <span className={fields.note}>输出根目录</span>
+          <FolderPath path={page.outputRoot} placeholder="请选择保存目录" />
+        </div>
+        <ul className={styles.facts}>
+          <li>商品 {form.products.length} 张</li>
+          <li>启用步骤：{labels.join('、') || '未选择'}</li>
+          <li>预计 {expectedFileCount(form)} 个文件</li>
+          <li>{form.sku_images.enabled ? 'SKU 扣点以实际结算为准' : '扣点以实际结算为准'}</li>
+        </ul>
+      </div>
+      <div className={fields.stack}>
+        <p className={fields.heading}>
+          <b>商品进度矩阵</b>
+          <span className={fields.note}>每个商品会创建独立素材包文件夹，失败项会保留原因。</span>
+        </p>
+        <div className={styles.matrix}>
+          <Table
+            label="商品进度矩阵"
+            columns={COLUMNS}
+            rows={page.rows.map(matrixRow)}
+            empty="请先上传商品图"
+            minWidth={780}
+          />
+        </div>
+      </div>
+      <div>
+        <SectionHeader title="当前日志" />
+        {log.length === 0 && <p className={fields.note}>暂无日志</p>}
+        <ol className={styles.log}>
+          {log.map(({ id, text }) => (
+            <li key={id}>{text}</li>
+          ))}
+        </ol>
+      </div>
+    </>
+  );
+}
+
+/** The open Vessa 3.5 requests of each step, and what its runner last said. */
+export function PackagePending({ page }: { page: ProductPackage }) {
+  const { runners } = page;
+  const steps = PACKAGE_STEP_ORDER.filter(
+    (step) => runners[step].pending.length > 0 || runners[step].message,
+  );
+  if (steps.length === 0) return null;
+  const hasUnsent = !page.isBusy && steps.some((step) => runners[step].pending.some(isUnsent));
+  return (
+    <div className={fields.stack}>
+      <SectionHeader title="任务处理中" />
+      <ul className={styles.pending}>
+        {steps.map((step) => {
+          const { pending, message } = runners[step];
+          const facts = [`${pending.length} 个处理中`, sanitizeTaskMessage(message)].filter(Boolean);
+          return (
+            <li key={step} className={fields.spread}>
+              {PACKAGE_STEP_LABELS[step]}：{facts.join(' · ')}
+              {pending.some(isUnsent) && (
+                <Button size="small" onClick={() => page.cancelUnsent(step)}>
+                  取消未提交请求
+                </Button>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+      {hasUnsent && <StatusLine message="部分任务尚未提交；可取消未提交的请求。" tone="warning" />}
+    </div>
+  );
+}

@@ -1,0 +1,181 @@
+import { useEffect, useRef, useState } from 'react';
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { fileBaseName } from '../../../contracts/values/safeFilePart';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { randomUuid } from '../../base/requestIds';
+import { useSelector } from '../../base/useSelector';
+import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isOfPage, pageTasks } from '../../tasks/records/generationTaskStore';
+import { isFresh, retainTasks } from '../../tasks/records/taskRetention';
+import { useTasks } from '../../tasks/records/useTasks';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
+import { useHandler } from '../../ui/useHandler';
+import { usePaidPress } from '../layout/usePaidPress';
+import type { ProductPageProps } from '../ProductPageProps';
+import { SKU_MAX_REFERENCES } from '../sku/skuPresets';
+import { beginPackageGeneration, type PackageRunners, preparePackageResult } from './beginPackageGeneration';
+import {
+  emptyPackageForm,
+  type PackageForm,
+  type PackageOrder,
+  packageSkuQuantities,
+  selectedSteps,
+} from './PackageForm';
+import { initialPackageRows, storedPackageRows } from './PackageProductRow';
+import { PackageProgress } from './PackageProgress';
+import { packageWorkflow, readPackageJournals } from './packageJournals';
+import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
+import { isOfStep } from './packageTasks';
+import { rewritePackageReports } from './rewritePackageReports';
+import { runLegacyPackage } from './runLegacyPackage';
+
+function legacyRefusal(form: PackageForm): string {
+  if (form.products.length === 0) return '请至少上传一张商品图';
+  if (selectedSteps(form).length === 0) return '请至少勾选一个生成内容';
+  return form.sku_images.enabled && packageSkuQuantities(form).length === 0 ? '请至少选择一个 SKU 数量' : '';
+}
+
+/** The reports of a large run need more records than the task list keeps by itself. */
+function newestRun(tasks: readonly GenerationTask[]): GenerationTask[] {
+  const children = tasks.filter((task) => task.details?.packageTaskIds && isFresh(task));
+  return children.filter(({ generationBatchId }) => generationBatchId === children[0]?.generationBatchId);
+}
+
+/** The form of the package page, its four step runners and its two engines. */
+export function useProductPackage({ businessMode, apiClient, session }: ProductPageProps) {
+  const [form, setForm] = useState<PackageForm>(emptyPackageForm);
+  const [outputRoot, setOutputRoot] = useToolOutputDir('product_package', businessMode);
+  const [lastRoot, setLastRoot] = useState('');
+  const [selected, setSelected] = useState<{ task: GenerationTask; images: string[] } | null>(null);
+  const [progress] = useState(() => new PackageProgress());
+  const { message, log, rows: legacyRows } = useSelector(progress);
+  const [isPressed, press] = usePaidPress();
+
+  const draftRevisionRef = useRef(0);
+  const shared = { apiClient, session, businessMode, draftRevisionRef, prepareResult: preparePackageResult };
+  const optionsOf = (step: PackageStep) => ({ ...shared, pendingWorkflow: packageWorkflow(step) });
+  const runners: PackageRunners = {
+    main_images: useGenerationV2Workflow(optionsOf('main_images')),
+    white_bg: useGenerationV2Workflow(optionsOf('white_bg')),
+    detail_images: useGenerationV2Workflow(optionsOf('detail_images')),
+    sku_images: useGenerationV2Workflow(optionsOf('sku_images')),
+  };
+  const isOwn = isOfPage('product_package', businessMode);
+  const records = useTasks((all) => all.filter((task) => isOwn(task) && task.generationRoute === 'v2'));
+  useEffect(() => retainTasks(newestRun), []);
+
+  const isV2 = form.engine === 'image_gpt_2_5';
+  const steps = selectedSteps(form);
+  const unavailable = steps.map((step) => runners[step].capability).find(({ available }) => !available);
+  const showFailure = (error: unknown) => progress.tell(customerMessage(error), 'error');
+  const runnerOf = (task: GenerationTask) =>
+    runners[PACKAGE_STEP_ORDER.find((step) => isOfStep(step)(task)) ?? 'main_images'];
+
+  function edit(change: (form: PackageForm) => PackageForm): void {
+    for (const runner of Object.values(runners)) runner.invalidateQuote();
+    setForm(change);
+  }
+
+  function changeStep<Step extends PackageStep>(step: Step, changes: Partial<PackageForm[Step]>): void {
+    edit((current) => ({ ...current, [step]: { ...current[step], ...changes } }));
+  }
+
+  async function runV2(order: PackageOrder): Promise<void> {
+    const revision = draftRevisionRef.current;
+    const isCurrent = makeScopeGuard(undefined, () => draftRevisionRef.current === revision);
+    const assertCurrent = () => {
+      if (!isCurrent()) throw new UserRefusal('账号、页面或参数已变化，尚未提交生成');
+    };
+    const onPriced = () => progress.tell('整包请求已准备好，正在提交生成', 'working');
+    progress.tell('');
+    await beginPackageGeneration({ api: apiClient, runners, assertCurrent, onPriced }, order);
+    progress.tell('');
+    setLastRoot(order.outputRoot);
+  }
+
+  async function runLegacy(order: PackageOrder): Promise<void> {
+    const refusal = legacyRefusal(order);
+    if (refusal) throw new UserRefusal(refusal);
+    progress.begin(initialPackageRows(order));
+    setLastRoot(order.outputRoot);
+    await runLegacyPackage(apiClient, order, progress);
+  }
+
+  function matrixRows() {
+    const stored = isV2 || form.products.length === 0 ? storedPackageRows(records) : [];
+    return [stored, legacyRows].find((rows) => rows.length > 0) ?? initialPackageRows(form);
+  }
+
+  return {
+    form,
+    outputRoot,
+    runners,
+    isV2,
+    isBusy: isPressed || Object.values(runners).some(({ busy }) => busy),
+    /** Why Vessa 3.5 can't make the selected steps; empty when it can. */
+    v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
+    message,
+    log,
+    rows: matrixRows(),
+    hasHistory: records.length > 0,
+    selectedTaskId: selected?.task.id,
+    edit,
+    changeStep,
+    addProducts(files: readonly File[]) {
+      const added = acceptedImageFiles(files).map((file) => ({
+        id: randomUuid(),
+        file,
+        name: fileBaseName(file.name),
+      }));
+      progress.tell(added.length > 0 ? '' : '请上传 JPG、PNG 或 WEBP 商品图', 'warning');
+      if (added.length > 0) edit((current) => ({ ...current, products: [...current.products, ...added] }));
+    },
+    clearProducts() {
+      edit((current) => ({ ...current, products: [] }));
+      progress.clearRows();
+    },
+    addReferences(files: readonly File[]) {
+      const { referenceFiles } = form.sku_images;
+      const added = acceptedImageFiles(files).slice(0, SKU_MAX_REFERENCES - referenceFiles.length);
+      progress.tell(added.length > 0 ? '' : '请上传 JPG、PNG 或 WEBP 风格参考图', 'warning');
+      if (added.length > 0) changeStep('sku_images', { referenceFiles: [...referenceFiles, ...added] });
+    },
+    async chooseRoot() {
+      const isCurrent = makeScopeGuard();
+      const folder = await orvanta.selectDirectory(outputRoot).catch(() => '');
+      if (!folder || !isCurrent()) return;
+      edit((current) => current);
+      setOutputRoot(folder);
+    },
+    openRoot: () => void orvanta.openPath(lastRoot || outputRoot).catch(() => {}),
+    start() {
+      const order = { ...form, businessMode, outputRoot, operator: session.actor_user_name || '' };
+      void press(() => (isV2 ? runV2(order) : runLegacy(order)).catch(showFailure));
+    },
+    cancelUnsent(step: PackageStep) {
+      progress.tell('');
+      void runners[step].cancelPending();
+    },
+    async saveReports() {
+      try {
+        const tasks = pageTasks('product_package', businessMode);
+        progress.tell(await rewritePackageReports(tasks, readPackageJournals(businessMode)), 'success');
+      } catch (error) {
+        showFailure(error);
+      }
+    },
+    saveSelected() {
+      if (!selected) return;
+      const runner = runnerOf(selected.task);
+      runner.selectTask(selected.task, selected.images);
+      void runner.saveSelected();
+    },
+    restore: useHandler((task: GenerationTask, images: string[]) => setSelected({ task, images })),
+    regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),
+  };
+}
+
+export type ProductPackage = ReturnType<typeof useProductPackage>;

@@ -1,0 +1,112 @@
+import './ownDisplay';
+import { readFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn, signInAgain } from './signIn';
+import { PAID_ONCE, submissions } from './submissions';
+
+const photos = ['mug', 'lamp'].map((name) => join(projectRoot, `pages/public/showcase/v6/${name}.jpg`));
+const WHOLE_PACKAGE = { 主图: 4, 白底图: 1, 详情页: 9, SKU图片: 1 };
+const SUCCESS_LINES =
+  '[成功] 主图生成：4 张\n[成功] 白底图生成：1 张\n[成功] 详情页生成：9 张\n[成功] SKU 图片：1 张';
+
+let client: TestClient;
+const driver = drive(() => client);
+const { button, chooseFiles, inPage, openPage, order, savedFiles, screenshots } = driver;
+const text = (words: string | RegExp) => inPage().getByText(words).first();
+const read = (name: string) => readFileSync(join(client.home, 'Pictures', name), 'utf8');
+beforeAll(async () => {
+  client = await launchClient();
+  client.page.setDefaultTimeout(60_000);
+  await signIn(client);
+});
+afterAll(() => client?.close());
+
+/** Two products with this name and all four steps. Gives their folders' contents and the requests since. */
+async function fillForm(name: string, engine: string) {
+  const before = (await submissions(client)).length;
+  await openPage('一键商品素材包');
+  await button('配置SKU 图片').click();
+  await inPage().getByLabel('启用 SKU').check();
+  if (await button('清空列表').isVisible()) await button('清空列表').click();
+  await chooseFiles(photos);
+  for (const place of [0, 1]) await inPage().getByLabel('商品名', { exact: true }).nth(place).fill(name);
+  await inPage().getByLabel('图片模型', { exact: true }).selectOption(engine);
+  await screenshots(`package-step-${engine}`);
+  await button('下一步').click();
+  const own = (pattern: RegExp) => savedFiles(pattern).filter((path) => path.includes(name.slice(0, 20)));
+  const pictureCounts = () => {
+    const packages: Record<string, Record<string, number>> = {};
+    for (const path of own(/\.(jpg|png|webp)$/)) {
+      const step = dirname(path).split('/').at(-1) ?? '';
+      const counts = packages[dirname(dirname(path))] ?? {};
+      packages[dirname(dirname(path))] = { ...counts, [step]: (counts[step] ?? 0) + 1 };
+    }
+    return Object.values(packages);
+  };
+  return {
+    pictureCounts,
+    reports: () => own(/report\.txt$/).map(read),
+    summaries: () => own(/package\.json$/).map((path) => JSON.parse(read(path)).summary),
+    sent: async () => (await submissions(client)).slice(before),
+  };
+}
+
+test('the legacy engine makes two packages; a step whose reply is lost stays open, is paid once and saved', async () => {
+  const { pictureCounts, reports, summaries, sent } = await fillForm('马克杯', 'legacy');
+  await order('replyLost', { match: { path: '/client/generation/white-bg/submit' } });
+  await button('开始生成').dblclick();
+  await text(/^素材包有 1 个任务正在恢复连接/).waitFor();
+  await inPage().getByText('待恢复', { exact: true }).waitFor();
+  await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
+  expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
+  expect(reports().filter((report) => report.includes(SUCCESS_LINES))).toHaveLength(1);
+  expect(reports().filter((report) => report.includes('[未完成] 白底图生成'))).toHaveLength(1);
+  expect(
+    summaries()
+      .map(({ total_files }) => total_files)
+      .sort(),
+  ).toEqual([14, 15]);
+  await screenshots('package-legacy');
+  expect(await driver.axeViolations()).toEqual([]);
+  expect(await driver.unreachableControls()).toEqual([]);
+});
+
+test('Vessa 3.5 sends nothing when one quote fails; killed after sending, it finishes both packages', async () => {
+  const { pictureCounts, reports, summaries, sent } = await fillForm(
+    '很长的商品名'.repeat(12),
+    'image_gpt_2_5',
+  );
+  await order('httpStatus', { match: { path: '/client/generation-v2/quote' }, value: 503 });
+  await button('开始生成').click();
+  await text('整包费用核算未全部通过，尚未提交生成').waitFor();
+  await button('开始生成').click();
+  await text('这批商品正在处理，结果会自动更新').waitFor();
+  for (const left of [3, 2, 1, 0]) {
+    await button('取消未提交请求').first().click();
+    await expect.poll(() => button('取消未提交请求').count()).toBe(left);
+  }
+  expect(await sent()).toEqual([]);
+
+  await button('开始生成').click();
+  await expect.poll(sent, { timeout: 30_000 }).toEqual(Array(8).fill(PAID_ONCE));
+  await client.kill();
+  await client.start();
+  await signInAgain(client);
+  await openPage('一键商品素材包');
+  await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
+  await inPage().getByRole('tab', { name: '执行' }).click();
+  await expect
+    .poll(() => inPage('td').getByText('已完成', { exact: true }).count(), { timeout: 30_000 })
+    .toBe(8);
+  await button('按实际结果保存报告').click();
+  await text('已按 2 个商品的实际任务和保存结果更新报告').waitFor();
+  expect(reports()).toEqual(Array(2).fill(expect.stringContaining(SUCCESS_LINES)));
+  expect(summaries()).toMatchObject(Array(2).fill({ status: 'success', total_files: 15 }));
+  expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
+  await screenshots('package-v2');
+  expect(await driver.axeViolations()).toEqual([]);
+});
