@@ -4,16 +4,25 @@ import styles from './LabeledTextareaField.module.css';
 interface LabeledTextareaFieldProps
   extends Omit<ComponentProps<'textarea'>, 'onChange' | 'id' | 'className'> {
   label: string;
+  /** A quiet word after the label, such as "选填". */
+  tag?: string;
   onChange?: (text: string) => void;
 }
 
 /** Several lines of text, with the label above. */
-export function LabeledTextareaField({ label, onChange, rows = 4, ...textarea }: LabeledTextareaFieldProps) {
+export function LabeledTextareaField({
+  label,
+  tag,
+  onChange,
+  rows = 4,
+  ...textarea
+}: LabeledTextareaFieldProps) {
   const id = useId();
   return (
     <div className={styles.block}>
       <label htmlFor={id} className={styles.label}>
         {label}
+        {tag && <small>{tag}</small>}
       </label>
       <textarea
         {...textarea}

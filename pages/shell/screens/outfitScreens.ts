@@ -1,6 +1,6 @@
-import { later, type ScreenRows } from './screen';
+import { later, type ScreenRows, screen } from './screen';
 
 export const outfitScreens: ScreenRows = {
-  outfit_batch: later, // pose/OutfitBatchPage
+  outfit_batch: screen(async () => (await import('../../pose/outfit/OutfitBatchPage')).OutfitBatchPage),
   pose_generation: later, // pose/PoseGenerationPage
 };

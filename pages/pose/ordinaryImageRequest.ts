@@ -1,0 +1,27 @@
+import {
+  gptMultiImageRequest,
+  type MultiImageInput,
+  nanoMultiImageRequest,
+  vessa21MultiImageRequest,
+  vessa25MultiImageRequest,
+  vessa35QuoteRequest,
+} from '../../contracts/legacy/imageRequests';
+import type { ImageModelId } from '../../contracts/values/imageModels';
+import type { RegenerateRequest } from '../tasks/records/GenerationTask';
+
+type SingleImageInput = Omit<MultiImageInput, 'outputCount' | 'userRequirements'> & { prompt: string };
+
+const LEGACY_BUILDERS: Partial<Record<ImageModelId, typeof gptMultiImageRequest>> = {
+  image_gpt: gptMultiImageRequest,
+  image_nanoBanana2_1: vessa21MultiImageRequest,
+  image_vessa2_5: vessa25MultiImageRequest,
+};
+
+/** The stored request for one picture from an ordinary image model. */
+export function ordinaryImageRequest(model: ImageModelId, input: SingleImageInput): RegenerateRequest {
+  // Each builder reads only one of the two prompt fields.
+  const request = { ...input, outputCount: 1, userRequirements: input.prompt };
+  return model === 'image_gpt_2_5'
+    ? { submitMethod: 'generation-v2', payload: { ...vessa35QuoteRequest(request) } }
+    : { submitMethod: 'generation', payload: (LEGACY_BUILDERS[model] ?? nanoMultiImageRequest)(request) };
+}

@@ -1,0 +1,124 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import {
+  imageModelRatioOptions,
+  imageModelResolutionOptions,
+  isOrdinaryImageModel,
+  validateOrdinaryModelSelection,
+} from '../../../contracts/values/imageModels';
+import type { ApiClient } from '../../api/ApiClient';
+import { currentAccountScope } from '../../base/accountScope';
+import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
+import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import type { BatchHandoff } from '../../tasks/generation-v2/WorkflowState';
+import { isUnsentLegacyTask, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { fitSettingsToCapability } from '../poseBatch';
+import { LegacyGenerationRunner } from '../runner/LegacyGenerationRunner';
+import { legacyCapability } from '../runner/legacyCapability';
+import { type OutfitSettings, type OutfitTask, UNSUPPORTED_OUTFIT_MODEL } from './buildOutfitTaskDraft';
+
+const WORKFLOW = { page: 'outfit_batch', workspace: 'poster' } as const;
+
+const isV2 = (model: string | undefined): boolean => model === 'image_gpt_2_5';
+
+/** The two runners of the outfit page. Each follows and saves its own requests; a model's name chooses one. */
+export class OutfitRunners {
+  readonly v2: GenerationV2Workflow;
+  readonly legacy: LegacyGenerationRunner;
+  /** Rises with every change of the draft; a batch prepared under an older one is refused. */
+  readonly draftRevision = { current: 0 };
+  private readonly businessMode: BusinessMode;
+
+  constructor(apiClient: ApiClient, businessMode: BusinessMode) {
+    const draftRevisionRef = this.draftRevision;
+    const page = () => ({ draftRevisionRef, allTaskPreviews: true });
+    this.businessMode = businessMode;
+    this.v2 = new GenerationV2Workflow({ apiClient, businessMode, pendingWorkflow: WORKFLOW, page });
+    this.legacy = new LegacyGenerationRunner({
+      apiClient,
+      businessMode,
+      page: WORKFLOW.page,
+      draftRevisionRef,
+    });
+  }
+
+  get isBusy(): boolean {
+    return this.v2.getState().busy || this.legacy.getState().busy;
+  }
+
+  /** The page can't continue requests that an earlier run left unsent, so they are cancelled. */
+  start(): void {
+    for (const runner of [this.v2, this.legacy]) {
+      runner.start();
+      const isLeftOver = runner === this.v2 ? isUnsent : isUnsentLegacyTask;
+      if (runner.getState().pending.some(isLeftOver)) void runner.cancelPending();
+    }
+  }
+
+  stop(): void {
+    this.v2.stop();
+    this.legacy.stop();
+  }
+
+  runnerOf(model: string | undefined): GenerationV2Workflow | LegacyGenerationRunner {
+    return isV2(model) ? this.v2 : this.legacy;
+  }
+
+  capabilityOf(model: string): RunnerCapability {
+    return isV2(model) ? this.v2.getState().capability : legacyCapability(model);
+  }
+
+  /** Another model or resolution keeps what it offers of the earlier choice. */
+  changedSettings(settings: OutfitSettings, changes: Partial<OutfitSettings>): OutfitSettings {
+    let next = { ...settings, ...changes };
+    const { model } = next;
+    if (!isOrdinaryImageModel(model)) throw new UserRefusal(UNSUPPORTED_OUTFIT_MODEL);
+    if (changes.model || changes.resolution) {
+      const { available, resolutionOptions } = this.capabilityOf(model);
+      const catalogue = imageModelResolutionOptions(model).map(({ value }) => ({
+        value: value as (typeof resolutionOptions)[number]['value'],
+        disabled: false,
+        ratioOptions: imageModelRatioOptions(model, value),
+      }));
+      next = fitSettingsToCapability(next, available ? resolutionOptions : catalogue);
+    }
+    validateOrdinaryModelSelection(model, next.resolution, next.ratio);
+    return next;
+  }
+
+  assertCanSubmit({ model, resolution, ratio }: OutfitSettings): void {
+    const { available, message, resolutionOptions } = this.capabilityOf(model);
+    if (!available) throw new UserRefusal(message);
+    const tier = resolutionOptions.find(({ value, disabled }) => value === resolution && !disabled);
+    if (!tier?.ratioOptions.some(({ value }) => value === ratio))
+      throw new UserRefusal('请选择当前服务支持的清晰度和比例');
+    // An unreadable journal may hold charged requests, so it blocks both routes.
+    readPendingImageRequests(this.businessMode, currentAccountScope(), WORKFLOW);
+    loadLegacyPending(this.businessMode);
+  }
+
+  /** Resolves when the batch has been sent or refused. */
+  async submit(
+    model: string,
+    batchId: string,
+    build: () => Promise<OutfitTask[]>,
+    handoff: BatchHandoff,
+  ): Promise<void> {
+    if (isV2(model)) await this.v2.beginQuote(build, { draftKey: batchId, batchHandoff: handoff });
+    else await this.legacy.submitTasks(build, handoff);
+  }
+
+  /** Saves the task's result to its `outputDir`. */
+  async save(task: GenerationTask): Promise<void> {
+    const isOwn = task.page === WORKFLOW.page && task.businessMode === this.businessMode;
+    if (!isOwn || task.storageAccountScope !== currentAccountScope().accountScope) {
+      throw new UserRefusal('任务不属于当前换装工作区');
+    }
+    const runner = this.runnerOf(task.selectedClientModel);
+    runner.selectTask(task);
+    await runner.saveSelected();
+  }
+}

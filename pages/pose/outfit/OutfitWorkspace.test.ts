@@ -1,0 +1,151 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { uploadFiles } from '../../api/uploads/uploads';
+import { beginAccountScope } from '../../base/accountScope';
+import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
+import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { detectOutfitFaceBoxes } from '../detection/outfitPoseDetection';
+import type { MaterialKind } from './OutfitState';
+import { OutfitWorkspace } from './OutfitWorkspace';
+
+vi.mock('../../api/uploads/uploads');
+vi.mock('../detection/outfitPoseDetection', () => ({ detectOutfitFaceBoxes: vi.fn() }));
+vi.mock('../detection/mosaicFaces', () => ({
+  mosaicFaces: async ({ name }: File) => new File([], `masked ${name}`),
+}));
+vi.mock('../../library/localAssets', () => ({
+  loadLocalAssets: vi.fn(),
+  // Assets whose names differ only in a trailing digit have the same bytes.
+  readLocalAssetAsFile: async ({ id }: LocalAssetItem) => new File([id.replace(/\d$/, '')], id),
+}));
+
+const DRAFT_KEY = 'orvx.outfit.workspace.v1:domestic:account:actor-7';
+const session = { actor_user_id: 7, access_token: 'token' } as AccountSession;
+const never = () => new Promise<never>(() => {});
+const submitGeneration = vi.fn(never);
+const apiClient = { getGenerationV2Capabilities: never, submitGeneration } as unknown as ApiClient;
+const box = { x: 0.1, y: 0.1, w: 0.2, h: 0.2 };
+const asset = (id: string) => ({ id, name: id, kind: 'image', size: 1 }) as LocalAssetItem;
+
+let workspace: OutfitWorkspace;
+async function open(library: string[] = []) {
+  workspace?.stop();
+  vi.mocked(loadLocalAssets).mockResolvedValue({
+    items: library.map(asset),
+    total: library.length,
+    root: '',
+  });
+  workspace = new OutfitWorkspace({ apiClient, session, businessMode: 'domestic' });
+  await workspace.start();
+}
+async function fill(materials: Partial<Record<MaterialKind, string>>) {
+  await open();
+  workspace.changeSettings({ model: 'image_gpt' });
+  for (const [kind, id] of Object.entries(materials))
+    await workspace.addAssets(kind as MaterialKind, [asset(id)]);
+  if (materials.face) await vi.waitFor(() => expect(workspace.getState().masks).not.toEqual({}));
+}
+const message = () => workspace.getState().message.text;
+const uploaded = () => vi.mocked(uploadFiles).mock.calls.map(([, [file]]) => file?.name);
+async function queueBatch(pending: number) {
+  void workspace.startBatch('/results');
+  await vi.waitFor(() => expect(loadLegacyPending('domestic')).toHaveLength(pending));
+  await vi.waitFor(() => expect(workspace.getState().activity).toBe('idle'));
+}
+
+beforeEach(() => {
+  localStorage.clear();
+  submitGeneration.mockClear();
+  beginAccountScope(session);
+  vi.stubGlobal('orvanta', {});
+  vi.mocked(uploadFiles)
+    .mockReset()
+    .mockImplementation(async () => [`https://files.test/${uploaded().length}.jpg`]);
+  vi.mocked(detectOutfitFaceBoxes).mockResolvedValue({ boxes: [box], needsReview: false });
+});
+afterEach(() => workspace.stop());
+
+test.each([
+  ['fails', () => Promise.reject(new Error('no model'))],
+  ['is unsure', async () => ({ boxes: [box], needsReview: true })],
+])('when face detection %s nothing is uploaded until the boxes are drawn', async (_, detect) => {
+  vi.mocked(detectOutfitFaceBoxes).mockImplementation(detect);
+  await fill({ garment: 'dress', model: 'base', face: 'face' });
+  await workspace.startBatch('/results');
+  expect([message(), uploaded()]).toEqual(['请先完成底图「base」的人脸打码', []]);
+
+  await workspace.applyFaceBoxes('model:base', [box]);
+  await queueBatch(1);
+  expect(uploaded().sort()).toEqual(['dress', 'face', 'masked base']);
+});
+
+test('a copy of a base photo is masked as a garment, and refused as the face', async () => {
+  await fill({ garment: 'base2', model: 'base', face: 'base3' });
+  await workspace.startBatch('/results');
+  expect(message()).toMatch(/^指定脸和底图用了同一张原图/);
+  await workspace.addAssets('face', [asset('face')]);
+  await queueBatch(1);
+  expect(uploaded().sort()).toEqual(['face', 'masked base', 'masked base']);
+});
+
+test('an upload without an https address stores nothing', async () => {
+  vi.mocked(uploadFiles).mockResolvedValue(['http://files.test/a.jpg']);
+  await fill({ garment: 'dress', model: 'base' });
+  await workspace.startBatch('/results');
+  expect(workspace.runners.legacy.getState().message).toBe('素材上传未返回有效云端地址，此批尚未提交');
+  expect(loadLegacyPending('domestic')).toEqual([]);
+});
+
+test('a second batch is prepared while the first is sending; a restart cancels what is unsent', async () => {
+  await fill({ garment: 'dress', model: 'base' });
+  await queueBatch(1);
+  await queueBatch(2);
+  expect(submitGeneration).toHaveBeenCalledOnce();
+  await open(['dress', 'base']);
+  await vi.waitFor(() => expect(loadLegacyPending('domestic')).toEqual([]));
+});
+
+test('a face that left the library stays in the draft and stops the batch', async () => {
+  await fill({ garment: 'dress', model: 'base', face: 'face' });
+  await open(['dress', 'base']);
+  expect(message()).toBe('部分素材已从资产库移除，请重新添加；已有任务仍可恢复');
+  await workspace.startBatch('/results');
+  expect([message(), uploaded()]).toEqual(['指定脸素材已移除，请重新选择或移除图一后再生成', []]);
+  expect(localStorage.getItem(DRAFT_KEY)).toContain('face:face');
+});
+
+const settings = { model: 'image_gpt', resolution: '1K', ratio: '9:16', requirements: '' };
+const garment = { id: 'garment:dress', assetId: 'dress', name: 'dress', kind: 'garment' };
+const draft = (changes: object) =>
+  JSON.stringify({ version: 1, materials: [garment], pairs: [], settings, ...changes });
+
+test.each([
+  ['{', '工作区草稿格式无法读取'],
+  [draft({ version: 2 }), '工作区草稿格式无法读取'],
+  [draft({ materials: [{ ...garment, assetId: 'other' }] }), '工作区草稿格式无法读取'],
+  [draft({ quantities: { a: 101 } }), '数量或姿势分组草稿格式无法读取'],
+  [draft({ settings: { ...settings, resolution: '2K', ratio: '16:9' } }), '当前模型不支持所选分辨率'],
+])('an unreadable draft blocks the page and is kept (%#)', async (text, refusal) => {
+  localStorage.setItem(DRAFT_KEY, text);
+  await open(['dress']);
+  expect(message()).toContain(refusal);
+  workspace.setAvoidDuplicatePoses(true);
+  expect([message(), localStorage.getItem(DRAFT_KEY)]).toEqual([
+    '工作区草稿无法读取，请保留本地数据并联系支持',
+    text,
+  ]);
+});
+
+test('an old draft gets quantities and the resolution that its model has now', async () => {
+  localStorage.setItem(DRAFT_KEY, draft({ settings: { ...settings, resolution: '2K' } }));
+  await open(['dress']);
+  expect(workspace.getState()).toMatchObject({
+    settings,
+    quantities: { 'garment:dress': 1 },
+    allocationMode: 'manual',
+    allocationDirty: true,
+  });
+  expect(message()).toMatch(/^Vessa3.0新任务已切换/);
+});

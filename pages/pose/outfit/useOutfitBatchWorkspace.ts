@@ -1,0 +1,18 @@
+import { useEffect, useEffectEvent, useState } from 'react';
+import { currentAccountScope } from '../../base/accountScope';
+import { OutfitWorkspace, type OutfitWorkspaceOptions } from './OutfitWorkspace';
+
+/** Runs a workspace while the page is mounted, and a new one for another client, sign-in or business mode. */
+export function useOutfitBatchWorkspace({ apiClient, session, businessMode }: OutfitWorkspaceOptions) {
+  const [running, setRunning] = useState<{ workspace: OutfitWorkspace; key: string } | null>(null);
+  const key = `${businessMode}:${currentAccountScope().generation}`;
+  // A refreshed session of the same sign-in must not stop the batches that are being sent.
+  const currentSession = useEffectEvent(() => session);
+  useEffect(() => {
+    const workspace = new OutfitWorkspace({ apiClient, businessMode, session: currentSession() });
+    void workspace.start();
+    setRunning({ workspace, key });
+    return () => workspace.stop();
+  }, [apiClient, businessMode, key]);
+  return running;
+}
