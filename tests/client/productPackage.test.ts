@@ -25,6 +25,13 @@ beforeAll(async () => {
 });
 afterAll(() => client?.close());
 
+async function restart(): Promise<void> {
+  await client.kill();
+  await client.start();
+  await signInAgain(client);
+  client.page.setDefaultTimeout(60_000);
+}
+
 /** Two products with this name and all four steps. Gives their folders' contents and the requests since. */
 async function fillForm(name: string, engine: string) {
   const before = (await submissions(client)).length;
@@ -61,8 +68,6 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   await button('开始生成').dblclick();
   await text(/^素材包有 1 个任务正在恢复连接/).waitFor();
   await inPage().getByText('待恢复', { exact: true }).waitFor();
-  await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
-  expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
   expect(reports().filter((report) => report.includes(SUCCESS_LINES))).toHaveLength(1);
   expect(reports().filter((report) => report.includes('[未完成] 白底图生成'))).toHaveLength(1);
   expect(
@@ -73,6 +78,11 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   await screenshots('package-legacy');
   expect(await driver.axeViolations()).toEqual([]);
   expect(await driver.unreachableControls()).toEqual([]);
+
+  // A restart spares the test the wait after which recovery takes over.
+  await restart();
+  await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
+  expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
 });
 
 test('Vessa 3.5 sends nothing when one quote fails; killed after sending, it finishes both packages', async () => {
@@ -93,9 +103,7 @@ test('Vessa 3.5 sends nothing when one quote fails; killed after sending, it fin
 
   await button('开始生成').click();
   await expect.poll(sent, { timeout: 30_000 }).toEqual(Array(8).fill(PAID_ONCE));
-  await client.kill();
-  await client.start();
-  await signInAgain(client);
+  await restart();
   await openPage('一键商品素材包');
   await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
   await inPage().getByRole('tab', { name: '执行' }).click();

@@ -8,8 +8,10 @@ import { capabilityTier } from '../../forms/capabilityOptions';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
 import type { SkuImageApi } from '../sku/skuImageRequest';
+import { isSamePackageBatchPending } from './isSamePackageBatchPending';
 import { type PackageOrder, packageSkuQuantities, productDisplayName, selectedSteps } from './PackageForm';
 import { packageDraft, packageDraftFingerprint } from './packageDraftFingerprint';
 import { packageFolderBaseName } from './packageFiles';
@@ -107,11 +109,11 @@ export async function beginPackageGeneration(context: PackageContext, order: Pac
   const refusal = packageRefusal(order, context.runners);
   if (refusal) throw new UserRefusal(refusal);
   const packageDraftKey = packageDraftFingerprint(packageDraft(order));
-  if (
-    readPackageJournals(order.businessMode).some(
-      ({ details }) => details?.packageDraftKey === packageDraftKey,
-    )
-  ) {
+  const journal = readPackageJournals(order.businessMode);
+  const isPending =
+    journal.some(({ details }) => details?.packageDraftKey === packageDraftKey) ||
+    isSamePackageBatchPending(order, journal, pageTasks('product_package', order.businessMode));
+  if (isPending) {
     throw new UserRefusal('这批商品正在处理，结果会自动更新');
   }
   const batch = await prepareBatch(context, order);

@@ -5,6 +5,7 @@ import { beginAccountScope } from '../../base/accountScope';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import type { SkuImageApi } from '../sku/skuImageRequest';
+import { isSamePackageBatchPending } from './isSamePackageBatchPending';
 import { emptyPackageForm, type PackageOrder } from './PackageForm';
 import { PackageProgress } from './PackageProgress';
 import { packageDraftFingerprint } from './packageDraftFingerprint';
@@ -107,6 +108,16 @@ test('a priced set must hold every unsent request of its packages', () => {
   expect(isPackageQuoteSetComplete(all, all)).toBe(true);
   expect(isPackageQuoteSetComplete(all.slice(1), all)).toBe(false);
   expect(isPackageQuoteSetComplete(all.slice(1), all.slice(1))).toBe(false);
+});
+
+test.each<[Partial<PackageOrder>, boolean]>([
+  [{}, true],
+  [{ outputRoot: '/elsewhere' }, false],
+  [{ white_bg: { ...order.white_bg, resolution: '2K' } }, false],
+  [{ sku_images: { ...order.sku_images, presets: [1] } }, false],
+])('an open batch without a fingerprint, compared with the form changed by %j', (changes, isSame) => {
+  const all = children();
+  expect(isSamePackageBatchPending({ ...order, ...changes }, all.slice(1), all)).toBe(isSame);
 });
 
 test('a cancelled request beside finished ones fails its step, and the report is written', async () => {

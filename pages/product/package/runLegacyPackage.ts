@@ -6,6 +6,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
+import { defaultTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import type { Tone } from '../../ui/Tone';
@@ -96,7 +97,13 @@ function submitStep(
     submitMethod,
     files: { baseName: `${businessMode}_package_${SHORT_NAMES[step]}`, subDirs },
     prepare: () => payload,
-    words: { noResultYet: '服务端未返回图片结果' },
+    words: {
+      noResultYet: '服务端未返回图片结果',
+      saving(count) {
+        view.log('服务端已返回结果，正在本地处理', 'working');
+        return defaultTexts.saving(count);
+      },
+    },
   });
   return [{ id: task.id, ended }];
 }

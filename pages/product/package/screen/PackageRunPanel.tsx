@@ -2,6 +2,7 @@ import { FolderOpen } from 'lucide-react';
 import { sanitizeTaskMessage } from '../../../../contracts/errors/customerMessage';
 import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
 import { Button } from '../../../ui/Button';
+import { classNames } from '../../../ui/classNames';
 import { FolderPath } from '../../../ui/FolderPath';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { StatusChip } from '../../../ui/StatusChip';
@@ -28,7 +29,10 @@ const CELL_STATES: Record<PackageCell['state'], [word: string, tone: Tone]> = {
   cancelled: ['已取消生成', 'neutral'],
 };
 
-const COLUMNS = ['商品', ...Object.values(PACKAGE_STEP_LABELS), '输出目录'].map((label) => ({ label }));
+const COLUMNS = [
+  ...['商品', ...Object.values(PACKAGE_STEP_LABELS)].map((label) => ({ label })),
+  { label: '输出目录', width: 170 },
+];
 
 function MatrixCell({ cell }: { cell?: PackageCell }) {
   const [word, tone] = cell ? CELL_STATES[cell.state] : (['未启用', 'neutral'] as const);
@@ -43,8 +47,8 @@ function MatrixCell({ cell }: { cell?: PackageCell }) {
 const matrixRow = ({ id, name, fileName, cells, outputDir }: PackageProductRow) => ({
   key: id,
   cells: [
-    <div key="product" className={styles.cell}>
-      {name}
+    <div key="product" className={classNames(styles.cell, styles.product)} title={name}>
+      <p>{name}</p>
       <p className={fields.note}>{fileName}</p>
     </div>,
     ...PACKAGE_STEP_ORDER.map((step) => <MatrixCell key={step} cell={cells[step]} />),
