@@ -31,7 +31,7 @@ const CELL_STATES: Record<PackageCell['state'], [word: string, tone: Tone]> = {
 
 const COLUMNS = [
   ...['商品', ...Object.values(PACKAGE_STEP_LABELS)].map((label) => ({ label })),
-  { label: '输出目录', width: 170 },
+  { label: '输出目录', width: 128 },
 ];
 
 function MatrixCell({ cell }: { cell?: PackageCell }) {
