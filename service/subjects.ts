@@ -1,5 +1,6 @@
 import { accountSubject } from './account/accountSubject';
 import { canvasSubject } from './canvas/canvasSubject';
+import { digitalHumanSubject } from './digital-human/digitalHumanSubject';
 import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
 import { hotCollectorSubject } from './hot-collector/hotCollectorSubject';
 import { poseSubject } from './pose/poseSubject';
@@ -15,6 +16,7 @@ export const subjects: Subject[] = Object.values({
   account: accountSubject,
   canvas: canvasSubject,
   core: coreSubject,
+  digitalHuman: digitalHumanSubject,
   ecommerceSet: ecommerceSetSubject,
   hotCollector: hotCollectorSubject,
   pose: poseSubject,

@@ -49,3 +49,7 @@ export function textList(value: unknown): string[] {
   if (!Array.isArray(value)) return [];
   return value.map((item) => (item === 0 ? '' : contentFieldText(item))).filter((text) => text !== '');
 }
+
+/** Each name in snake case, followed by its camel-case form. */
+export const bothCases = (...names: string[]): string[] =>
+  names.flatMap((name) => [name, name.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())]);

@@ -1,6 +1,7 @@
 import { accountCalls } from './calls/accountCalls';
 import { canvasCalls } from './calls/canvasCalls';
 import { contentCalls } from './calls/contentCalls';
+import { digitalHumanCalls } from './calls/digitalHumanCalls';
 import { ecommerceSetCalls } from './calls/ecommerceSetCalls';
 import { generationV2Calls } from './calls/generationV2Calls';
 import { legacyCalls } from './calls/legacyCalls';
@@ -21,6 +22,7 @@ export function createApiClient(options?: ConnectionOptions) {
     ...accountCalls(service),
     ...canvasCalls(service),
     ...contentCalls(service),
+    ...digitalHumanCalls(service),
     ...ecommerceSetCalls(service),
     ...supportCalls(service),
     ...generationV2Calls(service),

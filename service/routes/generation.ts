@@ -57,7 +57,7 @@ function quote(call: SignedInCall) {
 }
 
 /** Half a point for every hundred characters begun. */
-const speechPrice = (script: string) => Math.max(1, Math.ceil(script.length / 100)) * 50;
+export const speechPrice = (script: string) => Math.max(1, Math.ceil(script.length / 100)) * 50;
 
 /** Runs without waiting for anything, so that of many copies sent at once the first alone is taken on. */
 function submit(call: SignedInCall) {

@@ -1,4 +1,4 @@
-import { firstFieldText, firstPresentValue } from '../../../contracts/values/fieldText';
+import { bothCases, firstFieldText, firstPresentValue } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
 
 export interface RechargePayment {
@@ -8,10 +8,6 @@ export interface RechargePayment {
   paymentAmount: string;
   paymentMessage: string;
 }
-
-/** Each name in snake case, followed by its camel-case form. */
-const bothCases = (...names: string[]): string[] =>
-  names.flatMap((name) => [name, name.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())]);
 
 const PAYMENT = bothCases('payment', 'payment_info', 'pay', 'pay_info', 'recharge_payment');
 const QR = bothCases('qr', 'qrcode', 'qr_code');

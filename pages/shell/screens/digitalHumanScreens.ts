@@ -1,5 +1,5 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const digitalHumanScreens: ScreenRows = {
-  digital_human: later, // digital-human/DigitalHumanPage
+  digital_human: screen(async () => (await import('../../digital-human/DigitalHumanPage')).DigitalHumanPage),
 };

@@ -1,0 +1,33 @@
+import { stripForbiddenFields } from '../../../contracts/legacy/forbiddenFields';
+import { withoutAccountFields } from '../../../contracts/legacy/withoutAccountFields';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { ServiceConnection } from '../transport/ServiceConnection';
+
+const BASE = '/client/digital-human';
+const SUBMIT_TIMEOUT_MS = 1_200_000;
+
+/** Scripts, voices and talking videos. Replies keep their envelope. */
+export function digitalHumanCalls(service: ServiceConnection) {
+  const get = (path: string) => service.get(BASE + path, { unwrap: false });
+  const post =
+    (path: string, timeoutMs?: number) =>
+    ({ provider, channel, upstream_key, ...request }: PlainRecord) =>
+      service.post(BASE + path, stripForbiddenFields(withoutAccountFields(request)), {
+        unwrap: false,
+        timeoutMs,
+      });
+  return {
+    getDigitalHumanOptions: () => get('/options'),
+    generateDigitalHumanScript: post('/scripts/generate'),
+    rewriteDigitalHumanScript: post('/scripts/rewrite'),
+    checkDigitalHumanAvatar: post('/avatar/check'),
+    previewDigitalHumanTts: post('/tts/preview'),
+    estimateDigitalHumanTask: post('/estimate'),
+    submitDigitalHumanTtsTask: post('/tts/tasks', SUBMIT_TIMEOUT_MS),
+    submitDigitalHumanTask: post('/tasks', SUBMIT_TIMEOUT_MS),
+    getDigitalHumanTtsTask: (id: string) => get(`/tts/tasks/${encodeURIComponent(id)}`),
+    getDigitalHumanTask: (id: string) => get(`/tasks/${encodeURIComponent(id)}`),
+    listDigitalHumanTtsTasks: (limit = 20, offset = 0) => get(`/tts/tasks?limit=${limit}&offset=${offset}`),
+    listDigitalHumanHistory: (limit = 20, offset = 0) => get(`/tasks?limit=${limit}&offset=${offset}`),
+  };
+}

@@ -1,0 +1,97 @@
+import { RefreshCw } from 'lucide-react';
+import { useEffect, useMemo, useState } from 'react';
+import type { AccountSession } from '../api/AccountSession';
+import type { ApiClient } from '../api/ApiClient';
+import { useSelector } from '../base/useSelector';
+import { Button } from '../ui/Button';
+import { ConfirmDialog } from '../ui/ConfirmDialog';
+import { StatusChip } from '../ui/StatusChip';
+import { StatusLine } from '../ui/StatusLine';
+import styles from './DigitalHumanPage.module.css';
+import { MediaContext } from './media/MediaContext';
+import type { DigitalHumanOptions } from './options/readOptions';
+import { Studio } from './Studio';
+import { ScriptStep } from './steps/ScriptStep';
+import { VideoStep } from './steps/VideoStep';
+import { VoiceStep } from './steps/VoiceStep';
+
+const STEPS = [
+  { id: 'script', label: '1 文案', View: ScriptStep },
+  { id: 'tts', label: '2 配音', View: VoiceStep },
+  { id: 'video', label: '3 视频', View: VideoStep },
+] as const;
+
+function serviceState(options: DigitalHumanOptions, error: string): string {
+  if (!options.enabled) return '服务未开放';
+  if (!options.received) return error ? '配置未返回' : '等待配置';
+  if (options.voices.length === 0) return '音色未配置';
+  return options.videoEnabled ? '' : '视频合成未开放';
+}
+
+interface DigitalHumanPageProps {
+  title: string;
+  apiClient: ApiClient;
+  session: AccountSession;
+  active: boolean;
+}
+
+/** Turns a script, a voice and a photo into a talking video. */
+export function DigitalHumanPage({ title, apiClient, session, active }: DigitalHumanPageProps) {
+  const [studio] = useState(() => new Studio(apiClient));
+  const [mediaFailed, setMediaFailed] = useState(false);
+  const { step, options, loadingOptions, optionsError } = useSelector(studio);
+  const accessToken = session.access_token;
+  const media = useMemo(() => ({ accessToken, onFailure: () => setMediaFailed(true) }), [accessToken]);
+  useEffect(() => {
+    if (!active) return;
+    void studio.loadDigitalHumanOptions();
+    return studio.tracker.start();
+  }, [studio, active]);
+
+  const state = serviceState(options, optionsError);
+  const acknowledge = () => setMediaFailed(false);
+  return (
+    <div className={styles.page}>
+      <div className={styles.bar}>
+        <h1>{title}</h1>
+        <nav aria-label="数字人口播步骤">
+          {STEPS.map(({ id, label }) => (
+            <button
+              key={id}
+              type="button"
+              aria-current={id === step ? 'step' : undefined}
+              onClick={() => studio.goTo(id)}
+            >
+              {label}
+            </button>
+          ))}
+        </nav>
+        {state && <StatusChip label={state} tone="warning" />}
+        <Button
+          look="quiet"
+          size="small"
+          icon={RefreshCw}
+          aria-label="刷新配置"
+          busy={loadingOptions}
+          onClick={studio.loadDigitalHumanOptions}
+        >
+          刷新
+        </Button>
+      </div>
+      <StatusLine message={optionsError} tone="error" />
+      <MediaContext value={media}>
+        {STEPS.map(({ id, View }) => id === step && <View key={id} studio={studio} />)}
+      </MediaContext>
+      {mediaFailed && (
+        <ConfirmDialog
+          title="无法获取文件"
+          description="媒体文件暂不可用，请稍后重试。"
+          confirmLabel="我知道了"
+          cancelLabel={null}
+          onConfirm={acknowledge}
+          onCancel={acknowledge}
+        />
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,285 @@
+import { createStore } from 'zustand/vanilla';
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { formatExactPoints } from '../../contracts/values/points';
+import type { ApiClient } from '../api/ApiClient';
+import { uploadFiles } from '../api/uploads/uploads';
+import { isCurrentAccountScope } from '../base/accountScope';
+import { makeClientRequestId } from '../base/requestIds';
+import { withMinimumDuration } from '../base/withMinimumDuration';
+import { copyText } from '../ui/copyText';
+import { type Message, noMessage } from '../ui/Tone';
+import { NO_SCRIPT, SERVICE_OFF } from './blockers';
+import { toUserFacingDigitalHumanError } from './digitalHumanErrors';
+import { type DigitalHumanOptions, readOptions } from './options/readOptions';
+import { readReplyBool, readReplyNumber, readReplyText } from './replyReaders';
+import {
+  EMPTY_FORM,
+  formNumbers,
+  parseSellingPoints,
+  type StudioForm,
+  scriptsForVoicing,
+  videoRequest,
+  voiceRequest,
+  withDrafts,
+  withOfferedChoices,
+} from './studioForm';
+import { type DigitalHumanTask, isReadyAudio } from './tasks/DigitalHumanTask';
+import { TaskSubmitter } from './tasks/TaskSubmitter';
+import { TaskTracker } from './tasks/TaskTracker';
+
+export type Step = 'script' | 'tts' | 'video';
+type Action =
+  'script' | 'rewrite' | 'product_image' | 'avatar' | 'avatar_check' | 'tts' | 'video' | 'history';
+
+interface StudioState {
+  readonly step: Step;
+  readonly options: DigitalHumanOptions;
+  readonly loadingOptions: boolean;
+  readonly optionsError: string;
+  readonly form: StudioForm;
+  /** One action runs at a time. */
+  readonly busy: Action | null;
+  readonly message: Message;
+}
+
+const SCRIPT_FIELDS = ['script', 'content', 'text', 'output'];
+const CHARGE_FIELDS = ['charged_points', 'chargedPoints'];
+
+const success = (text: string): Message => ({ text, tone: 'success' });
+const refusal = (text: string): Message => ({ text, tone: 'error' });
+
+export const selectedReadyAudios = (
+  audios: readonly DigitalHumanTask[],
+  { audioIds }: StudioForm,
+): DigitalHumanTask[] => audios.filter((audio) => audioIds.includes(audio.id) && isReadyAudio(audio));
+
+/** The form and the actions of the digital-human page. */
+export class Studio {
+  private readonly store = createStore<StudioState>(() => ({
+    step: 'script',
+    options: readOptions(null),
+    loadingOptions: false,
+    optionsError: '',
+    form: EMPTY_FORM,
+    busy: null,
+    message: noMessage,
+  }));
+  private readonly submitter: TaskSubmitter;
+  readonly client: ApiClient;
+  readonly tracker: TaskTracker;
+
+  constructor(client: ApiClient) {
+    this.client = client;
+    this.tracker = new TaskTracker(client, (message) => {
+      // "Still running" must not hide a failure.
+      if (message.tone !== 'working' || this.getState().message.tone !== 'error') this.say(message);
+    });
+    this.submitter = new TaskSubmitter(this.tracker);
+  }
+
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
+
+  say = (message: Message): void => this.store.setState({ message });
+
+  goTo = (step: Step): void => this.store.setState({ step, message: noMessage });
+
+  change = (changes: Partial<StudioForm>): void =>
+    this.store.setState(({ form, options }) => ({
+      form: withOfferedChoices({ ...form, ...changes }, options),
+    }));
+
+  loadDigitalHumanOptions = async (): Promise<void> => {
+    this.store.setState({ loadingOptions: true, optionsError: '' });
+    try {
+      this.store.setState({ options: readOptions(await this.client.getDigitalHumanOptions()) });
+      this.change({});
+      void Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]);
+    } catch (error) {
+      const wording = toUserFacingDigitalHumanError(error, SERVICE_OFF);
+      this.store.setState({
+        options: readOptions(null),
+        optionsError: wording.includes('登录') ? wording : SERVICE_OFF,
+      });
+    }
+    this.store.setState({ loadingOptions: false });
+  };
+
+  addScriptToDrafts = (): void => {
+    const { drafts, script } = this.form;
+    const text = script.trim();
+    if (text && !drafts.some((draft) => draft.text === text))
+      this.change({ drafts: withDrafts(drafts, [text], 'manual') });
+    this.say(text ? success('已加入文案列表。') : refusal(NO_SCRIPT));
+  };
+
+  runScriptGeneration = () =>
+    this.run('script', 'AI 口播文案通道暂未开通，请联系管理员处理。', async () => {
+      const { form } = this;
+      const image = form.productImage.url;
+      const points = parseSellingPoints(form.sellingPoints);
+      if (!image && !form.productName.trim())
+        return refusal('请填写商品或主题名称，或上传商品图让 AI 识别。');
+      if (!image && points.length === 0) return refusal('请至少填写一个卖点，或上传商品图让 AI 识别卖点。');
+      const count = formNumbers.count(form.count);
+      const scripts: string[] = [];
+      let charged = 0;
+      for (let number = 1; number <= count && isCurrentAccountScope(this.tracker.scope); number += 1) {
+        const variation =
+          count > 1 ? `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。` : '';
+        const reply = await withMinimumDuration(
+          this.client.generateDigitalHumanScript({
+            script_type: form.scriptType,
+            target_platform: form.platform,
+            product_name: form.productName.trim(),
+            selling_points: points,
+            ...(image && { product_image_url: image }),
+            user_requirement: [form.requirement.trim(), variation].filter(Boolean).join('\n'),
+            target_duration_seconds: formNumbers.duration(form.duration),
+            client_request_id: makeClientRequestId('dh-script'),
+          }),
+        );
+        const script = readReplyText(reply, SCRIPT_FIELDS);
+        if (!script) return refusal('服务端未返回口播文案。');
+        scripts.push(script);
+        charged += readReplyNumber(reply, CHARGE_FIELDS);
+        // Kept at once: it is paid for, whatever becomes of the next call.
+        this.keepScripts(scripts);
+      }
+      return success(
+        `已生成 ${count} 条文案${charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : ''}。`,
+      );
+    });
+
+  runScriptRewrite = () =>
+    this.run('rewrite', 'AI 改写通道暂未开通，请联系管理员处理。', async () => {
+      const { script, instruction, platform, duration } = this.form;
+      if (!script.trim()) return refusal(NO_SCRIPT);
+      if (!instruction.trim()) return refusal('请填写改写要求。');
+      const reply = await withMinimumDuration(
+        this.client.rewriteDigitalHumanScript({
+          current_script: script.trim(),
+          rewrite_instruction: instruction.trim(),
+          target_platform: platform,
+          target_duration_seconds: formNumbers.duration(duration),
+          client_request_id: makeClientRequestId('dh-rewrite'),
+        }),
+      );
+      const rewritten = readReplyText(reply, SCRIPT_FIELDS);
+      if (!rewritten) return refusal('服务端未返回改写后的完整文案。');
+      this.keepScripts([rewritten]);
+      const charged = readReplyText(reply, CHARGE_FIELDS);
+      return success(charged ? `文案已改写，本次消耗 ${formatExactPoints(charged)} 点。` : '文案已改写。');
+    });
+
+  uploadProductImage = (file: File) =>
+    this.run('product_image', undefined, async () => {
+      this.change({ productImage: await this.upload(file, '请上传 JPG、PNG 或 WebP 商品图片。') });
+      return success('商品图已就绪，AI 生成文案时会识别商品类型、卖点和使用场景。');
+    });
+
+  uploadAvatarImage = (file: File) =>
+    this.run('avatar', undefined, async () => {
+      this.change({ photo: await this.upload(file, '请上传 JPG、PNG 或 WebP 图片。'), photoPassed: null });
+      return success('数字人图片已就绪，可进行质检。');
+    });
+
+  runAvatarCheck = () =>
+    this.run('avatar_check', undefined, async () => {
+      const reply = await this.client.checkDigitalHumanAvatar({ image_url: this.form.photo.url });
+      const photoPassed = readReplyBool(reply, ['passed']);
+      this.change({ photoPassed });
+      const text = readReplyText(reply, ['message']);
+      return photoPassed ? success(text || '图片可用。') : refusal(text || '图片未通过质检。');
+    });
+
+  submitTtsTasks = () =>
+    this.run('tts', undefined, () => {
+      const requests = scriptsForVoicing(this.form).map((script) => voiceRequest(this.form, script));
+      return withMinimumDuration(this.submitter.submit('tts', requests));
+    });
+
+  submitVideoTasks = () =>
+    this.run('video', undefined, () => {
+      const audios = selectedReadyAudios(this.tracker.getState().tts, this.form);
+      return withMinimumDuration(
+        this.submitter.submit(
+          'video',
+          audios.map((audio) => videoRequest(this.form, audio)),
+        ),
+      );
+    });
+
+  loadTtsHistory = () =>
+    this.run('history', '历史音频读取失败，请稍后重试。', async () => {
+      const count = await this.tracker.load('tts');
+      return count > 0
+        ? success(`已加载 ${count} 条历史音频任务。`)
+        : { text: '暂无历史音频任务。', tone: 'neutral' };
+    });
+
+  loadDigitalHumanHistory = () =>
+    this.run('history', undefined, async () => {
+      await Promise.all([this.tracker.load('video'), this.tracker.reconcilePendingJournal()]);
+      return this.getState().message;
+    });
+
+  reuseHistoryRecord = ({
+    script,
+    photoUrl,
+    voiceId,
+    ratio,
+    subtitlesOff,
+    subtitleStyle,
+  }: DigitalHumanTask): void => {
+    if (!script || !photoUrl || !voiceId) {
+      this.say(refusal('历史记录缺少文案、图片或音色，无法重新生成。'));
+      return;
+    }
+    this.change({
+      script,
+      voiceId,
+      photo: { url: photoUrl, name: '历史图片' },
+      photoPassed: null,
+      ratio: ratio || this.form.ratio,
+      subtitles: !subtitlesOff,
+      subtitleStyle: subtitleStyle || this.form.subtitleStyle,
+      authorized: false,
+    });
+    this.say(success('已填入历史记录，请重新确认授权后提交生成；重新生成会重新扣点。'));
+  };
+
+  copyRecordScript = async ({ script }: DigitalHumanTask): Promise<void> => {
+    const outcomes = {
+      copied: success('文案已复制。'),
+      empty: refusal('这条历史记录没有可复制的文案。'),
+      failed: { ...noMessage, text: script },
+    };
+    this.say(outcomes[await copyText(script)]);
+  };
+
+  private get form(): StudioForm {
+    return this.getState().form;
+  }
+
+  private keepScripts(scripts: readonly string[]): void {
+    this.change({ script: scripts[0], drafts: withDrafts(this.form.drafts, scripts, 'ai') });
+  }
+
+  private async upload(file: File, wrongType: string): Promise<StudioForm['photo']> {
+    if (!file.type.startsWith('image/')) throw new UserRefusal(wrongType);
+    const [url = ''] = await uploadFiles(this.client, [file], 'reference');
+    return { url, name: file.name };
+  }
+
+  private async run(
+    busy: Action,
+    fallback: string | undefined,
+    action: () => Promise<Message>,
+  ): Promise<void> {
+    if (this.getState().busy) return;
+    this.store.setState({ busy, message: noMessage });
+    const message = await action().catch((error) => refusal(toUserFacingDigitalHumanError(error, fallback)));
+    this.store.setState({ busy: null, message });
+  }
+}

@@ -1,0 +1,66 @@
+import { use, useEffect, useRef, useState } from 'react';
+import { useShown } from '../../base/shown';
+import styles from '../Results.module.css';
+import { downloadAuthorizedMedia, resolveMediaUrl } from './downloadAuthorizedMedia';
+import { MediaContext } from './MediaContext';
+
+const TEXTS = {
+  audio: {
+    unusable: '服务端返回的音频地址暂不可播放，请刷新任务状态。',
+    loading: '音频已生成，正在加载播放器。',
+    failed: '音频已生成，但本地播放器加载失败，请点击下载音频。',
+  },
+  video: {
+    unusable: '服务端返回的视频地址暂不可播放，请刷新任务状态。',
+    loading: '视频已生成，正在加载播放器。',
+    failed: '视频已生成，但本地播放器加载失败，请点击下载合成视频。',
+  },
+};
+
+/** Downloads its result when it first comes into view, and plays it from memory. */
+export function ResultPlayer({ kind: Player, url }: { kind: 'audio' | 'video'; url: string }) {
+  const { accessToken } = use(MediaContext);
+  const frame = useRef<HTMLDivElement>(null);
+  const [source, setSource] = useState<{ local?: string; failed?: boolean }>({});
+  const address = resolveMediaUrl(url);
+  const shown = useShown();
+
+  useEffect(() => {
+    let local = '';
+    let wanted = true;
+    const observer = new IntersectionObserver(async (entries) => {
+      if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
+      observer.disconnect();
+      const blob = await downloadAuthorizedMedia(
+        address,
+        accessToken,
+        Player === 'audio' ? '.mp3' : '.mp4',
+      ).catch(() => null);
+      if (!wanted) return;
+      local = blob ? URL.createObjectURL(blob) : '';
+      setSource({ local, failed: !blob });
+    });
+    if (address && frame.current) observer.observe(frame.current);
+    return () => {
+      wanted = false;
+      observer.disconnect();
+      URL.revokeObjectURL(local);
+      setSource({});
+    };
+  }, [address, accessToken, Player]);
+  useEffect(() => {
+    if (!shown) frame.current?.querySelector<HTMLMediaElement>('audio, video')?.pause();
+  }, [shown]);
+
+  const texts = TEXTS[Player];
+  const problem = address ? source.failed && texts.failed : texts.unusable;
+  return (
+    <div ref={frame} className={styles[Player]}>
+      {source.local ? (
+        <Player controls src={source.local} onError={() => setSource({ failed: true })} />
+      ) : (
+        <p className={problem ? styles.failure : styles.meta}>{problem || texts.loading}</p>
+      )}
+    </div>
+  );
+}

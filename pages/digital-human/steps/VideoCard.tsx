@@ -1,0 +1,69 @@
+import { VideoOff } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { formatExactPoints } from '../../../contracts/values/points';
+import { localDateTimeText } from '../../../contracts/values/stamps';
+import { Ring } from '../../ui/Ring';
+import { StatusChip } from '../../ui/StatusChip';
+import { GENERIC_FAILURE, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import { MediaActionButton } from '../media/MediaActionButton';
+import { ResultPlayer } from '../media/ResultPlayer';
+import styles from '../Results.module.css';
+import { type DigitalHumanTask, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
+
+interface VideoCardProps {
+  task: DigitalHumanTask;
+  /** Of its saved files. */
+  name: string;
+  title: string;
+  meta: string;
+  isHistory?: boolean;
+  /** More buttons. */
+  children: ReactNode;
+}
+
+const pointsText = (points: string): string => (points ? formatExactPoints(points) : '-');
+
+export const TaskFailure = ({ task }: { task: DigitalHumanTask }) =>
+  taskOutcome(task) === 'failed' && (
+    <p className={styles.failure}>
+      {task.failure ? toUserFacingDigitalHumanError(task.failure) : GENERIC_FAILURE}
+    </p>
+  );
+
+export function VideoCard({ task, name, title, meta, isHistory = false, children }: VideoCardProps) {
+  const outcome = taskOutcome(task);
+  return (
+    <li className={styles.card}>
+      {task.videoUrl ? (
+        <ResultPlayer kind="video" url={task.videoUrl} />
+      ) : (
+        <div className={styles.video}>
+          {outcome === 'unfinished' ? <Ring /> : <VideoOff aria-hidden />}
+          {outcome === 'unfinished' && task.progress && (
+            <progress aria-label="视频生成进度" max={100} value={Number(task.progress) || 0} />
+          )}
+        </div>
+      )}
+      <div className={styles.facts}>
+        <div className={styles.head}>
+          <b>{title}</b>
+          <StatusChip {...taskStatusChip(task)} />
+        </div>
+        <p className={styles.meta}>{isHistory ? localDateTimeText(meta) : meta}</p>
+        {outcome === 'unfinished' && <p>{task.step || '视频正在生成，完成后会自动更新。'}</p>}
+        {outcome === 'done' && !task.videoUrl && <p>视频已完成，正在等待服务端返回下载地址，请稍后刷新。</p>}
+        <TaskFailure task={task} />
+        <div className={styles.actions}>
+          <MediaActionButton label="下载合成视频" url={task.videoUrl} fileName={`${name}.mp4`} />
+          <MediaActionButton label="下载字幕" url={task.subtitleUrl} fileName={`${name}.srt`} />
+          {children}
+        </div>
+        {!isHistory && (
+          <p className={styles.meta}>
+            预计点数：{pointsText(task.estimatedPoints)} · 最终扣点：{pointsText(task.chargedPoints)}
+          </p>
+        )}
+      </div>
+    </li>
+  );
+}

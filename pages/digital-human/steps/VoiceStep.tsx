@@ -1,0 +1,161 @@
+import { AudioLines } from 'lucide-react';
+import { formatExactPoints } from '../../../contracts/values/points';
+import { useFeaturePermissions, useServerQuoteEstimate } from '../../api/serverQuote';
+import { useShown } from '../../base/shown';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { Checkbox } from '../../ui/Checkbox';
+import { Collapsible } from '../../ui/Collapsible';
+import { EmptyState } from '../../ui/EmptyState';
+import { LabeledInputField } from '../../ui/LabeledInputField';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { SectionHeader } from '../../ui/SectionHeader';
+import { StatusChip } from '../../ui/StatusChip';
+import { NO_SCRIPT, NO_VOICES, voiceBlocker } from '../blockers';
+import page from '../DigitalHumanPage.module.css';
+import { MediaActionButton } from '../media/MediaActionButton';
+import { ResultPlayer } from '../media/ResultPlayer';
+import { emotionsForVoice } from '../options/groupVoices';
+import { countScriptChars, localTtsPoints, ttsPriceText } from '../options/priceTexts';
+import styles from '../Results.module.css';
+import { type Studio, selectedReadyAudios } from '../Studio';
+import { scriptsForVoicing, voiceRequest } from '../studioForm';
+import { isReadyAudio, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
+import { formFields } from './formFields';
+import { HideButton, StepLayout } from './StepLayout';
+import { TaskFailure } from './VideoCard';
+import { VoiceBrowser } from './VoiceBrowser';
+
+export function VoiceStep({ studio }: { studio: Studio }) {
+  const { form, options, busy } = useSelector(studio);
+  const audios = useSelector(studio.tracker, ({ tts }) => tts);
+  const { text, number } = formFields(studio, form);
+  const scripts = scriptsForVoicing(form);
+  const selected = selectedReadyAudios(audios, form);
+  const emotions = emotionsForVoice(options, form.voiceId).map(({ id, name }) => ({
+    value: id,
+    label: name,
+  }));
+  const hasVoices = options.voices.length > 0;
+
+  const permissions = useFeaturePermissions(studio.client, useShown());
+  const quoted = scripts.map((script) => ({
+    task_type: 'digital_human_tts',
+    ...voiceRequest(form, script).body,
+  }));
+  const quote = useServerQuoteEstimate(studio.client, permissions, 'digital_human_tts', 'tts', quoted);
+  const points = scripts.reduce((sum, script) => sum + localTtsPoints(script, options.rules), 0);
+  const localPrice = points > 0 ? `当前约 ${formatExactPoints(points)} 点` : '填写文案后显示预估';
+  const tick = (id: string, ticked: boolean) =>
+    studio.change({
+      audioIds: ticked ? [...form.audioIds, id] : form.audioIds.filter((other) => other !== id),
+    });
+
+  return (
+    <StepLayout
+      studio={studio}
+      title="音频任务"
+      count={`已选 ${selected.length} 条`}
+      action={
+        <Button size="small" disabled={busy !== null} onClick={studio.loadTtsHistory}>
+          刷新历史音频
+        </Button>
+      }
+      form={
+        <>
+          <SectionHeader title="选择音色" right={<small>试听免费</small>} />
+          <div className={page.summary}>
+            {scripts.length} 条文案 · {countScriptChars(scripts.join(''))} 字
+            <Button look="quiet" size="small" onClick={() => studio.goTo('script')}>
+              修改文案
+            </Button>
+          </div>
+          {hasVoices ? (
+            <VoiceBrowser
+              voices={options.voices}
+              voiceId={form.voiceId}
+              onSelect={(voiceId) => studio.change({ voiceId })}
+            />
+          ) : (
+            <small>没有可用音色，配置后会在这里显示中文音色名。</small>
+          )}
+          {options.received && !hasVoices && <p className={styles.failure}>{NO_VOICES}</p>}
+          <Collapsible title="配音设置" summary="语速、音量与情绪">
+            <div className={page.pair}>
+              <LabeledInputField label="语速" align="end" {...number('speed', 0.5, 2, 0.1)} />
+              <LabeledInputField label="音量" align="end" {...number('volume', 0.2, 2, 0.1)} />
+              <LabeledSelectField
+                label="情绪"
+                disabled={emotions.length === 0}
+                note={hasVoices && emotions.length === 0 ? '当前音色暂不支持情绪' : ''}
+                options={emotions.length > 0 ? emotions : [{ value: '', label: '情绪暂未开通' }]}
+                {...text('emotionId')}
+              />
+            </div>
+          </Collapsible>
+        </>
+      }
+      foot={
+        <>
+          <div className={page.row}>
+            {quote.enabled ? '服务端报价' : ttsPriceText(options.rules)}
+            <b>{quote.enabled ? quote.label : localPrice}</b>
+          </div>
+          <small>最终扣点以服务端返回为准</small>
+          <div className={page.pair}>
+            <Button
+              look={selected.length > 0 ? 'plain' : 'strong'}
+              size="large"
+              disabled={voiceBlocker(options) || (scripts.length === 0 && NO_SCRIPT) || busy !== null}
+              busy={busy === 'tts'}
+              onClick={studio.submitTtsTasks}
+            >
+              生成音频
+            </Button>
+            <Button
+              look="strong"
+              size="large"
+              disabled={selected.length === 0}
+              onClick={() => studio.goTo('video')}
+            >
+              下一步：合成视频
+            </Button>
+          </div>
+          {audios.length > 0 && selected.length === 0 && <small>在右侧勾选已完成的音频。</small>}
+        </>
+      }
+    >
+      {audios.length === 0 && (
+        <EmptyState icon={AudioLines} title="还没有音频" text="选择音色后生成，或刷新历史音频。" />
+      )}
+      <ul className={styles.rows}>
+        {audios.map((audio, index) => (
+          <li key={audio.id}>
+            <div className={styles.head}>
+              <Checkbox
+                checked={selected.includes(audio)}
+                disabled={!isReadyAudio(audio)}
+                onChange={(ticked) => tick(audio.id, ticked)}
+              >
+                <b>音频 {index + 1}</b>
+              </Checkbox>
+              <StatusChip {...taskStatusChip(audio)} />
+              <p className={styles.meta}>{audio.id}</p>
+              <MediaActionButton label="下载音频" url={audio.audioUrl} fileName={`${audio.id}.mp3`} />
+              <HideButton studio={studio} task={audio} />
+            </div>
+            <p className={styles.excerpt}>{audio.script}</p>
+            {audio.audioUrl && <ResultPlayer kind="audio" url={audio.audioUrl} />}
+            {taskOutcome(audio) === 'done' && audio.audioUrl && !isReadyAudio(audio) && (
+              <p className={styles.failure}>这条音频缺少文案或音色信息，请刷新历史音频后重新选择。</p>
+            )}
+            {taskOutcome(audio) === 'unfinished' && (
+              <p className={styles.meta}>音频生成完成后才能进入视频合成。</p>
+            )}
+            <TaskFailure task={audio} />
+          </li>
+        ))}
+      </ul>
+    </StepLayout>
+  );
+}

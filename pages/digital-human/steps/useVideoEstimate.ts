@@ -1,0 +1,58 @@
+import Big from 'big.js';
+import { useEffect, useState } from 'react';
+import { pointsValueText } from '../../../contracts/values/points';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { ApiClient } from '../../api/ApiClient';
+import { toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import { readReplyText } from '../replyReaders';
+
+const DEBOUNCE_MS = 500;
+
+/** The sum over the videos; empty unless every reply names the figure. */
+function total(replies: readonly unknown[], ...keys: string[]): string {
+  const figures = replies.map((reply) => pointsValueText(readReplyText(reply, keys)));
+  return figures.every(Boolean)
+    ? figures
+        .reduce((sum, figure) => sum.plus(figure), new Big(0))
+        .round(2)
+        .toFixed()
+    : '';
+}
+
+function readEstimate(replies: readonly unknown[]) {
+  const video = total(replies, 'video_points', 'videoPoints') || '-';
+  const audio = total(replies, 'audio_points', 'audioPoints') || '-';
+  const seconds = total(replies, 'billable_seconds', 'billableSeconds') || '-';
+  return {
+    points: total(replies, 'estimated_points', 'estimatedPoints'),
+    detail: `画面 ${video} 点 · 音频 ${audio} 点 · 计费时长 ${seconds} 秒`,
+  };
+}
+
+/** What the service expects to charge for all the requests. An answer to earlier inputs is never shown. */
+export function useVideoEstimate(
+  client: ApiClient,
+  requests: readonly PlainRecord[],
+): { points?: string; detail?: string; error?: string } {
+  const key = JSON.stringify(requests);
+  const [answer, setAnswer] = useState({ key: '', estimate: {} });
+  useEffect(() => {
+    const bodies: PlainRecord[] = JSON.parse(key);
+    if (bodies.length === 0) return;
+    let wanted = true;
+    const timer = setTimeout(async () => {
+      const estimate = await Promise.all(bodies.map((body) => client.estimateDigitalHumanTask(body))).then(
+        readEstimate,
+        (error) => ({
+          error: toUserFacingDigitalHumanError(error, '扣点预估失败，请稍后重试。'),
+        }),
+      );
+      if (wanted) setAnswer({ key, estimate });
+    }, DEBOUNCE_MS);
+    return () => {
+      wanted = false;
+      clearTimeout(timer);
+    };
+  }, [client, key]);
+  return answer.key === key ? answer.estimate : {};
+}

@@ -1,0 +1,123 @@
+import { emotionsForVoice } from './options/groupVoices';
+import type { DigitalHumanOptions } from './options/readOptions';
+import type { DigitalHumanTask } from './tasks/DigitalHumanTask';
+import type { TaskRequest } from './tasks/TaskSubmitter';
+
+export interface ScriptDraft {
+  /** Unique among the drafts. */
+  readonly text: string;
+  readonly source: 'ai' | 'manual';
+}
+
+const NO_PICTURE = { url: '', name: '' };
+
+/** Everything that the user enters in the three steps. Numbers are kept as typed. */
+export const EMPTY_FORM = {
+  script: '',
+  drafts: [] as readonly ScriptDraft[],
+  scriptType: '带货',
+  platform: '抖音',
+  productName: '',
+  sellingPoints: '',
+  productImage: NO_PICTURE,
+  requirement: '',
+  duration: '30',
+  count: '1',
+  instruction: '更口语化，加强前三秒钩子',
+  voiceId: '',
+  emotionId: '',
+  speed: '1',
+  volume: '1',
+  audioIds: [] as readonly string[],
+  photo: NO_PICTURE,
+  photoPassed: null as boolean | null,
+  ratio: '',
+  subtitles: true,
+  subtitleStyle: '',
+  authorized: false,
+};
+
+export type StudioForm = Readonly<typeof EMPTY_FORM>;
+
+const DRAFT_LIMIT = 20;
+const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
+
+/** The value that each number field stands for. */
+export const formNumbers = {
+  duration: (text: string) => (Number(text) > 0 ? clamp(Math.round(Number(text)), 5, 120) : 30),
+  count: (text: string) => clamp(Math.round(Number(text)) || 1, 1, 10),
+  speed: (text: string) => clamp(Number(text) || 1, 0.5, 2),
+  volume: (text: string) => clamp(Number(text) || 1, 0.2, 2),
+};
+
+export const parseSellingPoints = (text: string): string[] =>
+  text
+    .split(/[\r\n,，;；]+/)
+    .map((point) => point.trim())
+    .filter(Boolean)
+    .slice(0, 12);
+
+/** Puts the texts first; an earlier draft with the same text gives way. */
+export function withDrafts(
+  drafts: readonly ScriptDraft[],
+  texts: readonly string[],
+  source: ScriptDraft['source'],
+): ScriptDraft[] {
+  const added = [...new Set(texts)].map((text) => ({ text, source }));
+  return [...added, ...drafts.filter(({ text }) => !texts.includes(text))].slice(0, DRAFT_LIMIT);
+}
+
+export const scriptsForVoicing = ({ drafts, script }: StudioForm): string[] =>
+  drafts.length > 0 ? drafts.map(({ text }) => text) : [script.trim()].filter(Boolean);
+
+/** Replaces each choice that the service doesn't offer with its first one. */
+export function withOfferedChoices(form: StudioForm, options: DigitalHumanOptions): StudioForm {
+  if (!options.received) return form;
+  const offered = (list: readonly { id: string }[], id: string) =>
+    (list.find((entry) => entry.id === id) ?? list[0])?.id ?? '';
+  const voiceId = offered(options.voices, form.voiceId);
+  return {
+    ...form,
+    voiceId,
+    emotionId: offered(emotionsForVoice(options, voiceId), form.emotionId),
+    ratio: form.ratio || options.aspectRatios[0] || '9:16',
+    subtitleStyle: offered(
+      options.subtitleStyles.filter(({ enabled }) => enabled),
+      form.subtitleStyle,
+    ),
+  };
+}
+
+export const voiceRequest = (form: StudioForm, script: string): TaskRequest => ({
+  body: {
+    script_text: script,
+    voice_id: form.voiceId,
+    speed: formNumbers.speed(form.speed),
+    volume: formNumbers.volume(form.volume),
+    ...(form.emotionId && { emotion_id: form.emotionId }),
+  },
+});
+
+export function videoRequest(form: StudioForm, audio: DigitalHumanTask): TaskRequest {
+  const recorded = (name: 'speed' | 'volume', least: number) => {
+    const value = Number(audio[name]);
+    return value >= least && value <= 2 ? value : formNumbers[name](form[name]);
+  };
+  const emotionId = audio.emotionId || form.emotionId;
+  return {
+    audioTaskId: audio.id,
+    body: {
+      script: audio.script,
+      script_text: audio.script,
+      voice_id: audio.voiceId,
+      speed: recorded('speed', 0.5),
+      volume: recorded('volume', 0.1),
+      ...(emotionId && { emotion_id: emotionId }),
+      avatar_image_url: form.photo.url,
+      aspect_ratio: form.ratio,
+      subtitle_enabled: form.subtitles,
+      subtitle_style: form.subtitles ? form.subtitleStyle : '',
+      authorization_confirmed: true,
+    },
+  };
+}

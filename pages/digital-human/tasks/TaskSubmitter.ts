@@ -1,0 +1,124 @@
+import { errorText } from '../../../contracts/errors/customerMessage';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { makeClientRequestId } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
+import type { Message } from '../../ui/Tone';
+import { isDefiniteRejection, isTimeoutError, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import { mergeTaskRecords, readTask, type TaskKind } from './DigitalHumanTask';
+import {
+  type DigitalHumanPendingEntry,
+  digitalHumanRequestSignature,
+  pendingJournal,
+} from './pendingJournal';
+import type { TaskTracker } from './TaskTracker';
+
+export interface TaskRequest {
+  /** Without its client request id. */
+  body: PlainRecord;
+  /** The voice task that drives a video. */
+  audioTaskId?: string;
+}
+
+const TEXTS = {
+  tts: {
+    tasks: '个音频生成任务',
+    open: '音频任务正在后台确认，其他文案仍可继续提交。',
+    rejected: 'TTS 音频生成通道暂未开通，请联系管理员处理。',
+  },
+  video: {
+    tasks: '个视频合成任务',
+    open: '任务正在后台确认，其他内容仍可继续提交。',
+    rejected: '数字人视频合成通道暂未开通，请联系管理员处理。',
+  },
+};
+
+/** Sends voice and video requests one after another, each journalled first and never twice. */
+export class TaskSubmitter {
+  /** Signatures that a run sent before an error stopped it. The next press skips them, also once they are adopted. */
+  private readonly sentInStoppedRun = { tts: new Set<string>(), video: new Set<string>() };
+  private readonly tracker: TaskTracker;
+
+  constructor(tracker: TaskTracker) {
+    this.tracker = tracker;
+  }
+
+  /** Stops at the first error. Answers the status line. */
+  async submit(kind: TaskKind, requests: readonly TaskRequest[]): Promise<Message> {
+    const { scope } = this.tracker;
+    const sent = this.sentInStoppedRun[kind];
+    let skipped = 0;
+    for (const request of requests) {
+      const signature = digitalHumanRequestSignature(kind, request.body, request.audioTaskId);
+      const clientRequestId = makeClientRequestId(`dh-${kind}`);
+      const body = { client_request_id: clientRequestId, ...request.body };
+      const entry = { kind, clientRequestId, signature, body, createdAt: surroundings.now() };
+      try {
+        if (pendingJournal.read(scope).some((open) => open.signature === signature) || sent.has(signature)) {
+          skipped += 1;
+          continue;
+        }
+        pendingJournal.put(entry, scope);
+      } catch (error) {
+        const text = kind === 'tts' ? '本地任务记录需修复，已保留原记录，本次未提交。' : errorText(error);
+        return { text, tone: 'error' };
+      }
+      sent.add(signature);
+      try {
+        await this.send(entry);
+      } catch (error) {
+        return isDefiniteRejection(error) ? this.reject(entry, error) : this.lookUp(entry, error);
+      }
+    }
+    sent.clear();
+    const open = skipped > 0 ? `，${skipped} 个原任务仍在查询` : '';
+    return { text: `已提交 ${requests.length - skipped} ${TEXTS[kind].tasks}${open}。`, tone: 'success' };
+  }
+
+  private async send(entry: DigitalHumanPendingEntry): Promise<void> {
+    const { kind, body } = entry;
+    const { client } = this.tracker;
+    const asSent = readTask(kind, body);
+    if (kind === 'video') this.tracker.upsertTask({ ...asSent, progress: '2', step: '等待服务端接收' });
+    const submit = kind === 'tts' ? client.submitDigitalHumanTtsTask : client.submitDigitalHumanTask;
+    const task = {
+      ...mergeTaskRecords(asSent, readTask(kind, await submit(body))),
+      requestId: entry.clientRequestId,
+    };
+    if (!task.id) throw new Error('The reply names no task');
+    this.tracker.upsertTask(task);
+    this.close(entry);
+  }
+
+  private reject(entry: DigitalHumanPendingEntry, error: unknown): Message {
+    const { kind, body, signature } = entry;
+    const text = toUserFacingDigitalHumanError(error, TEXTS[kind].rejected);
+    this.sentInStoppedRun[kind].delete(signature);
+    this.close(entry);
+    if (kind === 'video')
+      this.tracker.upsertTask({
+        ...readTask(kind, body),
+        statusWord: 'failed',
+        step: '提交失败',
+        failure: text,
+      });
+    return { text, tone: 'error' };
+  }
+
+  private async lookUp({ kind }: DigitalHumanPendingEntry, error: unknown): Promise<Message> {
+    const found = await this.tracker.reconcilePendingJournal();
+    if (kind === 'tts' || !isTimeoutError(error)) return { text: TEXTS[kind].open, tone: 'warning' };
+    const text =
+      found > 0
+        ? `视频提交响应超时，已找回 ${found} 个任务并继续查询结果。`
+        : '视频仍在处理中，请稍后刷新结果。';
+    return { text, tone: 'warning' };
+  }
+
+  private close({ clientRequestId }: DigitalHumanPendingEntry): void {
+    try {
+      pendingJournal.remove([clientRequestId], this.tracker.scope);
+    } catch {
+      // The entry stays open, which only blocks an equal request; reconciliation reports a damaged journal.
+    }
+  }
+}

@@ -1,0 +1,214 @@
+import { createStore } from 'zustand/vanilla';
+import { textList } from '../../../contracts/values/fieldText';
+import type { ApiClient } from '../../api/ApiClient';
+import { announceQuotaChange } from '../../api/quotaChange';
+import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { createPollBackoff } from '../../base/createPollBackoff';
+import { readStoredJson } from '../../base/readStoredJson';
+import { surroundings } from '../../base/surroundings';
+import { writeIfRoom } from '../../base/writeIfRoom';
+import type { Message } from '../../ui/Tone';
+import { isTransientError, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import {
+  type DigitalHumanTask,
+  findTaskByClientRequestId,
+  historyItemsOf,
+  mergeTaskRecords,
+  readTask,
+  type TaskKind,
+  taskOutcome,
+} from './DigitalHumanTask';
+import { type DigitalHumanPendingEntry, pendingJournal } from './pendingJournal';
+
+/** Not per account: hiding holds for the computer. */
+const HIDDEN_KEY = 'orvx.digitalHuman.hiddenTaskIds';
+const HIDDEN_LIMIT = 2000;
+const POLL_MS = 3000;
+const RECONCILE_MS = 30_000;
+const QUERIES_AT_ONCE = 3;
+const PAGE_SIZE = 50;
+const SEARCHED_RECORDS = 250;
+
+const QUERY_TEXTS = {
+  tts: { waiting: '音频仍在生成中，页面会继续自动刷新。', failed: '音频任务查询失败，请稍后重试。' },
+  video: { waiting: '视频仍在生成中，页面会继续自动刷新。', failed: '视频任务查询失败，请稍后重试。' },
+};
+
+interface TrackerState {
+  /** Newest first. A video without an id is a placeholder for a request that the service hasn't named yet. */
+  readonly tts: readonly DigitalHumanTask[];
+  readonly video: readonly DigitalHumanTask[];
+  readonly history: readonly DigitalHumanTask[];
+}
+
+const readHiddenTaskIds = (): string[] => textList(readStoredJson(HIDDEN_KEY));
+
+/** Keeps the voice and video tasks current, and finds the tasks of journal entries in the service's lists. */
+export class TaskTracker {
+  private readonly store = createStore<TrackerState>(() => ({ tts: [], video: [], history: [] }));
+  private readonly backoff = createPollBackoff();
+  private readonly lastQueries = new Map<string, number>();
+  private readonly hidden = new Set(readHiddenTaskIds());
+  private readonly querying = new Set<string>();
+  private readonly report: (message: Message) => void;
+  readonly scope = currentAccountScope();
+  readonly client: ApiClient;
+
+  constructor(client: ApiClient, report: (message: Message) => void) {
+    this.client = client;
+    this.report = report;
+  }
+
+  subscribe = this.store.subscribe;
+  getState = this.store.getState;
+
+  /** Polls and reconciles until the returned function is called. */
+  start(): () => void {
+    const stops = [
+      this.repeat(POLL_MS, () => this.poll()),
+      this.repeat(RECONCILE_MS, () => this.reconcilePendingJournal()),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }
+
+  /** Merges a record into its task or its placeholder; a new one goes first. */
+  upsertTask(task: DigitalHumanTask): void {
+    if (this.hidden.has(task.id)) return;
+    const isSame = ({ id, requestId }: DigitalHumanTask) =>
+      id ? id === task.id : requestId === task.requestId;
+    const list = this.getState()[task.kind];
+    const known = list.find(isSame);
+    // A slow submit or list reply must not take a finished task back.
+    if (known?.id && taskOutcome(known) !== 'unfinished' && taskOutcome(task) === 'unfinished') return;
+    const merged = known
+      ? mergeTaskRecords(task.id && !known.id ? { ...known, step: '' } : known, task)
+      : task;
+    const tasks = known
+      ? list.flatMap((other) => (other === known ? [merged] : isSame(other) ? [] : [other]))
+      : [task, ...list];
+    this.store.setState({ [task.kind]: tasks });
+  }
+
+  /** Loads the newest records of a kind, and answers how many are shown. */
+  async load(kind: TaskKind): Promise<number> {
+    const tasks = (await this.list(kind, kind === 'tts' ? PAGE_SIZE : 20, 0)).filter(
+      ({ id }) => !this.hidden.has(id),
+    );
+    if (kind === 'video') this.store.setState({ history: tasks });
+    const named = tasks.filter(({ id }) => id);
+    for (const task of named.toReversed()) this.upsertTask(task);
+    return named.length;
+  }
+
+  /** Nothing is sent: the service keeps the task. */
+  hide(taskId: string): void {
+    this.hidden.add(taskId);
+    writeIfRoom(
+      HIDDEN_KEY,
+      JSON.stringify([...new Set([...readHiddenTaskIds(), taskId])].slice(-HIDDEN_LIMIT)),
+    );
+    const without = (tasks: readonly DigitalHumanTask[]) => tasks.filter(({ id }) => id !== taskId);
+    this.store.setState(({ tts, video, history }) => ({
+      tts: without(tts),
+      video: without(video),
+      history: without(history),
+    }));
+  }
+
+  /** Adopts the listed tasks of open journal entries, and answers how many. The others stay open. */
+  async reconcilePendingJournal(): Promise<number> {
+    let entries: DigitalHumanPendingEntry[];
+    try {
+      entries = pendingJournal.read(this.scope);
+    } catch {
+      this.report({ text: '本地任务记录需修复，已保留原记录，暂不提交同类任务。', tone: 'error' });
+      return 0;
+    }
+    let adopted = 0;
+    for (const kind of ['tts', 'video'] as const) {
+      // A failed read is repeated by the next pass.
+      adopted += await this.adopt(
+        kind,
+        entries.filter((entry) => entry.kind === kind),
+      ).catch(() => 0);
+    }
+    return adopted;
+  }
+
+  private async adopt(kind: TaskKind, entries: readonly DigitalHumanPendingEntry[]): Promise<number> {
+    const open = new Set(entries);
+    for (let offset = 0; open.size > 0 && offset < SEARCHED_RECORDS; offset += PAGE_SIZE) {
+      const tasks = await this.list(kind, PAGE_SIZE, offset);
+      for (const entry of open) {
+        const task = findTaskByClientRequestId(tasks, entry.clientRequestId);
+        if (!task) continue;
+        this.upsertTask(mergeTaskRecords(readTask(kind, entry.body), task));
+        pendingJournal.remove([entry.clientRequestId], this.scope);
+        open.delete(entry);
+        announceQuotaChange();
+      }
+      if (tasks.length < PAGE_SIZE) break;
+    }
+    return entries.length - open.size;
+  }
+
+  private async list(kind: TaskKind, limit: number, offset: number): Promise<DigitalHumanTask[]> {
+    const list = kind === 'tts' ? this.client.listDigitalHumanTtsTasks : this.client.listDigitalHumanHistory;
+    return historyItemsOf(kind, await list(limit, offset));
+  }
+
+  private repeat(pauseMs: number, step: () => Promise<unknown>): () => void {
+    let stopped = false;
+    const run = async () => {
+      if (stopped || !isCurrentAccountScope(this.scope)) return;
+      await step();
+      surroundings.after(pauseMs, run);
+    };
+    void run();
+    return () => {
+      stopped = true;
+    };
+  }
+
+  /** Queries the unfinished tasks that have waited longest. */
+  private poll(): Promise<unknown> {
+    const { tts, video } = this.getState();
+    const lastQuery = ({ id }: DigitalHumanTask) => this.lastQueries.get(id) ?? 0;
+    const due = [...tts, ...video]
+      .filter((task) => task.id && taskOutcome(task) === 'unfinished')
+      .filter(({ id }) => !this.querying.has(id) && !this.backoff.paused(id))
+      .sort((a, b) => lastQuery(a) - lastQuery(b));
+    return Promise.all(due.slice(0, QUERIES_AT_ONCE - this.querying.size).map((task) => this.query(task)));
+  }
+
+  private async query({ kind, id }: DigitalHumanTask): Promise<void> {
+    this.backoff.begin(id);
+    this.querying.add(id);
+    this.lastQueries.set(id, surroundings.now());
+    try {
+      const get = kind === 'tts' ? this.client.getDigitalHumanTtsTask : this.client.getDigitalHumanTask;
+      const task = { ...readTask(kind, await get(id)), id };
+      this.backoff.finish(id);
+      this.upsertTask(task);
+      if (taskOutcome(task) !== 'unfinished') this.settle(task);
+    } catch (error) {
+      this.backoff.finish(id, true);
+      const { waiting, failed } = QUERY_TEXTS[kind];
+      this.report(
+        isTransientError(error)
+          ? { text: waiting, tone: 'working' }
+          : { text: toUserFacingDigitalHumanError(error, failed), tone: 'error' },
+      );
+    }
+    this.querying.delete(id);
+  }
+
+  private settle(task: DigitalHumanTask): void {
+    announceQuotaChange();
+    if (task.kind === 'video') this.load('video').catch(() => {});
+    else if (taskOutcome(task) === 'failed')
+      this.report({ text: '音频生成失败，请查看任务卡片原因后重新生成。', tone: 'error' });
+  }
+}
