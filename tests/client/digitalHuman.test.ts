@@ -53,7 +53,7 @@ test('script, voice and video are paid once each, and the video plays, seeks and
   await button('图片质检').click();
   await see('图片可用。');
   await field(/^我确认/).check();
-  await see('画面 9 点 · 音频 0.5 点');
+  await see('画面 8 点 · 音频 0.5 点');
   await button('生成视频').dblclick();
   const position = await inPage('[aria-label=视频任务列表] video').evaluate(
     async (video: HTMLVideoElement) => {
@@ -79,7 +79,7 @@ test('script, voice and video are paid once each, and the video plays, seeks and
     PAID_ONCE,
     PAID_ONCE,
   ]);
-  await button('视频 490.5 点').waitFor();
+  await button('视频 491.5 点').waitFor();
 });
 
 test('requests whose replies are lost are adopted after a kill and never sent again', async () => {

@@ -30,6 +30,7 @@ export function parseVoicePreviewManifest(json: unknown): Map<string, string> {
 }
 
 export const loadVoicePreviews = (): Promise<Map<string, string>> =>
+  // biome-ignore lint/style/noRestrictedGlobals: a file of the pages, not a service call
   fetch(`${FOLDER}manifest.json`, { cache: 'no-store' })
     .then((reply) => reply.json())
     .then(parseVoicePreviewManifest, () => new Map());
