@@ -1,4 +1,5 @@
 import { accountCalls } from './calls/accountCalls';
+import { agentAccessCalls } from './calls/agentAccessCalls';
 import { canvasCalls } from './calls/canvasCalls';
 import { contentCalls } from './calls/contentCalls';
 import { digitalHumanCalls } from './calls/digitalHumanCalls';
@@ -20,6 +21,7 @@ export function createApiClient(options?: ConnectionOptions) {
   const service = connectService(options);
   return {
     ...accountCalls(service),
+    ...agentAccessCalls(service),
     ...canvasCalls(service),
     ...contentCalls(service),
     ...digitalHumanCalls(service),

@@ -89,6 +89,9 @@ export function rememberedOutputDir(page: string, businessMode: BusinessMode): s
   return typeof folder === 'string' ? folder.trim() : '';
 }
 
+export const rememberedOutputDirs = (): string[] =>
+  Object.values(rememberedFolders()).filter((folder) => typeof folder === 'string');
+
 export function rememberOutputDir(page: string, businessMode: BusinessMode, folder: string): void {
   if (!folder.trim() || outputFolderRefusal(folder)) return;
   const folders = { ...rememberedFolders(), [folderKey(page, businessMode)]: folder.trim() };

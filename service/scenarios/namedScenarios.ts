@@ -9,6 +9,7 @@ import { endsAs } from './endsAs';
 import { envelope } from './envelope';
 import { finishAfter } from './finishAfter';
 import { gatewayReply } from './gatewayReply';
+import { historyFields } from './historyFields';
 import { httpStatus } from './httpStatus';
 import { kindRefused } from './kindRefused';
 import { loginExpired } from './loginExpired';
@@ -41,6 +42,7 @@ export const namedScenarios: Record<string, Scenario> = {
   envelope,
   finishAfter,
   gatewayReply,
+  historyFields,
   httpStatus,
   kindRefused,
   loginExpired,

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
-import { scopedStorageKey } from '../../base/accountScope';
+import { beginAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import { resultsOfTask } from '../../tasks/legacy/resultsOfTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
@@ -17,7 +17,10 @@ import { batchRowsFromTasks } from './batchRows';
 import { planBatchLines } from './planBatchLines';
 import { startBatchRun } from './startBatchRun';
 
-beforeEach(() => void openTestPage());
+beforeEach(() => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+});
 
 const [a, b] = [new File(['a'], 'a.jpg'), new File(['b'], 'b.jpg')];
 const template = (name: string, payload = {}) => ({ id: name, name, payload }) as SavedTemplate;

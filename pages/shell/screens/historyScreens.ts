@@ -1,6 +1,6 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const historyScreens: ScreenRows = {
-  history: later, // history/HistoryPage
-  task_center: later, // history/TaskCenterPage
+  history: screen(async () => (await import('../../history/results/HistoryPage')).HistoryPage),
+  task_center: screen(async () => (await import('../../history/task-center/TaskCenterPage')).TaskCenterPage),
 };

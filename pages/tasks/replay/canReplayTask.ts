@@ -77,7 +77,7 @@ const isOpenReplay = ({ status, generationSubmissionState: state }: GenerationTa
   state === 'unknown' || (state !== 'support_required' && !isTaskDone(status) && !isTaskFailed(status));
 
 /** One picture of a collage can't be made alone. */
-function isCollage({ clientResultFlow }: GenerationTask, payload: PlainRecord): boolean {
+export function isCollage({ clientResultFlow }: GenerationTask, payload: PlainRecord): boolean {
   const params = asPlainObject(payload.params);
   return (
     [clientResultFlow, params.client_result_flow].includes('collage_then_client_slice') ||

@@ -1,0 +1,71 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { safeFolderName } from '../../../contracts/values/safeFilePart';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { currentAccountScope } from '../../base/accountScope';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { claimTaskSave } from '../../tasks/records/taskClaims';
+import {
+  type PreparedImages,
+  type ShownSaveOutcome,
+  saveOutcomeMessage,
+} from '../../tasks/saving/saveResults';
+import { saveTaskResults } from '../../tasks/saving/saveTaskResults';
+import type { Message } from '../../ui/Tone';
+
+/** The history page for which a save runs. No save submits anything. */
+export interface ResaveContext {
+  api: Pick<ApiClient, 'queryTask' | 'getTolmoVideoJob'>;
+  session: AccountSession;
+  businessMode: BusinessMode;
+  /** False once the account or the page has changed. */
+  isCurrent(): boolean;
+  /** The user asked: everything is saved again. The refresh saves only what is missing. */
+  byUser: boolean;
+}
+
+export const NO_RESULT_YET = '暂时无法获取生成结果，请稍后刷新记录再保存';
+export const STILL_RUNNING = '任务仍在处理中，请稍后刷新历史记录';
+
+export function assertCurrent({ isCurrent }: ResaveContext): void {
+  if (!isCurrent()) throw new UserRefusal('账号或页面已切换，请在原账号恢复结果');
+}
+
+export async function withSaveClaim<Result>(
+  task: Pick<GenerationTask, 'id' | 'taskId'>,
+  save: () => Promise<Result>,
+): Promise<Result> {
+  const release = claimTaskSave(currentAccountScope().accountScope, task);
+  if (!release) throw new UserRefusal('正在查询和保存原任务结果');
+  return save().finally(release);
+}
+
+export const saveNotice = (outcome: ShownSaveOutcome): Message => ({
+  text: saveOutcomeMessage(outcome),
+  tone: outcome.complete ? 'success' : 'error',
+});
+
+export const restoreNotice = (isComplete: boolean): Message =>
+  isComplete
+    ? { text: '已重新保存历史结果', tone: 'success' }
+    : { text: '重新保存部分失败，请检查输出目录', tone: 'error' };
+
+/** Saves under the history's base name, in the task's own sub-folders, and updates its record if it is stored. */
+export async function saveHistoryImages(
+  context: ResaveContext,
+  task: GenerationTask,
+  images: PreparedImages,
+  isPartial = task.status === '部分完成',
+): Promise<ShownSaveOutcome> {
+  const { businessMode, page, taskId, id } = task;
+  const name = `${businessMode}_${page}_history_${safeFolderName(taskId || id, 'task')}`;
+  const resultFiles = { ...task.resultFiles, baseName: page === 'video' ? 'Orvanta-视频' : name };
+  const outcome = await saveTaskResults({ ...task, resultFiles }, {}, images, {
+    byUser: context.byUser,
+    byPage: true,
+    words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
+  });
+  if (!outcome) throw new UserRefusal('账号已切换，请返回原账号查看保存结果');
+  return outcome;
+}

@@ -1,0 +1,114 @@
+import { beforeEach, expect, test } from 'vitest';
+import { rememberDefaultOutputRoot, rememberOutputDir } from '../../api/outputFolders';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { acquireBatchPollTask } from '../../tasks/records/taskClaims';
+import { aTask } from '../../tasks/testing/aTask';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { advanceOpenTasks } from '../results/advanceOpenTasks';
+import { historyRecordOutputDir } from './historyRecord';
+import type { ResaveContext } from './ResaveContext';
+import { resaveHistoryRecord } from './resaveHistoryRecord';
+import { resaveLocalTask } from './resaveLocalTask';
+import { resaveVideoEntry } from './resaveVideoEntry';
+
+let host: ReturnType<typeof fakeSaving>;
+beforeEach(() => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  host = fakeSaving({ platform: 'linux' });
+  rememberDefaultOutputRoot('/pictures');
+});
+
+const RESULT = 'https://results.example/a.png';
+const JOB = `pvideo_${'a'.repeat(32)}`;
+const job = {
+  job_id: JOB,
+  sku_id: 'wan_3_0_prime_720p',
+  status: 'succeeded',
+  video_url: 'https://results.example/a.mp4',
+};
+const context: ResaveContext = {
+  api: {
+    queryTask: async (task_id) => ({ data: { task_id, status: 2, result_urls: [RESULT] } }),
+    getTolmoVideoJob: async () => job,
+  },
+  session: { access_token: 'token', actor_user_id: 1 },
+  businessMode: 'domestic',
+  isCurrent: () => true,
+  byUser: true,
+};
+
+test.each([
+  ['/pictures/a/../b', '/pictures/b'],
+  ['/chosen/sub', '/chosen/sub'],
+  ['/pictures/../etc', '/pictures/domestic/white'],
+  ['/pictures/.. /etc', '/pictures/domestic/white'],
+  ['/pictures-other', '/pictures/domestic/white'],
+  ['pictures/a', '/pictures/domestic/white'],
+  ['-', '/pictures/domestic/white'],
+])("the service's folder %s becomes %s", async (output_dir, folder) => {
+  rememberOutputDir('poster', 'domestic', '/chosen');
+  expect(await historyRecordOutputDir({ output_dir }, 'white', 'domestic')).toBe(folder);
+});
+
+test('a picture of an unknown workspace is saved whole, each time the user asks', async () => {
+  const record = { task_id: 'image_1', workspace: 'image' };
+  await resaveHistoryRecord(context, record);
+  await resaveHistoryRecord(context, record);
+  expect(host.requests.map(({ images }) => images)).toEqual([[RESULT], [RESULT]]);
+});
+
+const v2 = {
+  task_id: 'v2_a',
+  query_path: '/client/generation-v2/tasks/v2_a',
+  model_id: 'image_gpt_2_5',
+  client_request_id: 'r',
+};
+
+test.each([
+  [{ generationRoute: 'v2' }, '历史记录缺少原任务身份'],
+  [{ id: 7 }, '这条历史记录没有可保存的结果'],
+  [{ ...v2, business_mode: 'cross' }, '历史任务属于其他业务工作区'],
+  [{ ...v2, client_request_id: 'r'.repeat(121) }, '专用历史记录缺少完整模型或原请求身份'],
+  [{ ...v2, workspace: '详情页' }, '这条母图历史缺少原网格请求'],
+  [{ ...v2, client_request_id: 'own' }, '任务记录信息不一致'],
+])('the record %j is refused', async (record, reason) => {
+  upsertGenerationTask(aTask({ id: 'own', taskId: 'v2_other' }));
+  await expect(resaveHistoryRecord(context, record)).rejects.toThrow(reason);
+  expect(host.requests).toEqual([]);
+});
+
+test('a local task whose file is gone is fetched from the service again', async () => {
+  const task = aTask({
+    page: 'poster',
+    taskId: 'image_1',
+    status: '已完成',
+    resultImages: ['orvx-local://gone'],
+  });
+  upsertGenerationTask(task);
+  host.refuse('orvx-local://gone');
+  expect((await resaveLocalTask(context, task)).tone).toBe('success');
+  expect([host.saved.length, storedTask(task.id)?.status]).toEqual([1, '已完成']);
+});
+
+test('a video job is saved only when the reply is about the same job and SKU', async () => {
+  const save = (record: object) => resaveVideoEntry(context, { record: { task_id: JOB, ...record } });
+  await expect(save({ model_id: 'wan_3_0_prime_480p' })).rejects.toThrow('视频回执与原任务不一致');
+  await expect(save({ actor_user_id: 2 })).rejects.toThrow('请切换到生成这条视频的账号');
+  expect((await save({ model_id: job.sku_id })).text).toBe('已重新保存视频');
+  expect(host.requests).toMatchObject([{ images: [job.video_url], outputDir: '/pictures/domestic/video' }]);
+});
+
+test('the refresh saves an open task once, and leaves claimed and failed ones alone', async () => {
+  const statuses = { open: '状态查询失败', claimed: '生成中', failed: '生成失败' };
+  for (const [id, status] of Object.entries(statuses)) {
+    upsertGenerationTask(aTask({ id, page: 'poster', taskId: `image_${id}`, status, outputDir: `/${id}` }));
+  }
+  acquireBatchPollTask('claimed');
+  const refresh = () => advanceOpenTasks({ ...context, byUser: false });
+  await Promise.all([refresh(), refresh()]);
+  await refresh();
+  expect(host.requests.map(({ outputDir }) => outputDir)).toEqual(['/open']);
+});

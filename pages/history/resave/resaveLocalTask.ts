@@ -1,0 +1,57 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { resultUrlsFromResponse } from '../../api/taskReply';
+import { normalizeStoredTaskForRecovery } from '../../tasks/legacy/normalizeStoredTaskForRecovery';
+import { assertTaskModelIdentity, resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { patchGenerationTask, storedTask } from '../../tasks/records/generationTaskStore';
+import { restoreCompletedStoredTask } from '../../tasks/saving/sliceResults';
+import type { Message } from '../../ui/Tone';
+import {
+  assertCurrent,
+  NO_RESULT_YET,
+  type ResaveContext,
+  restoreNotice,
+  saveHistoryImages,
+  saveNotice,
+  withSaveClaim,
+} from './ResaveContext';
+import { isGpt25Task, resaveGpt25Task } from './resaveGpt25Task';
+import { resaveHistoryRecord } from './resaveHistoryRecord';
+
+export function queryStoredTask({ api }: ResaveContext, task: GenerationTask): Promise<unknown> {
+  const { taskId = '' } = task;
+  const route = resolveTaskQueryRoute(taskId, task);
+  return api.queryTask(taskId, route, route && assertTaskModelIdentity(task));
+}
+
+export async function resaveLocalTask(context: ResaveContext, task: GenerationTask): Promise<Message> {
+  const { id, taskId, generationTerminalReceipt: receipt, resultImages = [] } = task;
+  if (isGpt25Task(task)) return resaveGpt25Task(context, task);
+  if (taskId && receipt && resolveTaskQueryRoute(taskId, task)) {
+    return resaveHistoryRecord(context, {
+      task_id: taskId,
+      query_path: task.generationQueryPath,
+      client_request_id: id,
+      model_id: receipt.model_id,
+      output_count: task.outputCount,
+      workspace: task.workspace,
+      output_dir: task.outputDir,
+      business_mode: task.businessMode,
+    });
+  }
+  return withSaveClaim(task, async () => {
+    if (resultImages.length > 0) {
+      const outcome = await saveHistoryImages(context, task, [...resultImages]);
+      if (outcome.complete || !taskId) return saveNotice(outcome);
+    }
+    if (!taskId) throw new UserRefusal('这条历史记录没有可恢复的任务号');
+    const normalized = normalizeStoredTaskForRecovery(storedTask(id) ?? task);
+    const reply = await queryStoredTask(context, normalized);
+    assertCurrent(context);
+    if (resultUrlsFromResponse(reply).length === 0) throw new UserRefusal(NO_RESULT_YET);
+    const isComplete = await restoreCompletedStoredTask(normalized, reply, { byUser: context.byUser });
+    assertCurrent(context);
+    patchGenerationTask(id, { taskId: normalized.taskId, resultIndex: normalized.resultIndex });
+    return restoreNotice(isComplete);
+  });
+}

@@ -1,0 +1,123 @@
+import { X } from 'lucide-react';
+import { memo } from 'react';
+import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { Button } from '../../ui/Button';
+import { Collapsible } from '../../ui/Collapsible';
+import { Picture } from '../../ui/Picture';
+import { type HistoryEntry, noRedoReason } from './HistoryEntry';
+import styles from './HistoryPage.module.css';
+
+const DETAILS = [
+  ['工作区', 'workspace'],
+  ['输出张数', 'outputCount'],
+  ['操作人', 'operator'],
+  ['消耗点数', 'points'],
+  ['状态', 'status'],
+  ['输出目录', 'outputDir'],
+  ['任务日志', 'log'],
+] as const;
+
+interface HistoryCardProps {
+  entry: HistoryEntry;
+  /** "y" or "n" for each image, empty without redo. A text, so that an unchanged card is not rendered again. */
+  redoable: string;
+  isSaving: boolean;
+  isRedoing: boolean;
+  isRedoBlocked: boolean;
+  onPreview: (entry: HistoryEntry, index: number) => void;
+  onRedo: (entry: HistoryEntry, image: string) => void;
+  onSave: (entry: HistoryEntry) => void;
+  onDismiss: (entry: HistoryEntry) => void;
+}
+
+const isVideoFile = (address: string): boolean => /\.(?:mp4|mov|webm)(?:$|[?#&])/i.test(address);
+
+export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
+  const { entry, redoable, isSaving, isRedoing, isRedoBlocked } = props;
+  const { cells, images } = entry;
+  const title = cells.name;
+  const status = sanitizeTaskMessage(cells.status) || '等待结果';
+  const reason = redoable.includes('n') ? noRedoReason(entry) : '';
+
+  const tile = (image: string, index: number) => {
+    const name = `${title} 第 ${index + 1} 张`;
+    if (isVideoFile(image) || entry.record?.media_type === 'video' || entry.task?.page === 'video') {
+      // biome-ignore lint/a11y/useMediaCaption: generated videos have no captions
+      return <video key={index} src={image} aria-label={title} controls preload="metadata" />;
+    }
+    return (
+      <div key={index}>
+        <button
+          type="button"
+          className={styles.open}
+          aria-label={`查看 ${name}`}
+          onClick={() => props.onPreview(entry, index)}
+        >
+          <Picture src={image} alt={name} lazy />
+        </button>
+        {redoable && (
+          <Button
+            look="quiet"
+            size="small"
+            aria-label={`重新生成第 ${index + 1} 张图片`}
+            tooltip="按这张图的原请求参数重新生成 1 张，原图保留"
+            disabled={redoable[index] === 'n' ? reason : isRedoBlocked}
+            onClick={() => props.onRedo(entry, image)}
+          >
+            {isRedoing ? '重做中' : '单张重做'}
+          </Button>
+        )}
+      </div>
+    );
+  };
+
+  return (
+    <article className={styles.card} aria-label={title}>
+      {images.length > 0 ? (
+        <div
+          className={styles.images}
+          style={{
+            gridTemplateColumns: `repeat(${Math.min(3, Math.ceil(Math.sqrt(images.length)))}, minmax(0, 1fr))`,
+          }}
+        >
+          {images.map(tile)}
+        </div>
+      ) : (
+        <div className={styles.blank}>
+          <b>{status}</b>
+          <p className={styles.note}>{sanitizeTaskMessage(entry.task?.message)}</p>
+        </div>
+      )}
+      <div className={styles.title}>
+        <h3 title={title}>{title}</h3>
+        <Button
+          look="quiet"
+          size="small"
+          icon={X}
+          aria-label={`关闭 ${title}`}
+          tooltip="从当前页面收起，不删除任务或文件"
+          onClick={() => props.onDismiss(entry)}
+        />
+      </div>
+      <p className={styles.note}>
+        {cells.workspace} · {status}
+      </p>
+      {reason && <p className={styles.note}>{reason}</p>}
+      <div className={styles.foot}>
+        <Collapsible title="详情">
+          <dl>
+            {DETAILS.map(([label, cell]) => (
+              <div key={cell}>
+                <dt>{label}</dt>
+                <dd>{cell === 'log' ? sanitizeTaskMessage(cells.log) : cells[cell]}</dd>
+              </div>
+            ))}
+          </dl>
+        </Collapsible>
+        <Button size="small" busy={isSaving} busyText="保存中" onClick={() => props.onSave(entry)}>
+          重新保存
+        </Button>
+      </div>
+    </article>
+  );
+});

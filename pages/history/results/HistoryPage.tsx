@@ -1,0 +1,121 @@
+import { History, RefreshCw } from 'lucide-react';
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { useShown } from '../../base/shown';
+import { useSelector } from '../../base/useSelector';
+import { useTasks } from '../../tasks/records/useTasks';
+import { Button } from '../../ui/Button';
+import { EmptyState } from '../../ui/EmptyState';
+import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
+import { Page } from '../../ui/Page';
+import { PageHeader } from '../../ui/PageHeader';
+import { StatusLine } from '../../ui/StatusLine';
+import { useHandler } from '../../ui/useHandler';
+import { HistoryCard } from './HistoryCard';
+import { type HistoryEntry, localEntry, replaySourceForImage } from './HistoryEntry';
+import styles from './HistoryPage.module.css';
+import { HistoryStore } from './HistoryStore';
+
+interface HistoryPageProps {
+  title: string;
+  businessMode: BusinessMode;
+  apiClient: ApiClient;
+  session: AccountSession;
+}
+
+/** Local tasks and the service's history as cards, from which results are saved again or one image is redone. */
+export function HistoryPage({ title, businessMode, apiClient, session }: HistoryPageProps) {
+  const { access_token, actor_user_id, actor_user_name } = session;
+  const store = useMemo(
+    () => new HistoryStore(apiClient, { access_token, actor_user_id, actor_user_name }, businessMode),
+    [apiClient, access_token, actor_user_id, actor_user_name, businessMode],
+  );
+  useEffect(() => {
+    store.start();
+    return () => store.stop();
+  }, [store]);
+  const shown = useShown();
+  useEffect(() => {
+    if (shown) void store.refreshHistory();
+  }, [store, shown]);
+
+  const { serverEntries, refreshNotice, notice, savingKeys, redoKey, dismissedKeys } = useSelector(store);
+  const tasks = useDeferredValue(useTasks((all) => all.filter((task) => task.businessMode === businessMode)));
+  const [preview, setPreview] = useState<{ entry: HistoryEntry; index: number }>();
+  const openPreview = useHandler((entry: HistoryEntry, index: number) => setPreview({ entry, index }));
+  const redo = useHandler((entry: HistoryEntry, image: string) => {
+    const source = replaySourceForImage(entry, image, tasks);
+    if (source) void store.redoSingleImage(entry, source);
+  });
+  const entries = [...tasks.map(localEntry), ...serverEntries];
+  const visible = entries.filter(({ key }) => !dismissedKeys.includes(key));
+  const dismissedCount = entries.length - visible.length;
+  const redoable = (entry: HistoryEntry) =>
+    entry.offersRedo
+      ? entry.images.map((image) => (replaySourceForImage(entry, image, tasks) ? 'y' : 'n')).join('')
+      : '';
+
+  return (
+    <Page>
+      <PageHeader
+        title={title === '历史结果' ? '历史记录' : title}
+        subtitle={businessMode === 'crossBorder' ? '仅显示跨境工作区生成记录。' : '仅显示国内电商生成记录。'}
+      />
+      <div className={styles.top}>
+        <div className={styles.head}>
+          <h2>历史结果</h2>
+          <span className={refreshNotice.tone === 'warning' ? styles.warning : styles.note}>
+            {refreshNotice.text}
+          </span>
+          {dismissedCount > 0 && (
+            <Button look="quiet" onClick={store.restoreDismissed}>
+              恢复已关闭的卡片（{dismissedCount}）
+            </Button>
+          )}
+          <Button icon={RefreshCw} onClick={store.refreshHistory}>
+            刷新状态
+          </Button>
+        </div>
+        <StatusLine message={notice.text} tone={notice.tone} />
+      </div>
+      {visible.length === 0 && (
+        <EmptyState
+          icon={History}
+          title={
+            entries.length > 0
+              ? '卡片已从当前页面收起，可点击上方恢复。'
+              : '暂无记录。提交任务后会在这里显示实时状态。'
+          }
+        />
+      )}
+      <div className={styles.grid}>
+        {visible.map((entry) => (
+          <HistoryCard
+            key={entry.key}
+            entry={entry}
+            redoable={redoable(entry)}
+            isSaving={savingKeys.includes(entry.key)}
+            isRedoing={redoKey === entry.key}
+            isRedoBlocked={redoKey !== '' || !access_token}
+            onPreview={openPreview}
+            onRedo={redo}
+            onSave={store.resaveEntry}
+            onDismiss={store.dismiss}
+          />
+        ))}
+      </div>
+      {preview && shown && (
+        <ImagePreviewDialog
+          label="历史结果预览"
+          title={preview.entry.cells.name}
+          images={preview.entry.images}
+          index={preview.index}
+          onIndexChange={(index) => setPreview({ ...preview, index })}
+          onClose={() => setPreview(undefined)}
+        />
+      )}
+    </Page>
+  );
+}

@@ -1,0 +1,153 @@
+import { createStore } from 'zustand/vanilla';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { nowText } from '../../../contracts/values/stamps';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { historyItemsFromPayload } from '../../api/taskReply';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { type Message, noMessage } from '../../ui/Tone';
+import type { ResaveContext } from '../resave/ResaveContext';
+import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
+import { resaveLocalTask } from '../resave/resaveLocalTask';
+import { isVideoJobEntry, resaveVideoEntry } from '../resave/resaveVideoEntry';
+import { advanceOpenTasks } from './advanceOpenTasks';
+import { type HistoryEntry, serverEntry } from './HistoryEntry';
+import { isRecordOfMode } from './historyRows';
+
+const REFRESH_EVERY_MS = 15_000;
+
+interface HistoryState {
+  serverEntries: readonly HistoryEntry[];
+  refreshNotice: Message;
+  /** Of the last save or redo. A refresh doesn't replace it. */
+  notice: Message;
+  savingKeys: readonly string[];
+  redoKey: string;
+  dismissedKeys: readonly string[];
+}
+
+/** The history page of one account and business mode. It never deletes a record or a file. */
+export class HistoryStore {
+  private readonly store = createStore<HistoryState>(() => ({
+    serverEntries: [],
+    refreshNotice: noMessage,
+    notice: noMessage,
+    savingKeys: [],
+    redoKey: '',
+    dismissedKeys: [],
+  }));
+  private readonly context: ResaveContext & { api: ApiClient };
+  private isStarted = false;
+  private isRefreshing = false;
+  private cancelTimer = () => {};
+
+  constructor(api: ApiClient, session: AccountSession, businessMode: BusinessMode) {
+    const isCurrent = makeScopeGuard(undefined, () => this.isStarted);
+    this.context = { api, session, businessMode, isCurrent, byUser: true };
+  }
+
+  getState = this.store.getState;
+  subscribe = this.store.subscribe;
+
+  start(): void {
+    this.isStarted = true;
+    void this.refreshHistory();
+    this.cancelTimer = surroundings.after(REFRESH_EVERY_MS, () => this.start());
+  }
+
+  stop(): void {
+    this.isStarted = false;
+    this.cancelTimer();
+  }
+
+  refreshHistory = async (): Promise<void> => {
+    if (this.isRefreshing || !this.context.isCurrent()) return;
+    this.isRefreshing = true;
+    try {
+      const serverEntries = this.context.session.access_token ? await this.readServerEntries() : [];
+      this.change({ serverEntries, refreshNotice: { text: `已刷新：${nowText()}`, tone: 'neutral' } });
+    } catch (error) {
+      const text = `云端历史记录暂未取得：${customerMessage(error)}`;
+      this.change({ serverEntries: [], refreshNotice: { text, tone: 'warning' } });
+    } finally {
+      this.isRefreshing = false;
+    }
+  };
+
+  resaveEntry = async (entry: HistoryEntry): Promise<void> => {
+    const { savingKeys } = this.getState();
+    if (savingKeys.includes(entry.key)) return;
+    this.change({
+      savingKeys: [...savingKeys, entry.key],
+      notice: { text: '正在重新保存历史结果...', tone: 'working' },
+    });
+    const notice = await this.resave(entry).then(
+      ({ text, tone }): Message => ({ text: `${text}：${nowText()}`, tone }),
+      failureNotice,
+    );
+    this.change({ savingKeys: this.getState().savingKeys.filter((key) => key !== entry.key), notice });
+  };
+
+  redoSingleImage = async ({ key }: HistoryEntry, source: GenerationTask): Promise<void> => {
+    if (this.getState().redoKey) return;
+    this.change({
+      redoKey: key,
+      notice: { text: '正在按原请求重新生成 1 张，原结果已保留', tone: 'working' },
+    });
+    const notice = await this.redo(source).catch(failureNotice);
+    this.change({ redoKey: '', notice });
+  };
+
+  dismiss = ({ key }: HistoryEntry): void =>
+    this.change({ dismissedKeys: [...this.getState().dismissedKeys, key] });
+
+  restoreDismissed = (): void => this.change({ dismissedKeys: [] });
+
+  private change(changes: Partial<HistoryState>): void {
+    if (this.context.isCurrent()) this.store.setState(changes);
+  }
+
+  private async readServerEntries(): Promise<HistoryEntry[]> {
+    const { api, session, businessMode, isCurrent } = this.context;
+    await advanceOpenTasks({ ...this.context, byUser: false });
+    if (!isCurrent()) return [];
+    const entries = historyItemsFromPayload(await api.fetchAccountHistory())
+      .filter((record) => isRecordOfMode(record, businessMode))
+      .map((record, position) =>
+        serverEntry(record, position, businessMode, session.actor_user_name || '当前账号'),
+      );
+    // Records may share a task id.
+    return entries.map((entry, position) =>
+      entries.findIndex(({ key }) => key === entry.key) < position
+        ? { ...entry, key: `${entry.key}-${position}` }
+        : entry,
+    );
+  }
+
+  private resave(entry: HistoryEntry): Promise<Message> {
+    if (isVideoJobEntry(entry)) return resaveVideoEntry(this.context, entry);
+    return entry.task
+      ? resaveLocalTask(this.context, storedTask(entry.task.id) ?? entry.task)
+      : resaveHistoryRecord(this.context, entry.record);
+  }
+
+  /** `replayTask` also resolves after a failed generation or save: only the new record knows. */
+  private async redo(source: GenerationTask): Promise<Message> {
+    const earlier = new Set(loadGenerationTasks().map(({ id }) => id));
+    await replayTask(source, this.context.api, this.context.session);
+    const replay = loadGenerationTasks().find(
+      ({ id, details }) => details?.replaySourceTaskId === source.id && !earlier.has(id),
+    );
+    return isTaskDone(replay?.status)
+      ? { text: '单张重做已完成，原结果已保留', tone: 'success' }
+      : { text: `单张重做未完成：${replay?.message || '请查看任务记录'}`, tone: 'error' };
+  }
+}
+
+const failureNotice = (error: unknown): Message => ({ text: customerMessage(error), tone: 'error' });

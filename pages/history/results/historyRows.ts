@@ -1,0 +1,80 @@
+import { type BusinessMode, normalizeHistoryBusinessMode } from '../../../contracts/values/businessMode';
+import { recordText } from '../../../contracts/values/fieldText';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { taskStatusFromRecord } from '../../api/taskReply';
+import { type GenerationTask, isCancelledGenerationQuote } from '../../tasks/records/GenerationTask';
+import { historyRecordKindLabel, taskKindLabel, unifyImageSetName } from '../../tasks/records/recordLabels';
+import {
+  publicImageTaskStatus,
+  publicTaskCode,
+  publicTaskStatus,
+  submissionStatusLabel,
+  taskPointDisplay,
+} from '../../tasks/records/taskDisplay';
+
+/** The texts of one history card. */
+export interface HistoryTableRow {
+  name: string;
+  workspace: string;
+  outputCount: string;
+  operator: string;
+  points: string;
+  status: string;
+  outputDir: string;
+  log: string;
+}
+
+/** While an image request is being quoted or submitted, its status word replaces its message. */
+function statusAndLog(status: string, isVideo: boolean, message: string) {
+  const word = isVideo ? publicTaskStatus(status) : publicImageTaskStatus(status);
+  const isSubmission = !isVideo && submissionStatusLabel(status) !== status;
+  return { status: word, log: isSubmission ? word : message || '-' };
+}
+
+/** A record without a business mode is domestic. */
+export const isRecordOfMode = (record: PlainRecord, businessMode: BusinessMode): boolean =>
+  normalizeHistoryBusinessMode(recordText(record, ['business_mode', 'businessMode'], 'domestic')) ===
+  businessMode;
+
+export function serverHistoryRow(
+  record: PlainRecord,
+  businessMode: BusinessMode,
+  operator: string,
+): HistoryTableRow {
+  const text = (fallback: string, ...names: string[]) => recordText(record, names, fallback);
+  const code = publicTaskCode(text('', 'task_id', 'taskId', 'id'));
+  const workspace = text('生成任务', 'workspace', 'workspace_name', 'workspaceName');
+  const status = taskStatusFromRecord(record);
+  const isVideo = /video|视频/i.test(workspace);
+  const charged = text(isVideo ? text('', 'points') : '', 'charged_points', 'chargedPoints');
+  return {
+    name: unifyImageSetName(text(code || '生成任务', 'task_name', 'taskName', 'name', 'title')),
+    workspace: historyRecordKindLabel(record, workspace, businessMode),
+    outputCount: text('1', 'output_count', 'outputCount', 'count'),
+    operator: text(operator, 'actor_user_name', 'actorUserName', 'operator'),
+    points: taskPointDisplay(status, charged, text('0', 'estimated_points', 'estimatedPoints'), isVideo),
+    outputDir: text('-', 'output_dir', 'outputDir'),
+    ...statusAndLog(status, isVideo, text(code, 'message', 'reason', 'log')),
+  };
+}
+
+export function localHistoryRow(task: GenerationTask): HistoryTableRow {
+  const code = publicTaskCode(task.taskId);
+  const status = task.status || '生成中';
+  const isVideo = task.page === 'video';
+  return {
+    name: unifyImageSetName(task.title || code || '生成任务'),
+    workspace: taskKindLabel(task),
+    outputCount: String(task.outputCount ?? ''),
+    operator: task.operator ?? '',
+    points: taskPointDisplay(
+      status,
+      task.chargedPoints,
+      task.estimatedPoints,
+      isVideo,
+      isCancelledGenerationQuote(task),
+    ),
+    outputDir: task.outputDir || '-',
+    ...statusAndLog(status, isVideo, task.message || code),
+  };
+}

@@ -1,0 +1,187 @@
+import { Clapperboard, Download, Image, RefreshCw } from 'lucide-react';
+import { useState } from 'react';
+import { localDateTimeText } from '../../../contracts/values/stamps';
+import type { AccountSession } from '../../api/AccountSession';
+import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { Page } from '../../ui/Page';
+import { PageHeader } from '../../ui/PageHeader';
+import { Picture } from '../../ui/Picture';
+import { StatusChip } from '../../ui/StatusChip';
+import { Table, type TableColumn } from '../../ui/Table';
+import { AgentTaskResultDialog } from './AgentTaskResultDialog';
+import { downloadTaskResult, isVideoTaskRow } from './downloadTaskResult';
+import type { TaskCenterApi } from './fetchTaskCenterRecords';
+import styles from './TaskCenterPage.module.css';
+import type { TaskCenterRow } from './TaskCenterRow';
+import {
+  chargedPointsCell,
+  estimatedPointsCell,
+  TASK_STATUS_FILTERS,
+  taskStatusTone,
+} from './taskVocabulary';
+import { useTaskCenter } from './useTaskCenter';
+
+const COLUMNS: readonly TableColumn[] = [
+  { label: '任务 ID', width: 128 },
+  { label: '类型 / 名称' },
+  { label: '状态', width: 128 },
+  { label: '创建时间', width: 152 },
+  { label: '耗时', width: 68 },
+  { label: '预计 / 实扣', width: 96, align: 'end' },
+  { label: '模型 / 能力', width: 112 },
+  { label: '失败原因', width: 144 },
+  { label: '操作', width: 172, align: 'end' },
+];
+
+interface TaskCenterPageProps {
+  apiClient: TaskCenterApi;
+  session: AccountSession;
+  onNavigate: (page: string) => void;
+  active?: boolean;
+}
+
+function exportLog(rows: readonly TaskCenterRow[]): void {
+  const href = URL.createObjectURL(
+    new Blob([JSON.stringify(rows, null, 2)], { type: 'application/json;charset=utf-8' }),
+  );
+  Object.assign(document.createElement('a'), {
+    href,
+    download: `orvanta-task-log-${Date.now()}.json`,
+  }).click();
+  // The download has taken its own reference by then.
+  setTimeout(() => URL.revokeObjectURL(href), 60_000);
+}
+
+/** Local tasks, the service's history and the requests of outside agents in one table. It only reads. */
+export function TaskCenterPage({ apiClient, session, onNavigate, active = true }: TaskCenterPageProps) {
+  const center = useTaskCenter(apiClient, session, active);
+  const [save, setSave] = useState({ rowId: '', message: '' });
+  const [requestId, setRequestId] = useState('');
+  if (!active && requestId) setRequestId('');
+
+  const download = async (row: TaskCenterRow) => {
+    if (save.rowId) return;
+    setSave({ rowId: row.id, message: '' });
+    setSave({ rowId: '', message: await downloadTaskResult(row) });
+  };
+  const actions = (row: TaskCenterRow) => (
+    <div className={styles.actions}>
+      {row.agentRequestId && (
+        <Button look="quiet" size="small" onClick={() => setRequestId(row.agentRequestId ?? '')}>
+          结果
+        </Button>
+      )}
+      <Button
+        look="quiet"
+        size="small"
+        disabled={!row.resultUrl || save.rowId === row.id}
+        onClick={() => download(row)}
+      >
+        {save.rowId === row.id ? '保存中' : '下载'}
+      </Button>
+      <Button look="quiet" size="small" disabled={!row.page} onClick={() => row.page && onNavigate(row.page)}>
+        {row.source === 'external_agent' ? '前往功能' : '重试'}
+      </Button>
+    </div>
+  );
+  const types = [...new Set([...center.types, center.type])].filter((type) => type !== 'all');
+
+  return (
+    <Page>
+      <PageHeader title="统一任务队列">
+        <div className={styles.tools}>
+          <LabeledSelectField
+            label="状态"
+            value={center.status}
+            options={TASK_STATUS_FILTERS}
+            onChange={center.setStatus}
+          />
+          <LabeledSelectField
+            label="任务类型"
+            value={center.type}
+            options={[
+              { value: 'all', label: '全部类型' },
+              ...types.map((value) => ({ value, label: value })),
+            ]}
+            onChange={center.setType}
+          />
+          <Button icon={Download} onClick={() => exportLog(center.tasks)}>
+            导出日志
+          </Button>
+          <Button
+            icon={RefreshCw}
+            className={classNames(center.loading && styles.loading)}
+            onClick={center.refresh}
+          >
+            刷新
+          </Button>
+        </div>
+      </PageHeader>
+      <div className={styles.head}>
+        <h2>任务记录</h2>
+        <span role="status" className={center.message.tone === 'neutral' ? styles.note : styles.warning}>
+          {center.message.text}
+        </span>
+        <span role="status" className={styles.note}>
+          {save.message}
+        </span>
+      </div>
+      <div className={styles.table}>
+        <Table
+          label="任务记录"
+          columns={COLUMNS}
+          minWidth={1180}
+          pictures
+          empty="暂无任务记录或尚未登录。"
+          rows={center.tasks.map((row) => ({ key: row.id, cells: [...factCells(row), actions(row)] }))}
+        />
+      </div>
+      <p className={styles.note}>“重试”前往原功能页，检查参数后再提交；结果地址缺失时下载不可用。</p>
+      {requestId && (
+        <AgentTaskResultDialog
+          key={requestId}
+          apiClient={apiClient}
+          requestId={requestId}
+          onClose={() => setRequestId('')}
+        />
+      )}
+    </Page>
+  );
+}
+
+const oneLine = (text: string) => (
+  <div className={styles.line} title={text}>
+    {text || '-'}
+  </div>
+);
+
+function factCells(row: TaskCenterRow) {
+  const isVideo = isVideoTaskRow(row);
+  const seconds = Number(row.duration);
+  return [
+    oneLine(row.taskId),
+    <div key="name" className={styles.name}>
+      <Picture
+        src={isVideo ? undefined : row.resultUrl}
+        alt=""
+        icon={isVideo ? Clapperboard : Image}
+        ratio="1"
+        lazy
+      />
+      <div>
+        <small>{row.source === 'external_agent' ? `${row.type} · 外部助手` : row.type}</small>
+        {oneLine(row.name)}
+      </div>
+    </div>,
+    <StatusChip key="status" label={row.statusText} tone={taskStatusTone[row.status]} />,
+    localDateTimeText(row.createdAt),
+    Number.isNaN(seconds) ? row.duration : `${Math.round(seconds)} 秒`,
+    `${estimatedPointsCell(row.type, row.estimatedPoints)} / ${chargedPointsCell(row.status, row.chargedPoints)}`,
+    oneLine(row.model),
+    <div key="reason" className={styles.reason} title={row.failureReason}>
+      {row.failureReason || '-'}
+    </div>,
+  ];
+}

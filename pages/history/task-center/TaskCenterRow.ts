@@ -1,0 +1,110 @@
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { publicVideoFailureMessage } from '../../../contracts/errors/videoFailure';
+import { recordText, textList } from '../../../contracts/values/fieldText';
+import { imageModelDisplayName } from '../../../contracts/values/imageModels';
+import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
+import { batchNav, crossNav, domesticNav, type PageKey, toolboxNav } from '../../../contracts/values/pages';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
+import { failureReasonText } from './failureReasonText';
+import {
+  type TaskStatusClass,
+  taskRowName,
+  taskStatusClass,
+  taskStatusLabel,
+  taskTypeLabel,
+} from './taskVocabulary';
+
+/** One row of the table, and one element of the exported log. */
+export interface TaskCenterRow {
+  id: string;
+  taskId: string;
+  type: string;
+  name: string;
+  status: TaskStatusClass;
+  statusText: string;
+  createdAt: string;
+  duration: string;
+  estimatedPoints: string;
+  chargedPoints: string;
+  model: string;
+  upstream: '-';
+  failureReason: string;
+  resultUrl: string;
+  page?: PageKey;
+  source: 'local' | 'server' | 'external_agent';
+  agentRequestId?: string;
+  agentGrantId?: string;
+}
+
+const videoFailure = (failure: unknown) => publicVideoFailureMessage(failure, publicTaskFailureMessage);
+
+export function localTaskRow(task: GenerationTask): TaskCenterRow {
+  const { id, page, workspace, status = '' } = task;
+  const type = taskTypeLabel(workspace || page || '');
+  const isVideo = page === 'video' || normalizeTaskKey(workspace) === 'video';
+  const describeFailure = isVideo ? videoFailure : failureReasonText;
+  return {
+    id: `local-${id}`,
+    taskId: task.taskId || id,
+    type,
+    name: taskRowName(task.title || workspace, type),
+    status: taskStatusClass(status),
+    statusText: taskStatusLabel(status),
+    createdAt: task.createdAt ?? '',
+    duration: '-',
+    estimatedPoints: recordText(task, ['estimatedPoints'], '-'),
+    chargedPoints: recordText(task, ['chargedPoints'], '-'),
+    model: imageModelDisplayName(task.selectedClientModel || task.details?.model) || '-',
+    upstream: '-',
+    failureReason: isTaskFailed(status) ? describeFailure(task.message || '任务失败') : '',
+    resultUrl: task.resultImages?.[0] ?? '',
+    page,
+    source: 'local',
+  };
+}
+
+const features = [domesticNav, crossNav, batchNav, toolboxNav].flat().flatMap(({ items }) => items);
+
+export const isAgentRecord = ({ source }: PlainRecord): boolean => source === 'external_agent';
+
+/** A history entry of the service, or the request of an outside agent. */
+export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterRow {
+  const text = (fallback: string, ...names: string[]) => recordText(entry, names, fallback);
+  const isAgent = isAgentRecord(entry);
+  const feature = isAgent ? features.find(({ key }) => key === entry.feature_key) : undefined;
+  const taskId = text('', 'task_id', 'taskId', 'id');
+  const workspace = text('生成任务', 'workspace', 'workspace_name', 'workspaceName', 'task_type', 'taskType');
+  const type = feature?.label ?? taskTypeLabel(workspace);
+  const rawStatus = text(isAgent ? 'unknown' : '已完成', 'status', 'state', 'task_status', 'taskStatus');
+  const status = taskStatusClass(rawStatus);
+  const failure = () =>
+    type === '视频生成' || /^video(?:_generation)?$/.test(normalizeTaskKey(workspace))
+      ? videoFailure(entry)
+      : failureReasonText(text('任务失败', 'error_message', 'errorMessage', 'reason', 'message'));
+  const row = {
+    id: `server-${taskId || position}-${position}`,
+    taskId,
+    type,
+    name: taskRowName(text(feature?.label ?? workspace, 'task_name', 'taskName', 'name', 'title'), type),
+    status,
+    statusText: taskStatusLabel(rawStatus),
+    createdAt: text('', 'created_at', 'createdAt', 'time', 'updated_at', 'updatedAt'),
+    duration: text('-', 'duration', 'elapsed', 'elapsed_time', 'elapsedTime'),
+    estimatedPoints: text('-', 'estimated_points', 'estimatedPoints'),
+    chargedPoints: text('-', 'charged_points', 'chargedPoints', 'points'),
+    model: imageModelDisplayName(text('', 'model_id', 'model', 'model_name', 'modelName')) || '-',
+    upstream: '-',
+    failureReason: status === 'failed' ? failure() : '',
+    resultUrl: text(textList(entry.result_urls)[0] ?? '', 'result_url', 'resultUrl', 'url'),
+  } as const;
+  if (!isAgent) return { ...row, source: 'server' };
+  return {
+    ...row,
+    source: 'external_agent',
+    agentRequestId: text('', 'agent_request_id') || undefined,
+    agentGrantId: text('', 'agent_grant_id') || undefined,
+    page: feature?.key,
+  };
+}

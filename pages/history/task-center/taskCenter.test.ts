@@ -1,0 +1,70 @@
+import { beforeEach, expect, test } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { agentResultFiles, agentResultText } from './agentResult';
+import { failureReasonText } from './failureReasonText';
+import { fetchTaskCenterRecords } from './fetchTaskCenterRecords';
+
+beforeEach(() => void openTestPage());
+
+const answer = (reply: unknown) => async () => {
+  if (reply instanceof Error) throw reply;
+  return reply;
+};
+const fetchWith = (history: unknown, requests: unknown) =>
+  fetchTaskCenterRecords({ fetchAccountHistory: answer(history), agentAccessJson: answer(requests) });
+const httpError = (status: number) => Object.assign(Object.create(ApiRequestError.prototype), { status });
+const agent = (agent_request_id: string, more = {}) => ({
+  source: 'external_agent',
+  agent_request_id,
+  ...more,
+});
+
+test("an agent's request has one row, which shows how its slicing stands", async () => {
+  const slicing = { status: 'processing_result', result_processing: { kind: 'grid_slice' } };
+  const { tasks } = await fetchWith(
+    { items: [{ task_id: 't' }, agent('a', { status: 'completed', feature_key: 'white' })] },
+    { items: [agent('a', slicing), agent('b'), agent('b', { status: 'failed' }), { agent_request_id: 'c' }] },
+  );
+  expect(tasks.map(({ agentRequestId, statusText, page }) => [agentRequestId, statusText, page])).toEqual([
+    [undefined, '已完成', undefined],
+    ['a', '正在保存成品', 'white'],
+    ['b', '结果待核对', undefined],
+  ]);
+});
+
+test.each([
+  [[], httpError(404), ''],
+  [[], {}, '外部助手任务暂未取得'],
+  [httpError(500), httpError(500), '云端任务记录暂未取得；外部助手任务暂未取得'],
+])('failing sources give a warning (%#)', async (history, requests, warning) => {
+  expect((await fetchWith(history, requests)).warning).toBe(warning);
+});
+
+test.each([
+  ['completed', '任务状态异常，请重新提交或联系客服'],
+  ['Output-Moderation', '生成结果未通过内容安全审核，请调整素材或描述后重试'],
+  ['processor_not_ready', '该功能处理通道暂未开通，请联系客服处理'],
+  ['worker_timeout', '处理超时，请稍后重试'],
+  ['generate_image_failed', '图片生成失败，请稍后重试或调整素材'],
+  ['generation_failed', '生成失败，请稍后重试'],
+  ['素材 error', '素材 error'],
+  ['constructor', 'constructor'],
+])('the failure %s reads %s', (reason, text) => expect(failureReasonText(reason)).toBe(text));
+
+test("an agent's result lists each text and file once, and no unsafe link", () => {
+  expect(agentResultText({ data: { title: '甲', text: '甲', topics: ['#杯', ' '] } })).toBe(
+    '甲\n\n话题：\n#杯',
+  );
+  const files = agentResultFiles({
+    files: ['https://x/a.png', { url: 'https://x/a.png' }, 'javascript:alert(1)', 'https://me:pw@x/b.png'],
+    image_urls: ['https://x/collage.png'],
+    result_processing: { kind: 'grid_slice' },
+    processing: { files: [{ relative_path: '1.png' }], source: { relative_path: 'source.png' } },
+  });
+  expect(files.map(({ kind, name, url }) => `${kind} ${name || url}`)).toEqual([
+    'result https://x/a.png',
+    'result 1.png',
+    'source source.png',
+  ]);
+});

@@ -1,0 +1,141 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { afterAll, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn } from './signIn';
+import { PAID_ONCE, submissions } from './submissions';
+
+let client: TestClient;
+let first: TestClient | undefined;
+const steps = drive(() => client);
+const { button, chooseFiles, inPage, openPage, order, savedFiles, screenshots } = steps;
+const patiently = { timeout: 60_000 };
+const photo = join(projectRoot, 'service/pictures/w-tumbler.webp');
+
+afterAll(async () => {
+  if (client !== first) await client?.close();
+  await first?.close();
+});
+
+const expectFiles = (count: number) => expect.poll(() => savedFiles(), patiently).toHaveLength(count);
+
+async function resave(name: string, notice: RegExp, place = 0): Promise<void> {
+  await inPage('article')
+    .filter({ hasText: name })
+    .nth(place)
+    .getByRole('button', { name: '重新保存' })
+    .click();
+  await inPage('[role=status], [role=alert]').getByText(notice).waitFor(patiently);
+}
+
+/** One picture and one collage on each route, made while the history page refreshes beside them. */
+async function generate(foreignFolder: string): Promise<void> {
+  await openPage('历史记录');
+  await inPage().getByText('暂无记录。提交任务后会在这里显示实时状态。').waitFor();
+  const named = (task_name: string, more = {}) => order('historyFields', { value: { task_name, ...more } });
+
+  await openPage('白底图');
+  await named('旧单图', { output_dir: foreignFolder, source: 'external_agent', agent_request_id: 'agt_1' });
+  await order('finishAfter', { value: 3 });
+  await chooseFiles([photo]);
+  await button('开始生成').click();
+  await openPage('历史记录');
+  await expect
+    .poll(async () => {
+      await button('刷新状态').click();
+      return savedFiles();
+    }, patiently)
+    .toHaveLength(1);
+  await openPage('白底图');
+  await named('新单图');
+  await inPage().getByLabel('图片模型').selectOption('image_gpt_2_5');
+  await button('开始生成').click();
+  await expectFiles(2);
+
+  await openPage('详情页批量');
+  await named('旧母图');
+  await chooseFiles([photo]);
+  await button('开始批量生成').click();
+  await button('知道了').click(patiently);
+  await named('新母图');
+  await inPage().getByText('Vessa 3.5（支持 4K）').click();
+  await button('开始生成').click();
+  await button('知道了').click(patiently);
+  await expectFiles(20);
+}
+
+test('results are listed, exported, redone and saved again without a charge, also on a fresh profile', async () => {
+  first = client = await launchClient({ serviceOptions: process.env.ORVX_SHOTS ? [] : ['--plain'] });
+  await signIn(client);
+  const foreignFolder = join(client.root, 'foreign');
+  await generate(foreignFolder);
+
+  await openPage('统一任务队列');
+  const rows = inPage('tbody tr');
+  await expect.poll(() => rows.count(), patiently).toBe(8);
+  await screenshots('task-center');
+  expect([await steps.axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
+  await rows.filter({ hasText: '外部助手' }).getByRole('button', { name: '结果' }).click();
+  await client.page.getByRole('dialog', { name: '外部助手任务结果' }).waitFor();
+  await button('关闭任务结果').click();
+  await order('httpStatus', { value: 500, times: 0, match: { path: '/account/history' } });
+  await inPage().getByText('云端任务记录暂未取得；已保留现有记录，请稍后刷新').waitFor(patiently);
+  expect(await rows.count()).toBe(8);
+  await client.control('DELETE', '/scenarios', {});
+
+  await inPage().getByLabel('任务类型').selectOption('白底图');
+  const exported = client.page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        HTMLAnchorElement.prototype.click = function click(this: HTMLAnchorElement) {
+          resolve(this.download);
+        };
+        const create = URL.createObjectURL;
+        URL.createObjectURL = (blob) => {
+          Object.assign(globalThis, { exportedLog: blob });
+          return create(blob);
+        };
+      }),
+  );
+  await button('导出日志').click();
+  expect(await exported).toMatch(/^orvanta-task-log-\d+\.json$/);
+  const log: { type: string }[] = JSON.parse(await client.page.evaluate('exportedLog.text()'));
+  expect(log.map(({ type }) => type)).toEqual(Array(4).fill('白底图'));
+
+  await openPage('历史记录');
+  await resave('新母图', /^已自动保存 9 个结果/);
+  await expectFiles(29);
+  const redo = inPage('article')
+    .filter({ hasText: '旧单图' })
+    .getByRole('button', { name: /^重新生成第/ });
+  await order('taskFailed');
+  await redo.click();
+  await inPage()
+    .getByText(/^单张重做未完成/)
+    .waitFor(patiently);
+  await redo.click();
+  await inPage().getByText('单张重做已完成，原结果已保留').waitFor(patiently);
+  await expectFiles(30);
+  await screenshots('history');
+  expect(await steps.axeViolations()).toEqual([]);
+  const ledger = await submissions(client);
+  expect(ledger.filter(({ paid }) => paid > 0)).toEqual(Array(5).fill(PAID_ONCE));
+
+  await first.quit();
+  client = await launchClient({ service: first.service });
+  await signIn(client);
+  await openPage('历史记录');
+  await resave('旧单图', /^已重新保存历史结果/);
+  await resave('新单图', /^已自动保存 1 个结果/);
+  await resave('旧母图', /^已重新保存历史结果/);
+  await resave('新母图', /^这条母图历史缺少原网格请求，请从原工作流恢复/);
+  await expectFiles(11);
+  const [tile = ''] = savedFiles(/domestic_detail_/);
+  const { width, height } = await sharp(join(client.home, 'Pictures', tile)).metadata();
+  expect(width / height).toBeCloseTo(3 / 4);
+  expect(existsSync(foreignFolder)).toBe(false);
+  expect(await submissions(client)).toEqual(ledger);
+}, 300_000);
