@@ -36,6 +36,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const { entry, redoable, isSaving, isRedoing, isRedoBlocked } = props;
   const { cells, images } = entry;
   const title = cells.name;
+  const redoText = isRedoing ? '重做中' : '单张重做';
   const status = sanitizeTaskMessage(cells.status) || '等待结果';
   const reason = redoable.includes('n') ? noRedoReason(entry) : '';
 
@@ -59,12 +60,12 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           <Button
             look="quiet"
             size="small"
-            aria-label={`重新生成第 ${index + 1} 张图片`}
+            aria-label={`${redoText}：重新生成第 ${index + 1} 张图片`}
             tooltip="按这张图的原请求参数重新生成 1 张，原图保留"
             disabled={redoable[index] === 'n' ? reason : isRedoBlocked}
             onClick={() => props.onRedo(entry, image)}
           >
-            {isRedoing ? '重做中' : '单张重做'}
+            {redoText}
           </Button>
         )}
       </div>

@@ -24,10 +24,10 @@ import {
 import { useTaskCenter } from './useTaskCenter';
 
 const COLUMNS: readonly TableColumn[] = [
-  { label: '任务 ID', width: 128 },
+  { label: '任务 ID', width: 120 },
   { label: '类型 / 名称' },
-  { label: '状态', width: 128 },
-  { label: '创建时间', width: 152 },
+  { label: '状态', width: 120 },
+  { label: '创建时间', width: 160 },
   { label: '耗时', width: 68 },
   { label: '预计 / 实扣', width: 96, align: 'end' },
   { label: '模型 / 能力', width: 112 },
