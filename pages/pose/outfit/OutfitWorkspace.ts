@@ -15,6 +15,7 @@ import { writeVerified } from '../../base/writeVerified';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { noMessage } from '../../ui/Tone';
+import { BatchRunners } from '../BatchRunners';
 import type { FaceBox } from '../detection/faceBoxes';
 import { groupPosesBySignature, type OutfitPoseGroups } from '../detection/groupPosesBySignature';
 import { mosaicFaces } from '../detection/mosaicFaces';
@@ -27,7 +28,6 @@ import type { OutfitSettings } from './buildOutfitTaskDraft';
 import { FaceMasker } from './FaceMasker';
 import { importOutfitFiles } from './importOutfitFiles';
 import { MaterialFiles } from './MaterialFiles';
-import { OutfitRunners } from './OutfitRunners';
 import {
   initialOutfitState,
   type MaterialKind,
@@ -57,7 +57,7 @@ const DETECTIONS_AT_ONCE = 2;
 
 /** The outfit page's materials, settings and batches, for one sign-in and business mode. It is started once. */
 export class OutfitWorkspace {
-  readonly runners: OutfitRunners;
+  readonly runners: BatchRunners;
   private readonly options: OutfitWorkspaceOptions;
   private readonly store = createStore<OutfitState>(() => initialOutfitState);
   private readonly scope = currentAccountScope();
@@ -71,7 +71,7 @@ export class OutfitWorkspace {
 
   constructor(options: OutfitWorkspaceOptions) {
     this.options = options;
-    this.runners = new OutfitRunners(options.apiClient, options.businessMode);
+    this.runners = new BatchRunners(options.apiClient, options.businessMode);
     this.draftKey = scopedStorageKey(`orvx.outfit.workspace.v1:${options.businessMode}`, this.scope);
   }
 

@@ -1,6 +1,8 @@
-import { later, type ScreenRows, screen } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const outfitScreens: ScreenRows = {
   outfit_batch: screen(async () => (await import('../../pose/outfit/OutfitBatchPage')).OutfitBatchPage),
-  pose_generation: later, // pose/PoseGenerationPage
+  pose_generation: screen(
+    async () => (await import('../../pose/generation/PoseGenerationPage')).PoseGenerationPage,
+  ),
 };

@@ -4,7 +4,9 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
+import { StatusLine } from '../../ui/StatusLine';
 import { Waterfall } from '../../ui/Waterfall';
+import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import { byAge } from '../records/byAge';
 import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import { cachedResultImagesForTask } from '../records/resultImageCache';
@@ -34,7 +36,7 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
 
 /** What a window has shown of a task, else what its record keeps. */
 function taskCardImages(task: GenerationTask): string[] {
-  const cached = cachedResultImagesForTask(task);
+  const cached = findPoseTerminalReceipt(task) ? [] : cachedResultImagesForTask(task);
   return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
 }
 
@@ -119,6 +121,12 @@ export function GenerationResultsPanel({
         </header>
       )}
       {!appearance && <h2 className={styles.hiddenHeading}>{headingTitle}</h2>}
+      {cards.conflicts > 0 && (
+        <StatusLine
+          tone="error"
+          message={`${cards.conflicts} 条同编号记录身份不符；旧记录仍保留在本地，请联系支持核查。`}
+        />
+      )}
       {shown.length === 0 ? (
         <EmptyState alone icon={Images} title={emptyTitle} text={emptyDescription} />
       ) : (

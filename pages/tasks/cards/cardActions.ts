@@ -1,3 +1,4 @@
+import { isPoseSavedFileMissing } from '../pose-receipts/poseTerminalReceipts';
 import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import type { CardState } from './cardState';
 
@@ -52,7 +53,11 @@ export function cardActions(task: GenerationTask, state: CardState, place: CardP
     if (canRestore || hasImages) actions.push({ kind: 'open', label: '查看' });
     if (appearance) actions.push({ kind: 'details', label: '详情' });
   }
-  if (hasImages) actions.push({ kind: 'save', label: saveLabel(saveTarget(task, state, place), place) });
+  if (hasImages)
+    actions.push({
+      kind: 'save',
+      label: isPoseSavedFileMissing(task) ? '重新下载' : saveLabel(saveTarget(task, state, place), place),
+    });
   if (mayRegenerate(task, state, place)) {
     actions.push({
       kind: 'regenerate',

@@ -3,6 +3,7 @@ import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWo
 import type { Tone } from '../../ui/Tone';
 import { REQUEST_NOT_FOUND } from '../generation-v2/PendingImageRequest';
 import { RECONNECTING } from '../legacy/legacyPageTexts';
+import { isPoseSavedFileMissing } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../records/GenerationTask';
 import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
 import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
@@ -50,6 +51,25 @@ function stoppedWord({ status, details }: GenerationTask): string {
   return details?.legacyLookupEvidence === 'not_found' ? '原请求待核查' : '结果待核查';
 }
 
+/** The states that only outfit and pose cards have. Their runner words its messages for the user. */
+function batchCardState(task: GenerationTask): [CardStep, word: string, message: string] | undefined {
+  const { page, status = '', message = '', taskId, details } = task;
+  if (page === 'outfit_batch' && status === '待保存结果') return ['saving', '保存中', ''];
+  if (page !== 'pose_generation') return undefined;
+  const confirmed = details?.legacyLastConfirmedStatus;
+  if (isPoseSavedFileMissing(task)) return ['unsaved', '文件已清理', ''];
+  if (status === '保存待核查') return ['checking', status, message];
+  if (status === '待保存结果') return ['saving', status, ''];
+  if (status === '结果待核查' && confirmed === 'submission_unknown')
+    return ['checking', '等待回执确认', '正在核对原任务，费用会随回执更新。'];
+  if (status === '结果待核查') return ['stopped', status, message];
+  if (confirmed === 'timeout_refunded' && isTaskFailed(status))
+    return ['failed', '回执超时，已退款', '已退回预扣点数，实际扣费 0 点。'];
+  if (taskId || task.generationSubmissionState !== 'unconfirmed' || details?.replaySourceTaskId)
+    return undefined;
+  return isTaskFailed(status) ? ['failed', status, message] : ['waiting', '尚未提交', ''];
+}
+
 export function cardState(task: GenerationTask): CardState {
   const { page, status = '', taskId, generationSubmissionState: submission } = task;
   const word = page === 'video' ? publicTaskStatus(status) : publicImageTaskStatus(status);
@@ -59,6 +79,8 @@ export function cardState(task: GenerationTask): CardState {
   };
 
   if (isCancelledUnsent(task)) return state('cancelled', word);
+  const batchState = batchCardState(task);
+  if (batchState) return state(...batchState);
   if (isReceiptUnderReview(task)) {
     return page === 'multi_image'
       ? state('checking', '生成中', `${chargedSoFar(task)}正在查询原任务结果`)

@@ -2,6 +2,7 @@ import { useMemo, useReducer, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { type AccountScope, currentAccountScope, taskAccountScope } from '../../base/accountScope';
+import { poseGenerationTasks, sortPoseGenerationTasks } from '../pose-receipts/poseGenerationTasks';
 import { byAge } from '../records/byAge';
 import type { GenerationTask } from '../records/GenerationTask';
 import { isOfPage } from '../records/generationTaskStore';
@@ -23,7 +24,11 @@ interface CardChoice {
 
 /** The tasks of one page that have a card now, the newest first; the user closes cards and brings them back. */
 export function useResultCards({ page, businessMode, limit, filter }: CardChoice) {
-  const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
+  const isPose = page === 'pose_generation';
+  const merged = (all: readonly GenerationTask[]) =>
+    poseGenerationTasks(all.filter(isOfPage(page, businessMode)), businessMode);
+  const tasks = useTasks((all) => (isPose ? merged(all).tasks : all.filter(isOfPage(page, businessMode))));
+  const conflicts = useTasks((all) => (isPose ? merged(all).conflicts : 0));
   const [closings, countClosing] = useReducer((count: number) => count + 1, 0);
   const scope = currentAccountScope();
   // Only for the account that asked for them.
@@ -36,7 +41,10 @@ export function useResultCards({ page, businessMode, limit, filter }: CardChoice
   return {
     /** All of the page, whatever is shown. */
     tasks,
-    shown: (isClosedShown || limit <= 0 ? open : open.slice(0, limit)).sort(byAge),
+    conflicts,
+    shown: isPose
+      ? sortPoseGenerationTasks(open)
+      : (isClosedShown || limit <= 0 ? open : open.slice(0, limit)).sort(byAge),
     closedCount: tasks.filter(({ id }) => closedIds.has(id)).length,
     isClosedShown,
     toggleClosed: () => showClosedFor(isClosedShown ? null : scope),

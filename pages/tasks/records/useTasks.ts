@@ -8,18 +8,27 @@ const EVENTS = [TASK_STORE_CHANGE_EVENT, 'storage'];
 
 let snapshot: readonly GenerationTask[] = [];
 
+/** Counts announcements: pose receipts and journals change without a write to the task list. */
+let announced = 0;
+let seen = 0;
+
 const taskStore: ReadableStore<readonly GenerationTask[]> = {
   getState() {
     const tasks = loadGenerationTasks();
     const isSame = tasks.length === snapshot.length && tasks.every((task, index) => task === snapshot[index]);
-    if (!isSame) snapshot = tasks;
+    if (!isSame || seen !== announced) snapshot = tasks;
+    seen = announced;
     return snapshot;
   },
   subscribe(listener) {
     const { events } = surroundings;
-    for (const name of EVENTS) events.addEventListener(name, listener);
+    const notify = () => {
+      announced += 1;
+      listener();
+    };
+    for (const name of EVENTS) events.addEventListener(name, notify);
     return () => {
-      for (const name of EVENTS) events.removeEventListener(name, listener);
+      for (const name of EVENTS) events.removeEventListener(name, notify);
     };
   },
 };

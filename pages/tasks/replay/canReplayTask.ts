@@ -11,6 +11,7 @@ import { asPlainObject, type PlainRecord } from '../../../contracts/values/recor
 import { taskAccountScope } from '../../base/accountScope';
 import { pageWide } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { hasPoseTerminalOutcome } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
 
@@ -38,7 +39,7 @@ export function canReplayTask(
   const { regenerateRequest: request, outputDir, page = '' } = task;
   if (!request || !outputDir?.trim() || /^video(?:Batch$|_|$)/.test(page)) return false;
   return (
-    hasSettled(task, request) &&
+    (hasPoseTerminalOutcome(task) || hasSettled(task, request)) &&
     !asksForVideo(task, request.payload) &&
     !replayedSources().has(sourceName(task)) &&
     !tasks.some((other) => other.details?.replaySourceTaskId === task.id && isOpenReplay(other)) &&

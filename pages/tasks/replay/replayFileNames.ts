@@ -1,6 +1,6 @@
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import type { GenerationTask } from '../records/GenerationTask';
-import { ecommerceSetSaveNaming } from '../saving/saveResults';
+import { ecommerceSetSaveNaming, poseGarmentFileNames } from '../saving/saveResults';
 
 const MAX_NAME = 55;
 
@@ -10,6 +10,14 @@ export function replayFileNames(
   source: GenerationTask,
 ): NonNullable<GenerationTask['resultFiles']> {
   const mark = `_重生成_${id.replace(/[^\w-]/g, '_').slice(-10)}`;
+  const [garment] = poseGarmentFileNames(source, 1) ?? [];
+  if (garment) {
+    const number = /_\d+$/.exec(garment)?.[0] ?? '';
+    return {
+      baseName: `replay_${id}`,
+      imageBaseNames: [`${garment.slice(0, -number.length).slice(0, MAX_NAME)}${number}${mark}`],
+    };
+  }
   if (page !== 'ecommerce_set_designer') {
     return { baseName: `${safeFilePart(title || workspace || '生成图片').slice(0, MAX_NAME)}${mark}` };
   }

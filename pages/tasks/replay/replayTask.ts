@@ -1,5 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import { assertReferenceUrlsFresh } from '../../../contracts/pose/poseReferences';
+import { httpUrlList } from '../../../contracts/values/addresses';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -9,6 +11,7 @@ import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { requestQuote } from '../generation-v2/requestQuote';
 import { submitLegacyPageRequest } from '../legacy/legacyPageRequest';
+import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import { canReplayTask, onceForSource } from './canReplayTask';
@@ -69,22 +72,28 @@ export async function replayTask(
   task: GenerationTask,
   api: ApiClient,
   session: AccountSession,
+  /** Lets the page change the request first, as pose generation does with a new pose. */
+  vary?: (source: GenerationTask) => Promise<GenerationTask>,
 ): Promise<void> {
   const isCurrent = makeScopeGuard(accountScopeOf(session));
   const isOwn = isCurrent() && taskAccountScope(task) === accountScopeOf(session);
   if (!session.access_token || !isOwn || !canReplayTask(task)) {
     throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
   }
-  const source = storedTask(task.id);
+  const source = storedTask(task.id) ?? (findPoseTerminalReceipt(task) && task);
   const request = source?.regenerateRequest;
   if (!request || JSON.stringify(request) !== JSON.stringify(task.regenerateRequest)) {
     throw new UserRefusal('原任务记录已变化，请刷新结果后再试');
   }
   await onceForSource(source, async () => {
     const id = makeClientRequestId(`${source.page}-replay`, session);
-    const payload = replayBody(request, id);
+    const varied = vary ? await vary(source) : source;
+    if (!isCurrent()) throw new UserRefusal('账号已切换');
+    const payload = replayBody(varied.regenerateRequest ?? request, id);
+    if (source.page === 'pose_generation')
+      assertReferenceUrlsFresh(httpUrlList(payload.urls), surroundings.now());
     const isV2 = request.submitMethod === 'generation-v2';
-    const record = replayRecord(source, id);
+    const record = replayRecord(varied, id);
     const { answered, ended } = submitLegacyPageRequest({
       ...replayRoute(api),
       task: record,

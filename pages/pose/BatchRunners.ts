@@ -1,46 +1,52 @@
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../contracts/values/businessMode';
 import {
   imageModelRatioOptions,
   imageModelResolutionOptions,
   isOrdinaryImageModel,
   validateOrdinaryModelSelection,
-} from '../../../contracts/values/imageModels';
-import type { ApiClient } from '../../api/ApiClient';
-import { currentAccountScope } from '../../base/accountScope';
-import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
-import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
-import type { BatchHandoff } from '../../tasks/generation-v2/WorkflowState';
-import { isUnsentLegacyTask, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { fitSettingsToCapability } from '../poseBatch';
-import { LegacyGenerationRunner } from '../runner/LegacyGenerationRunner';
-import { legacyCapability } from '../runner/legacyCapability';
-import { type OutfitSettings, type OutfitTask, UNSUPPORTED_OUTFIT_MODEL } from './buildOutfitTaskDraft';
+} from '../../contracts/values/imageModels';
+import type { ApiClient } from '../api/ApiClient';
+import { currentAccountScope } from '../base/accountScope';
+import { GenerationV2Workflow } from '../tasks/generation-v2/GenerationV2Workflow';
+import { readPendingImageRequests } from '../tasks/generation-v2/imageJournal';
+import { isUnsent, type PendingImageRequest } from '../tasks/generation-v2/PendingImageRequest';
+import type { RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
+import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
+import {
+  isUnsentLegacyTask,
+  type LegacyRunnerPage,
+  loadLegacyPending,
+} from '../tasks/pose-receipts/legacyJournal';
+import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { UNSUPPORTED_OUTFIT_MODEL } from './outfit/buildOutfitTaskDraft';
+import { fitSettingsToCapability } from './poseBatch';
+import { LegacyGenerationRunner } from './runner/LegacyGenerationRunner';
+import { legacyCapability } from './runner/legacyCapability';
 
-const WORKFLOW = { page: 'outfit_batch', workspace: 'poster' } as const;
+type ModelSelection = { model: string; resolution: string; ratio: string };
 
 const isV2 = (model: string | undefined): boolean => model === 'image_gpt_2_5';
 
-/** The two runners of the outfit page. Each follows and saves its own requests; a model's name chooses one. */
-export class OutfitRunners {
+/** The two runners of the outfit or pose-generation page. Each follows and saves its own requests; a model's name chooses one. */
+export class BatchRunners {
   readonly v2: GenerationV2Workflow;
   readonly legacy: LegacyGenerationRunner;
   /** Rises with every change of the draft; a batch prepared under an older one is refused. */
   readonly draftRevision = { current: 0 };
   private readonly businessMode: BusinessMode;
+  private readonly workflow: { page: LegacyRunnerPage; workspace: string };
 
-  constructor(apiClient: ApiClient, businessMode: BusinessMode) {
+  constructor(apiClient: ApiClient, businessMode: BusinessMode, pageKey: LegacyRunnerPage = 'outfit_batch') {
+    this.workflow = { page: pageKey, workspace: 'poster' };
     const draftRevisionRef = this.draftRevision;
     const page = () => ({ draftRevisionRef, allTaskPreviews: true });
     this.businessMode = businessMode;
-    this.v2 = new GenerationV2Workflow({ apiClient, businessMode, pendingWorkflow: WORKFLOW, page });
+    this.v2 = new GenerationV2Workflow({ apiClient, businessMode, pendingWorkflow: this.workflow, page });
     this.legacy = new LegacyGenerationRunner({
       apiClient,
       businessMode,
-      page: WORKFLOW.page,
+      page: this.workflow.page,
       draftRevisionRef,
     });
   }
@@ -49,10 +55,11 @@ export class OutfitRunners {
     return this.v2.getState().busy || this.legacy.getState().busy;
   }
 
-  /** The page can't continue requests that an earlier run left unsent, so they are cancelled. */
+  /** The outfit page can't continue requests that an earlier run left unsent, so they are cancelled. */
   start(): void {
     for (const runner of [this.v2, this.legacy]) {
       runner.start();
+      if (this.workflow.page !== 'outfit_batch') continue;
       const isLeftOver = runner === this.v2 ? isUnsent : isUnsentLegacyTask;
       if (runner.getState().pending.some(isLeftOver)) void runner.cancelPending();
     }
@@ -72,7 +79,7 @@ export class OutfitRunners {
   }
 
   /** Another model or resolution keeps what it offers of the earlier choice. */
-  changedSettings(settings: OutfitSettings, changes: Partial<OutfitSettings>): OutfitSettings {
+  changedSettings<Settings extends ModelSelection>(settings: Settings, changes: Partial<Settings>): Settings {
     let next = { ...settings, ...changes };
     const { model } = next;
     if (!isOrdinaryImageModel(model)) throw new UserRefusal(UNSUPPORTED_OUTFIT_MODEL);
@@ -89,22 +96,22 @@ export class OutfitRunners {
     return next;
   }
 
-  assertCanSubmit({ model, resolution, ratio }: OutfitSettings): void {
+  assertCanSubmit({ model, resolution, ratio }: ModelSelection): void {
     const { available, message, resolutionOptions } = this.capabilityOf(model);
     if (!available) throw new UserRefusal(message);
     const tier = resolutionOptions.find(({ value, disabled }) => value === resolution && !disabled);
     if (!tier?.ratioOptions.some(({ value }) => value === ratio))
       throw new UserRefusal('请选择当前服务支持的清晰度和比例');
     // An unreadable journal may hold charged requests, so it blocks both routes.
-    readPendingImageRequests(this.businessMode, currentAccountScope(), WORKFLOW);
-    loadLegacyPending(this.businessMode);
+    readPendingImageRequests(this.businessMode, currentAccountScope(), this.workflow);
+    loadLegacyPending(this.businessMode, currentAccountScope(), this.workflow.page);
   }
 
   /** Resolves when the batch has been sent or refused. */
   async submit(
     model: string,
     batchId: string,
-    build: () => Promise<OutfitTask[]>,
+    build: () => Promise<PendingImageRequest[]>,
     handoff: BatchHandoff,
   ): Promise<void> {
     if (isV2(model)) await this.v2.beginQuote(build, { draftKey: batchId, batchHandoff: handoff });
@@ -113,9 +120,13 @@ export class OutfitRunners {
 
   /** Saves the task's result to its `outputDir`. */
   async save(task: GenerationTask): Promise<void> {
-    const isOwn = task.page === WORKFLOW.page && task.businessMode === this.businessMode;
+    const isOwn = task.page === this.workflow.page && task.businessMode === this.businessMode;
     if (!isOwn || task.storageAccountScope !== currentAccountScope().accountScope) {
-      throw new UserRefusal('任务不属于当前换装工作区');
+      throw new UserRefusal(
+        this.workflow.page === 'outfit_batch'
+          ? '任务不属于当前换装工作区'
+          : '任务不属于当前姿势参考生图工作区',
+      );
     }
     const runner = this.runnerOf(task.selectedClientModel);
     runner.selectTask(task);

@@ -1,0 +1,222 @@
+import { useEffect, useRef, useState } from 'react';
+import type { ApiClient } from '../../api/ApiClient';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { Dialog } from '../../ui/Dialog';
+import { FileChooser } from '../../ui/FileChooser';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { SegmentedControl } from '../../ui/SegmentedControl';
+import { StatusLine } from '../../ui/StatusLine';
+import { PoseCard } from '../change/library/PoseCard';
+import { POSE_FAMILIES } from '../library/poseCategories';
+import { listUploadedPoseOriginals } from '../library/poseLibrary';
+import { getPoseMannequinRuntime } from '../mannequin/PoseMannequinRuntime';
+import { type PosePoolEntry, poseKey } from './assignPoses';
+import {
+  listPoseLibraryEntries,
+  type PoseLibraryEntry,
+  type PoseSourceKind,
+  sanitizePoseText,
+} from './listPoseLibraryEntries';
+import { ignoreFailure, PoseConversions } from './PoseConversions';
+import styles from './PoseGenerationPage.module.css';
+
+interface PoseLibraryBindDialogProps {
+  apiClient: ApiClient;
+  boundPool: readonly PosePoolEntry[];
+  currentFamily: string;
+  onBind: (poses: PosePoolEntry[], family: string) => void;
+  onClose: () => void;
+  onOpenPoseStudio: () => void;
+}
+
+type Listing = { entries: PoseLibraryEntry[]; photos: { assetId: string; previewUrl: string }[] };
+
+const SOURCES = [
+  { value: 'system', label: '自带姿势库' },
+  { value: 'custom', label: '自定义姿势库' },
+] as const;
+const POSE_FAMILY_OPTIONS = [{ value: '', label: '全部姿势' }, ...POSE_FAMILIES];
+
+const assetIdsOf = (entries: readonly PoseLibraryEntry[]) =>
+  entries.flatMap(({ pose }) => (pose.source === 'custom' ? pose.assetId : []));
+
+export function PoseLibraryBindDialog({
+  apiClient,
+  boundPool,
+  currentFamily,
+  onBind,
+  onClose,
+  onOpenPoseStudio,
+}: PoseLibraryBindDialogProps) {
+  const [runtime] = useState(() => getPoseMannequinRuntime(apiClient));
+  const snapshot = useSelector(runtime.store);
+  const [source, setSource] = useState<PoseSourceKind>(boundPool[0]?.source ?? 'system');
+  const [family, setFamily] = useState(currentFamily);
+  // Null selects all.
+  const [selection, select] = useState(boundPool.length > 0 ? boundPool.map(poseKey) : null);
+  const [listing, setListing] = useState<Listing | 'loading' | 'failed'>('loading');
+  const [reloads, reload] = useState(0);
+  const chooser = useRef<HTMLInputElement>(null);
+  const isCustom = source === 'custom';
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a reload or a finished conversion lists again
+  useEffect(() => {
+    let isLatest = true;
+    const isCurrent = () => isLatest && runtime.isCurrent();
+    setListing('loading');
+    Promise.all([
+      listPoseLibraryEntries(apiClient, source, isCurrent),
+      isCustom ? listUploadedPoseOriginals(apiClient, isCurrent) : [],
+    ])
+      .then(([entries, photos]) => {
+        if (!isCurrent()) return;
+        if (isCustom)
+          runtime.reconcileLibrary(
+            assetIdsOf(entries),
+            photos.map(({ assetId }) => assetId),
+          );
+        setListing({ entries, photos });
+      })
+      .catch(() => isCurrent() && setListing('failed'));
+    return () => {
+      isLatest = false;
+    };
+  }, [apiClient, runtime, source, reloads, snapshot.revision]);
+
+  const loaded = typeof listing === 'object' ? listing : null;
+  const visible = loaded?.entries.filter((entry) => isCustom || !family || entry.family === family) ?? [];
+  const chosen = visible.filter(({ key }) => selection?.includes(key) ?? true);
+  const allChosen = !selection || (visible.length > 0 && chosen.length === visible.length);
+  const marked = allChosen ? [] : chosen.map(({ key }) => key);
+  const readyIds = assetIdsOf(visible);
+  return (
+    <Dialog
+      title="绑定姿势库"
+      description="选择自带或自定义姿势，自动为每套服装分配动作"
+      closeLabel="关闭姿势库"
+      width={880}
+      onClose={onClose}
+      footer={
+        <>
+          {loaded && (
+            <span className={styles.note}>
+              {allChosen ? '全部' : '已选'} {chosen.length} 个姿势
+            </span>
+          )}
+          {!allChosen && (
+            <Button look="quiet" onClick={() => select(null)}>
+              使用全部
+            </Button>
+          )}
+          <Button onClick={onClose}>取消</Button>
+          <Button
+            look="strong"
+            disabled={chosen.length === 0}
+            onClick={() =>
+              onBind(
+                chosen.map(({ pose }) => pose),
+                isCustom ? '' : family,
+              )
+            }
+          >
+            {allChosen ? '使用全部姿势' : '使用所选姿势'}
+          </Button>
+        </>
+      }
+    >
+      <div className={styles.stack}>
+        <div className={styles.row}>
+          <div>
+            <SegmentedControl
+              label="姿势库来源"
+              options={SOURCES}
+              value={source}
+              onChange={(next) => {
+                if (next === source) return;
+                setSource(next);
+                setListing('loading');
+                select(null);
+              }}
+            />
+          </div>
+          {isCustom ? (
+            <>
+              <Button look="quiet" onClick={onOpenPoseStudio}>
+                前往模特换姿
+              </Button>
+              <Button disabled={snapshot.processing || !loaded} onClick={() => chooser.current?.click()}>
+                上传姿势图片
+              </Button>
+              <FileChooser
+                ref={chooser}
+                label="上传自定义姿势图片"
+                accept="image/jpeg,image/png,image/avif"
+                multiple
+                onFiles={(files) => loaded && ignoreFailure(runtime.upload(files, readyIds))}
+              />
+            </>
+          ) : (
+            <LabeledSelectField
+              label="姿势分类"
+              aria-label="绑定姿势分类"
+              options={POSE_FAMILY_OPTIONS}
+              value={family}
+              onChange={(next) => {
+                setFamily(next);
+                select(null);
+              }}
+            />
+          )}
+        </div>
+        {isCustom && <p className={styles.note}>新姿势确认时预计每张 0.30 点，以服务端回执为准。</p>}
+        {isCustom && (
+          <StatusLine
+            tone={snapshot.processing ? 'working' : 'neutral'}
+            message={snapshot.notice && sanitizePoseText(snapshot.notice)}
+          />
+        )}
+        {isCustom && loaded && (
+          <h3>
+            可使用的姿势 <span className={styles.note}>{visible.length} 个</span>
+          </h3>
+        )}
+        {listing === 'loading' && <StatusLine tone="working" message="正在加载姿势库…" />}
+        {listing === 'failed' && (
+          <div className={styles.row}>
+            <StatusLine tone="error" message="姿势状态暂未加载，请重新加载。" />
+            <Button onClick={() => reload(reloads + 1)}>重新加载</Button>
+          </div>
+        )}
+        {loaded && visible.length === 0 && (
+          <p className={styles.note}>
+            {isCustom
+              ? '还没有可使用的姿势，请先上传姿势图片。'
+              : '这个分类暂时没有可使用的姿势，请选择其他分类。'}
+          </p>
+        )}
+        <section className={styles.poses} aria-label="姿势库预览" aria-busy={listing === 'loading'}>
+          {visible.map(({ key, pose: { name }, previewUrl }, index) => {
+            const title =
+              !name || name.includes('待标注')
+                ? `姿势 ${String(index + 1).padStart(2, '0')}`
+                : sanitizePoseText(name, `姿势 ${index + 1}`);
+            const isSelected = marked.includes(key);
+            const onPress = () =>
+              select(isSelected ? marked.filter((other) => other !== key) : [...marked, key]);
+            return (
+              <PoseCard
+                key={key}
+                title={title}
+                src={previewUrl}
+                press={{ label: title, isSelected, disabled: false, onPress }}
+              />
+            );
+          })}
+        </section>
+        {isCustom && loaded && (
+          <PoseConversions runtime={runtime} snapshot={snapshot} readyIds={readyIds} photos={loaded.photos} />
+        )}
+      </div>
+    </Dialog>
+  );
+}

@@ -1,0 +1,190 @@
+import { type ComponentProps, useEffect, useRef, useState } from 'react';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { MediaSourcePicker } from '../../library/MediaSourcePicker';
+import { FileChooser } from '../../ui/FileChooser';
+import { useFileDrop } from '../../ui/useFileDrop';
+import { GarmentRows } from '../composer/GarmentRows';
+import { ReferenceSlot, ReferenceSlots } from '../composer/ReferenceSlots';
+import { poseKey } from './assignPoses';
+import { listPoseLibraryEntries } from './listPoseLibraryEntries';
+import styles from './PoseGenerationPage.module.css';
+import { PoseLibraryBindDialog } from './PoseLibraryBindDialog';
+import type { MaterialKind } from './placeMaterials';
+import { layoutOf, type NamedAsset, withPool } from './poseGenerationDraft';
+import { ReferenceLayoutEditor } from './ReferenceLayoutEditor';
+import type { PoseFormProps } from './usePoseGenerationView';
+
+const ACCEPT = 'image/jpeg,image/png,image/webp,image/avif';
+const CHOOSERS = [
+  ['model', '上传模特图'],
+  ['garment', '上传服装图'],
+  ['background', '上传背景图'],
+  ['extra', '上传补充参考图'],
+] as const;
+
+const takesSeveral = (kind: MaterialKind) => kind === 'garment' || kind === 'extra';
+
+function DropSlot({
+  onFiles,
+  ...slot
+}: ComponentProps<typeof ReferenceSlot> & { onFiles: (files: File[]) => void }) {
+  return (
+    <div className={styles.dropSlot} {...useFileDrop(onFiles, slot.disabled).target}>
+      <ReferenceSlot {...slot} />
+    </div>
+  );
+}
+
+/** The pictures of a batch: model, garments, poses, background and further references. */
+export function PoseMaterials({
+  workspace,
+  view,
+  onOpenPoseStudio,
+}: PoseFormProps & { onOpenPoseStudio: () => void }) {
+  const { draft, assets, locked } = view;
+  const { model, garments, background, pool } = draft;
+  const { apiClient } = workspace.options;
+  const [picking, pick] = useState<MaterialKind | 'pose' | null>(null);
+  const [family, setFamily] = useState('');
+  const [previews, setPreviews] = useState<Record<string, string>>({});
+  const choosers = useRef<Partial<Record<MaterialKind, HTMLInputElement | null>>>({});
+  const [firstPose] = pool;
+  useEffect(() => {
+    if (!firstPose) return;
+    // The slot works without its preview.
+    listPoseLibraryEntries(apiClient, firstPose.source ?? 'system', makeScopeGuard()).then(
+      (entries) =>
+        setPreviews((known) => ({
+          ...known,
+          ...Object.fromEntries(entries.map(({ key, previewUrl }) => [key, previewUrl])),
+        })),
+      () => {},
+    );
+  }, [apiClient, firstPose]);
+
+  const keys = layoutOf(draft).map(({ key }) => key);
+  if (!background) keys.push('background');
+  const previewOf = (item?: NamedAsset | null) => assets.get(item?.assetId ?? '')?.thumbnailUrl ?? '';
+  const remove = (kind: 'model' | 'background', label: string) =>
+    draft[kind] ? { label, onPress: () => workspace.edit((each) => ({ ...each, [kind]: null })) } : undefined;
+  const slots = [
+    {
+      kind: 'model',
+      name: '模特',
+      label: model ? '替换模特图' : '上传模特图',
+      src: previewOf(model),
+      note: model?.name ?? '选择模特',
+      remove: remove('model', '移除模特图'),
+    },
+    {
+      kind: 'garment',
+      name: '服装',
+      label: garments[0] ? '添加服装图' : '上传服装图',
+      src: previewOf(garments[0]),
+      note: garments[0] ? `${garments.length} 款 · 可继续添加` : '可批量添加',
+    },
+    {
+      kind: 'pose',
+      name: '姿势',
+      label: firstPose ? '更换姿势' : '绑定姿势库',
+      src: firstPose && previews[poseKey(firstPose)],
+      note: firstPose ? `已选 ${pool.length} 个` : '从姿势库选择',
+    },
+    {
+      kind: 'background',
+      name: '背景',
+      label: background ? '更换背景图' : '选择背景图',
+      src: previewOf(background),
+      note: background ? (previewOf(background) ? background.name : '需要重新选择') : '选填',
+      remove: remove('background', '移除背景图'),
+    },
+  ] as const;
+  const importFiles = (kind: MaterialKind) => (files: File[]) =>
+    void workspace.importFiles(kind, takesSeveral(kind) ? files : files.slice(0, 1));
+  const setCounts = (count: number, id?: string) =>
+    workspace.edit((each) => ({
+      ...each,
+      garments: each.garments.map((garment) =>
+        !id || garment.assetId === id ? { ...garment, count } : garment,
+      ),
+    }));
+  return (
+    <>
+      <ReferenceSlots label="参考图片选择">
+        {[...slots]
+          .sort((a, b) => keys.indexOf(a.kind) - keys.indexOf(b.kind))
+          .map(({ kind, name, src, ...rest }) => {
+            const slot = {
+              ...rest,
+              caption: `图${keys.indexOf(kind) + 1} · ${name}`,
+              picture: src ? { src, alt: '' } : undefined,
+              disabled: locked,
+              onPress: () => pick(kind),
+            };
+            return kind === 'pose' ? (
+              <ReferenceSlot key={kind} {...slot} />
+            ) : (
+              <DropSlot key={kind} {...slot} onFiles={importFiles(kind)} />
+            );
+          })}
+      </ReferenceSlots>
+      <GarmentRows
+        garments={garments.map((garment) => ({
+          id: garment.assetId,
+          name: garment.name,
+          previewUrl: previewOf(garment),
+          quantity: garment.count,
+        }))}
+        disabled={locked}
+        onQuantity={(id, count) => setCounts(count, id)}
+        onAllQuantities={setCounts}
+        onRemove={(id) =>
+          workspace.edit((each) => ({
+            ...each,
+            garments: each.garments.filter(({ assetId }) => assetId !== id),
+          }))
+        }
+      />
+      <ReferenceLayoutEditor workspace={workspace} view={view} onAdd={() => pick('extra')} />
+      {CHOOSERS.map(([kind, label]) => (
+        <FileChooser
+          key={kind}
+          ref={(input) => {
+            choosers.current[kind] = input;
+          }}
+          label={label}
+          accept={ACCEPT}
+          multiple={takesSeveral(kind)}
+          onFiles={importFiles(kind)}
+        />
+      ))}
+      {picking === 'pose' && (
+        <PoseLibraryBindDialog
+          apiClient={apiClient}
+          boundPool={pool}
+          currentFamily={family}
+          onClose={() => pick(null)}
+          onBind={(poses, chosenFamily) => {
+            setFamily(chosenFamily);
+            workspace.edit((each) => withPool(each, poses));
+            pick(null);
+          }}
+          onOpenPoseStudio={() => {
+            pick(null);
+            onOpenPoseStudio();
+          }}
+        />
+      )}
+      {picking && picking !== 'pose' && (
+        <MediaSourcePicker
+          accept={ACCEPT}
+          multiple={takesSeveral(picking)}
+          onClose={() => pick(null)}
+          onComputer={() => choosers.current[picking]?.click()}
+          onFiles={importFiles(picking)}
+          onAssets={(items) => workspace.addLibraryAssets(picking, items)}
+        />
+      )}
+    </>
+  );
+}

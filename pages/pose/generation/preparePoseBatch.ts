@@ -1,0 +1,129 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { outputFolderRefusal } from '../../api/outputFolders';
+import type { LocalAssetItem } from '../../library/localAssets';
+import { assignPoses, indexPoses, poseKey } from './assignPoses';
+import { buildPoseGenerationTask } from './buildPoseGenerationTask';
+import { drawPoseRound, poseImporter } from './drawPoseRound';
+import {
+  drawsPoses,
+  extraAssetId,
+  layoutOf,
+  MAX_POSE_REFERENCES,
+  type PoseGenerationDraft,
+  totalOf,
+} from './poseGenerationDraft';
+import type { RoundPlace } from './poseRound';
+import type { ReferenceUploadItem, ReferenceUploads } from './ReferenceUploads';
+
+export type AssetsById = ReadonlyMap<string, LocalAssetItem>;
+
+interface PoseBatch {
+  api: ApiClient;
+  session: AccountSession;
+  uploads: ReferenceUploads;
+  round: RoundPlace;
+  draft: PoseGenerationDraft;
+  assets: AssetsById;
+  outputDir: string;
+  batchId: string;
+  /** One for each output. */
+  ids: readonly string[];
+  isWanted(): boolean;
+  assertWanted(): void;
+  say(progress: string): void;
+}
+
+/** Why the form can't be generated yet; empty when it can. */
+export function poseBatchRefusal(draft: PoseGenerationDraft, assets: AssetsById, outputDir: string): string {
+  const layout = layoutOf(draft);
+  const lost = layout.find(({ key }) => extraAssetId(key) && !assets.has(extraAssetId(key)));
+  if (layout.length > MAX_POSE_REFERENCES) return `每张成图最多使用 ${MAX_POSE_REFERENCES} 张参考图`;
+  if (layout.some(({ usage }) => !usage.trim())) return '请填写每张参考图的用途';
+  if (lost) return `「${lost.name || '参考图'}」已从资产库移除，请移除或重新添加`;
+  if (draft.background && !assets.has(draft.background.assetId))
+    return '原背景图已移除，请更换或清除背景图后生成';
+  if (!draft.model) return '请先上传模特图片';
+  if (totalOf(draft) === 0) return '请添加服装图片，并为至少一套服装填写生成数量';
+  if (totalOf(draft) > 100) return '每批最多生成 100 张图片，请减少数量或分批生成';
+  if (draft.pool.length === 0) return '请先绑定至少一个姿势参考';
+  if (!draft.settings.referenceLayout && !draft.settings.prompt.trim()) return '请填写提示词';
+  return outputDir.trim() ? outputFolderRefusal(outputDir) : '请在桌面客户端选择保存目录后生成';
+}
+
+/** Draws the poses, uploads the references and builds the records. The round is committed last. */
+export async function preparePoseBatch(batch: PoseBatch) {
+  const { api, session, round, draft, outputDir, batchId, ids, isWanted, say } = batch;
+  const { settings, pool } = draft;
+  const { mode } = settings;
+  const garments = draft.garments.filter(({ count }) => count > 0);
+  if (drawsPoses(settings)) say(mode === 'random' ? '正在抽取参考图…' : '正在挑选并比对参考动作…');
+  const draw = drawsPoses(settings)
+    ? await drawPoseRound({ ...round, api, pool, mode, count: ids.length, isCurrent: isWanted })
+    : null;
+  const drawn = draw?.picks.map(({ pose }) => pose);
+  const outputs = garments.flatMap((garment) =>
+    (drawn?.splice(0, garment.count) ?? assignPoses(pool, 'sequence', garment.count)).map((pose, place) => ({
+      garment,
+      pose,
+      garmentOutputNumber: place + 1,
+    })),
+  );
+  const importPose = poseImporter(api, isWanted);
+  const mannequins = await Promise.all(
+    [...indexPoses(outputs.map(({ pose }) => pose))].map(
+      async ([key, pose]): Promise<ReferenceUploadItem> => {
+        const source =
+          draw?.picks.find((pick) => poseKey(pick.pose) === key)?.file ?? (await importPose(pose));
+        return { key, kind: 'product', source };
+      },
+    ),
+  );
+  const material = (key: string, kind: ReferenceUploadItem['kind'], assetId = ''): ReferenceUploadItem[] => {
+    const source = batch.assets.get(assetId);
+    return source ? [{ key, kind, source }] : [];
+  };
+  const keys = layoutOf(draft).map(({ key }) => key);
+  const items = [
+    ...keys.flatMap((key) =>
+      material(
+        key,
+        'reference',
+        key === 'model' || key === 'background' ? draft[key]?.assetId : extraAssetId(key),
+      ),
+    ),
+    ...garments.flatMap(({ assetId }) => material(`garment:${assetId}`, 'product', assetId)),
+    ...mannequins,
+  ];
+  const receipts = await batch.uploads.upload(
+    items,
+    settings.model === 'image_gpt_2_5',
+    batch.assertWanted,
+    (done, total) => say(done === total ? '正在提交任务…' : `正在准备素材 · ${done}/${total}`),
+  );
+  const tasks = outputs.map((output, index) => {
+    const own: Record<string, string> = {
+      garment: `garment:${output.garment.assetId}`,
+      pose: poseKey(output.pose),
+    };
+    const references = keys.map((key) => {
+      const receipt = receipts.get(own[key] ?? key);
+      if (!receipt) throw new UserRefusal('本批模特、服装或姿势信息不完整');
+      return receipt;
+    });
+    return buildPoseGenerationTask({
+      ...output,
+      session,
+      businessMode: round.businessMode,
+      id: ids[index] ?? '',
+      batchId,
+      index,
+      draft,
+      references,
+      outputDir,
+    });
+  });
+  await draw?.commit();
+  return tasks;
+}

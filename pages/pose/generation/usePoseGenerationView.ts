@@ -1,0 +1,28 @@
+import { useSelector } from '../../base/useSelector';
+import type { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
+
+/** The state of a workspace together with that of its runners. */
+export function usePoseGenerationView(workspace: PoseGenerationWorkspace) {
+  const state = useSelector(workspace);
+  const v2 = useSelector(workspace.runners.v2);
+  const legacy = useSelector(workspace.runners.legacy);
+  const { model } = state.draft.settings;
+  const runner = model === 'image_gpt_2_5' && v2.message ? v2 : legacy;
+  return {
+    ...state,
+    locked: state.activity !== 'idle' || v2.busy || legacy.busy,
+    capability: workspace.runners.capabilityOf(model),
+    pending: [
+      ...v2.pending,
+      ...legacy.pending.filter((task) => task.generationSubmissionState !== 'support_required'),
+    ],
+    message: state.message.text
+      ? state.message
+      : { text: runner.message.replaceAll('换装', '图片'), tone: runner.tone },
+  };
+}
+
+export interface PoseFormProps {
+  workspace: PoseGenerationWorkspace;
+  view: ReturnType<typeof usePoseGenerationView>;
+}

@@ -1,0 +1,55 @@
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { currentAccountScope } from '../../base/accountScope';
+import { type GenerationTask, isSamePoseTaskIdentity } from '../records/GenerationTask';
+import { loadLegacyPending } from './legacyJournal';
+import {
+  findPoseTerminalReceipt,
+  listPoseReceiptOriginalTasks,
+  overlayPoseTerminalReceipt,
+} from './poseTerminalReceipts';
+
+/** The page that owns the journal reports when it can't be read. */
+function journalRecords(businessMode: BusinessMode): GenerationTask[] {
+  try {
+    return loadLegacyPending(businessMode, currentAccountScope(), 'pose_generation');
+  } catch {
+    return [];
+  }
+}
+
+/** The page's stored records, overruled and completed by its journal and receipts. */
+export function poseGenerationTasks(stored: readonly GenerationTask[], businessMode: BusinessMode) {
+  const byId = new Map(stored.map((task) => [task.id, task]));
+  let conflicts = 0;
+  for (const record of journalRecords(businessMode)) {
+    if (!isSamePoseTaskIdentity(byId.get(record.id) ?? record, record)) conflicts += 1;
+    byId.set(record.id, overlayPoseTerminalReceipt(record));
+  }
+  for (const task of listPoseReceiptOriginalTasks(currentAccountScope().accountScope, businessMode)) {
+    const present = byId.get(task.id);
+    // A copy that is merely behind, such as one without the task id yet, is no conflict.
+    if (present && !findPoseTerminalReceipt(present) && !isSamePoseTaskIdentity(present, task))
+      conflicts += 1;
+    else byId.set(task.id, task);
+  }
+  return { tasks: [...byId.values()], conflicts };
+}
+
+const poseJobIndex = ({ details }: GenerationTask): number =>
+  Number(/:(\d+)$/.exec(details?.poseGenerationJobId ?? '')?.[1] ?? Number.MAX_SAFE_INTEGER);
+
+/** The newest batch first, and the cards of a batch in the order of its poses. */
+export function sortPoseGenerationTasks(tasks: GenerationTask[]): GenerationTask[] {
+  const batchOf = ({ id, generationBatchId }: GenerationTask) => generationBatchId ?? id;
+  const starts = new Map<string, number>();
+  for (const task of tasks)
+    starts.set(
+      batchOf(task),
+      Math.min(starts.get(batchOf(task)) ?? Infinity, Date.parse(task.createdAt ?? '') || 0),
+    );
+  const startOf = (task: GenerationTask) => starts.get(batchOf(task)) ?? 0;
+  return tasks.sort(
+    (a, b) =>
+      startOf(b) - startOf(a) || batchOf(b).localeCompare(batchOf(a)) || poseJobIndex(a) - poseJobIndex(b),
+  );
+}
