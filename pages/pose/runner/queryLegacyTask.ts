@@ -17,6 +17,7 @@ import {
   writePoseOutcome,
 } from './poseOutcomes';
 import { RESULT_PENDING, type RunnerContext } from './RunnerContext';
+import { renewedResultUrls } from './renewedResultUrls';
 import { saveLegacyResult } from './saveLegacyResult';
 import { adoptRecordedPoseSave, savePoseResult, verifyPoseSavedFile } from './savePoseResult';
 
@@ -93,7 +94,10 @@ async function queryOutfit(
   byUser: boolean,
 ): Promise<void> {
   const { id, generationOriginalResultImages: urls } = record;
-  if (urls?.length === 1) return saveLegacyResult(run, record, urls, byUser);
+  if (urls?.length === 1) {
+    const images = record.status === '保存失败' ? await renewedResultUrls(run, taskId, urls) : urls;
+    return saveLegacyResult(run, record, images, byUser);
+  }
   if (!run.queryGate.begin(id, undefined, byUser)) {
     run.timers.schedule(id, 60_000);
     return void run.store(id, { status: '状态查询暂缓', message: RESULT_PENDING }, 'query_retry');

@@ -17,6 +17,7 @@ import {
 } from '../../tasks/saving/saveResults';
 import { type PoseOutcome, RESULT_READY, writePoseOutcome } from './poseOutcomes';
 import type { RunnerContext } from './RunnerContext';
+import { renewedResultUrls } from './renewedResultUrls';
 
 export const SAVE_UNCONFIRMED = '此前保存是否成功尚未确认；请先核查原目录，暂不重复写入同一结果';
 
@@ -66,9 +67,13 @@ export const savePoseResult = (
   folder = receipt.savedOutputDir,
 ): Promise<void> =>
   run.once('save', record.id, async () => {
-    const { resultUrls, serverStatus, chargedPoints } = receipt;
-    if (resultUrls.length !== 1) return;
-    if (receipt.phase === 'saving') throw new UserRefusal(SAVE_UNCONFIRMED);
+    const { serverStatus, chargedPoints, taskId, phase } = receipt;
+    if (receipt.resultUrls.length !== 1) return;
+    if (phase === 'saving') throw new UserRefusal(SAVE_UNCONFIRMED);
+    const resultUrls =
+      phase === 'result_ready'
+        ? receipt.resultUrls
+        : await renewedResultUrls(run, taskId, receipt.resultUrls);
     const write = (outcome: PoseOutcome) =>
       writePoseOutcome(
         run,

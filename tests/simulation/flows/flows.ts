@@ -3,6 +3,7 @@ import { canvasRuns } from './canvasRuns';
 import { generationPage } from './generationPage';
 import { imageSets } from './imageSets';
 import { largeBatch } from './largeBatch';
+import { outfitRunner, poseRunner } from './legacyRunner';
 import { pictureForms } from './pictureForms';
 import { poseChange } from './poseChange';
 
@@ -13,6 +14,8 @@ export const flows: readonly Flow[] = [
   generationPage,
   imageSets,
   largeBatch,
+  outfitRunner,
   pictureForms,
+  poseRunner,
   poseChange,
 ];

@@ -1,0 +1,74 @@
+import './ownDisplay';
+import { basename, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive, requestLog } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn, signInAgain } from './signIn';
+import { PAID_ONCE, submissions } from './submissions';
+
+const picture = (name: string) => join(projectRoot, `service/pictures/${name}.webp`);
+const SLOW = { timeout: 60_000 };
+
+let client: TestClient;
+const { axeViolations, button, inPage, openPage, order, savedFiles, screenshots, unreachableControls } =
+  drive(() => client);
+const field = (label: string) => client.page.getByLabel(label, { exact: true });
+const uploads = async () =>
+  (await requestLog(client)).filter(({ path }) => /upload.*complete/.test(path)).length;
+
+beforeAll(async () => {
+  client = await launchClient();
+  await signIn(client);
+  await openPage('姿势参考生图');
+  await button('添加模特和服装后开始生成').waitFor(SLOW);
+  await field('上传模特图').and(inPage('input')).setInputFiles(picture('poses/model-stand'));
+  await button('替换模特图').waitFor();
+  await field('上传服装图').and(inPage('input')).setInputFiles(['garment', 'garment2', 'w-mug'].map(picture));
+  await button('开始生成（3 张）').waitFor(SLOW);
+  await button('绑定姿势库').click();
+  await field('姿势库预览').getByRole('button').first().waitFor(SLOW);
+  await screenshots('pose-library');
+  await button('使用全部姿势').click();
+  await inPage('textarea').fill('光线自然');
+}, 180_000);
+afterAll(() => client?.close());
+
+test('of two batches in a row, the second uploads only its new poses', async () => {
+  await button('开始生成（3 张）').dblclick();
+  await expect.poll(() => savedFiles(), SLOW).toHaveLength(3);
+  const first = await uploads();
+  await button('开始生成（3 张）').click();
+  await expect.poll(() => savedFiles(), SLOW).toHaveLength(6);
+  expect([first, await uploads()]).toEqual([7, 10]);
+  expect(await submissions(client)).toEqual(Array(6).fill(PAID_ONCE));
+  expect(savedFiles().map((path) => basename(path))).toContainEqual(expect.stringMatching(/^garment2_01\./));
+  expect([await axeViolations(), await unreachableControls()]).toEqual([[], []]);
+}, 180_000);
+
+test('killed while sending to a legacy model, the rest is continued and each picture is paid and saved once', async () => {
+  const [sentBefore, filesBefore] = [(await submissions(client)).length, savedFiles().length];
+  const sent = async () => (await submissions(client)).slice(sentBefore);
+  await order('replyLate', { value: 600, times: 0 });
+  await inPage('select[aria-label=生成模型]').selectOption('image_gpt');
+  await field('统一张数').fill('2');
+  await button('开始生成（6 张）').click();
+  await expect.poll(sent, SLOW).toHaveLength(4);
+  await client.kill();
+  await client.control('DELETE', '/scenarios', {});
+  await client.start();
+  await signInAgain(client);
+  await openPage('姿势参考生图');
+
+  await expect.poll(() => savedFiles(), SLOW).toHaveLength(filesBefore + 4);
+  await screenshots('pose-generation');
+  await button('继续未提交的 2 个任务').click();
+  await expect.poll(() => savedFiles(), SLOW).toHaveLength(filesBefore + 6);
+  expect(await sent()).toEqual(Array(6).fill(PAID_ONCE));
+
+  const card = inPage('article').first();
+  await card.hover();
+  await card.getByRole('button', { name: '重新生成' }).click();
+  await expect.poll(() => savedFiles(), SLOW).toContainEqual(expect.stringContaining('garment_01_重生成_'));
+  expect(await sent()).toEqual(Array(7).fill(PAID_ONCE));
+}, 300_000);
