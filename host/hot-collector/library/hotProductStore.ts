@@ -49,12 +49,13 @@ export function changeHotProductStore<Result>(
   });
 }
 
-/** Accepts any of a batch's three ids. */
+/** Accepts any of a batch's three ids. The serial number wins, because an id from outside may look like one. */
 export const findBatch = (
   { batches }: Readonly<HotProductStore>,
   id: string,
 ): LocalHotProductBatch | undefined =>
-  batches.find((batch) => batch.id === id || batch.batch_id === id || batch.client_batch_id === id);
+  batches.find((batch) => batch.id === id) ??
+  batches.find((batch) => batch.batch_id === id || batch.client_batch_id === id);
 
 export const productsOfBatch = (
   store: Readonly<HotProductStore>,

@@ -135,3 +135,11 @@ test('deletions keep the batches and the cached lists in step', async () => {
   expect(await local('DELETE', '')).toMatchObject({ deleted: 2 });
   expect(await counts()).toEqual([]);
 });
+
+test("a deletion by serial number spares a newer batch whose client's id is that number", async () => {
+  const { save, local, store } = await library();
+  await save({ client_batch_id: 'older', products: rows(1) });
+  await save({ client_batch_id: '1', products: rows(2) });
+  await local('DELETE', '/batches/1');
+  expect((await store()).batches).toMatchObject([{ id: '2', item_count: 2 }]);
+});
