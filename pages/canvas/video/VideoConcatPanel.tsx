@@ -65,9 +65,16 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
     void concat.submit({ clips, transition_seconds: parse(transition) });
   }
 
+  const clearMessages = () => concat.store.setState({ error: '', notice: '' });
+
+  function changeRows(next: Row[]): void {
+    setRows(next);
+    clearMessages();
+  }
+
   const swap = (first: number) =>
-    setRows(rows.toSpliced(first, 2, ...rows.slice(first, first + 2).reverse()));
-  const addRow = () => setRows([...rows, toRow(clipOf(0), Math.max(...rows.map(({ key }) => key)) + 1)]);
+    changeRows(rows.toSpliced(first, 2, ...rows.slice(first, first + 2).reverse()));
+  const addRow = () => changeRows([...rows, toRow(clipOf(0), Math.max(...rows.map(({ key }) => key)) + 1)]);
 
   return (
     <>
@@ -79,7 +86,7 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
           className={styles.list}
           aria-label="拼接片段"
           disabled={busy || recoveryOnly}
-          onChange={() => concat.store.setState({ error: '', notice: '' })}
+          onChange={clearMessages}
         >
           {rows.map((row, index) => {
             const name = `片段 ${index + 1}`;
@@ -106,14 +113,14 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
                     icon={Trash2}
                     label={`删除${name}`}
                     disabled={rows.length <= MIN_CLIPS}
-                    onClick={() => setRows(rows.toSpliced(index, 1))}
+                    onClick={() => changeRows(rows.toSpliced(index, 1))}
                   />
                 </div>
                 <ClipFields
                   name={name}
                   row={row}
                   videos={videos}
-                  onChange={(changes) => setRows(rows.with(index, { ...row, ...changes }))}
+                  onChange={(changes) => changeRows(rows.with(index, { ...row, ...changes }))}
                 />
               </div>
             );
