@@ -9,7 +9,7 @@ import { withMinimumDuration } from '../base/withMinimumDuration';
 import { copyText } from '../ui/copyText';
 import { type Message, noMessage } from '../ui/Tone';
 import { NO_SCRIPT, SERVICE_OFF } from './blockers';
-import { toUserFacingDigitalHumanError } from './digitalHumanErrors';
+import { stripChannelNotice, toUserFacingDigitalHumanError } from './digitalHumanErrors';
 import { type DigitalHumanOptions, readOptions } from './options/readOptions';
 import { readReplyBool, readReplyNumber, readReplyText } from './replyReaders';
 import {
@@ -70,10 +70,7 @@ export class Studio {
 
   constructor(client: ApiClient) {
     this.client = client;
-    this.tracker = new TaskTracker(client, (message) => {
-      // "Still running" must not hide a failure.
-      if (message.tone !== 'working' || this.getState().message.tone !== 'error') this.say(message);
-    });
+    this.tracker = new TaskTracker(client, (message) => this.report(message));
     this.submitter = new TaskSubmitter(this.tracker);
   }
 
@@ -94,6 +91,8 @@ export class Studio {
     try {
       this.store.setState({ options: readOptions(await this.client.getDigitalHumanOptions()) });
       this.change({});
+      const { options, message } = this.getState();
+      if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
       void Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]);
     } catch (error) {
       const wording = toUserFacingDigitalHumanError(error, SERVICE_OFF);
@@ -260,6 +259,14 @@ export class Studio {
 
   private get form(): StudioForm {
     return this.getState().form;
+  }
+
+  /** From the background: "still running" never hides a failure, and an ended task clears only "still running". */
+  private report(message: Message): void {
+    const { tone } = this.getState().message;
+    const applies =
+      message === noMessage ? tone === 'working' : message.tone !== 'working' || tone !== 'error';
+    if (applies) this.say(message);
   }
 
   private keepScripts(scripts: readonly string[]): void {

@@ -1,5 +1,6 @@
 import { apiErrorStatus } from '../../contracts/errors/ApiRequestError';
 import { customerMessage, errorText, UserRefusal } from '../../contracts/errors/customerMessage';
+import { type Message, noMessage } from '../ui/Tone';
 
 export const GENERIC_FAILURE = '生成失败，请稍后重试。';
 export const CHANNEL_CLOSED = '数字人口播生成通道暂未开通，请联系管理员处理。';
@@ -28,3 +29,7 @@ export function toUserFacingDigitalHumanError(error: unknown, fallback = GENERIC
     /upstream[_-]?(?:voice[_-]?id|key)|api[_-]?base|\b(?:upstream|provider|channel|key)\b|上游/i;
   return isInternal.test(combined) ? fallback : general;
 }
+
+/** Drops a message about a closed channel, once the options say that it is open. */
+export const stripChannelNotice = (message: Message): Message =>
+  /生成通道暂未开通|视频生成服务暂未开通/.test(message.text) ? noMessage : message;

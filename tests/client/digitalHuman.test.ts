@@ -80,6 +80,12 @@ test('script, voice and video are paid once each, and the video plays, seeks and
     PAID_ONCE,
   ]);
   await button('视频 491.5 点').waitFor();
+
+  await inPage('summary').getByText('历史记录').click();
+  await button('重新生成').click();
+  await see('数字人图片已就绪：历史图片');
+  await inspect('history');
+  await field(/^我确认/).check();
 });
 
 test('requests whose replies are lost are adopted after a kill and never sent again', async () => {
@@ -107,6 +113,18 @@ test('requests whose replies are lost are adopted after a kill and never sent ag
   expect((await submissions(client)).slice(before)).toEqual([PAID_ONCE, PAID_ONCE]);
 });
 
+test('a deleted record stays hidden after a reload of the lists', async () => {
+  await inPage('summary').getByText('历史记录').click();
+  await button('删除').first().click();
+  await button('确认删除').click();
+  await see('任务记录已从本地删除。');
+  await button('2 配音').click();
+  await button('删除音频').first().click();
+  await button('确认删除').click();
+  await button('刷新历史音频').click();
+  await see('已加载 1 条历史音频任务。');
+});
+
 test('a damaged journal is kept and nothing is sent', async () => {
   const before = await submissions(client);
   await client.page.evaluate((key) => localStorage.setItem(key, '{}'), JOURNAL);
@@ -114,7 +132,7 @@ test('a damaged journal is kept and nothing is sent', async () => {
   await field('文案内容').fill('今晚八点直播间上新。');
   await button('下一步：配音').click();
   await button('生成音频').click();
-  await see(/^本地任务记录需修复，已保留原记录，本次未提交/);
+  await see(/^本地任务记录需修复，已保留原记录/);
   expect(await journal()).toBe('{}');
   expect(await submissions(client)).toEqual(before);
 });

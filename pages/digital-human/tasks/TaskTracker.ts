@@ -7,7 +7,7 @@ import { createPollBackoff } from '../../base/createPollBackoff';
 import { readStoredJson } from '../../base/readStoredJson';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
-import type { Message } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import { isTransientError, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
 import {
   type DigitalHumanTask,
@@ -207,6 +207,7 @@ export class TaskTracker {
 
   private settle(task: DigitalHumanTask): void {
     announceQuotaChange();
+    this.report(noMessage);
     if (task.kind === 'video') this.load('video').catch(() => {});
     else if (taskOutcome(task) === 'failed')
       this.report({ text: '音频生成失败，请查看任务卡片原因后重新生成。', tone: 'error' });

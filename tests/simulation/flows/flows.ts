@@ -1,5 +1,6 @@
 import type { Flow } from '../Flow';
 import { canvasRuns } from './canvasRuns';
+import { digitalHuman } from './digitalHuman';
 import { generationPage } from './generationPage';
 import { imageSets } from './imageSets';
 import { largeBatch } from './largeBatch';
@@ -11,6 +12,7 @@ import { poseChange } from './poseChange';
 // biome-ignore format: one a line, so that additions merge
 export const flows: readonly Flow[] = [
   canvasRuns,
+  digitalHuman,
   generationPage,
   imageSets,
   largeBatch,
