@@ -38,18 +38,16 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
       emptyLabel="添加模特和服装后开始生成"
       onStart={() => void workspace.generate(outputDir)}
     >
-      {pending.length > 0 && (
+      {pending.length > unsent.length && (
         <div className={styles.row}>
           <p className={styles.note}>{pendingSummary(pending, sending)}</p>
-          {pending.length > unsent.length && (
-            <Button look="quiet" size="small" disabled={locked} onClick={workspace.recover}>
-              恢复任务
-            </Button>
-          )}
+          <Button look="quiet" size="small" disabled={locked} onClick={workspace.recover}>
+            恢复任务
+          </Button>
         </div>
       )}
       {unsent.length > 0 && (
-        <section className={styles.stack} aria-label="继续未提交的原请求">
+        <section className={styles.unsent} aria-label="继续未提交的原请求">
           <b>原请求尚未提交 · {unsent.length} 个</b>
           <p className={styles.note}>
             沿用原模型、素材、参数和保存目录；点击继续后才会提交，扣点以服务端为准。

@@ -99,7 +99,7 @@ export function PoseLibraryBindDialog({
       footer={
         <>
           {loaded && (
-            <span className={styles.note}>
+            <span className={styles.count}>
               {allChosen ? '全部' : '已选'} {chosen.length} 个姿势
             </span>
           )}
@@ -156,16 +156,18 @@ export function PoseLibraryBindDialog({
               />
             </>
           ) : (
-            <LabeledSelectField
-              label="姿势分类"
-              aria-label="绑定姿势分类"
-              options={POSE_FAMILY_OPTIONS}
-              value={family}
-              onChange={(next) => {
-                setFamily(next);
-                select(null);
-              }}
-            />
+            <div className={styles.family}>
+              <LabeledSelectField
+                label="姿势分类"
+                aria-label="绑定姿势分类"
+                options={POSE_FAMILY_OPTIONS}
+                value={family}
+                onChange={(next) => {
+                  setFamily(next);
+                  select(null);
+                }}
+              />
+            </div>
           )}
         </div>
         {isCustom && <p className={styles.note}>新姿势确认时预计每张 0.30 点，以服务端回执为准。</p>}

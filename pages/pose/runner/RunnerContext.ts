@@ -56,6 +56,8 @@ export class RunnerContext {
   readonly acceptedTaskIds = new Map<string, string>();
   /** Final pose replies, kept until their receipt is written. */
   readonly heldReplies = new Map<string, unknown>();
+  /** Writes the receipt of a pose save that has ended, when the first attempt failed. */
+  readonly heldSaves = new Map<string, () => Promise<void>>();
   readonly announced = new Set<string>();
   /** Slows down outfit queries. */
   readonly queryGate = createPollBackoff(undefined, 300);

@@ -92,10 +92,18 @@ export const savePoseResult = (
         imageBaseNames,
       }),
     );
-    await write(outcome);
-    if (!run.list.isCurrent) return;
-    run.preview(overlayPoseTerminalReceipt(record));
-    run.outlets.show(outcome.message, outcome.phase === 'saved' ? 'success' : 'error');
+    const finish = async () => {
+      await write(outcome);
+      run.heldSaves.delete(record.id);
+      if (!run.list.isCurrent) return;
+      run.preview(overlayPoseTerminalReceipt(record));
+      run.outlets.show(outcome.message, outcome.phase === 'saved' ? 'success' : 'error');
+    };
+    run.heldSaves.set(record.id, finish);
+    await finish().catch((error) => {
+      run.timers.retry(record.id, 15_000);
+      throw error;
+    });
   });
 
 async function recordedSave({

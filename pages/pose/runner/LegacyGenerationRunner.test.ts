@@ -1,0 +1,142 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import type { PageStorage } from '../../base/surroundings';
+import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
+import { poseTerminalDb } from '../../tasks/pose-receipts/poseTerminalDb';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { buildPoseGenerationTask } from '../generation/buildPoseGenerationTask';
+import { emptyDraft } from '../generation/poseGenerationDraft';
+import { classifySubmitFailure } from './classifySubmitFailure';
+import { LegacyGenerationRunner } from './LegacyGenerationRunner';
+import type { LegacyCalls } from './RunnerContext';
+
+const session = { actor_user_id: 7, access_token: 'token' };
+const done = { task_id: 'image_1', status: '2', result_urls: ['https://files.test/1.png'] };
+const aJob = (id = 'job') =>
+  buildPoseGenerationTask({
+    session,
+    id,
+    batchId: 'batch',
+    index: 0,
+    businessMode: 'domestic',
+    outputDir: '/out',
+    draft: { ...emptyDraft, settings: { ...emptyDraft.settings, model: 'image_gpt', prompt: '自然光' } },
+    garment: { assetId: 'dress', name: 'dress' },
+    garmentOutputNumber: 1,
+    pose: { templateId: 'stand', name: '站姿' },
+    references: ['a', 'b', 'c'].map((name) => ({ url: `https://photos.test/${name}` })),
+  });
+
+let storage: PageStorage;
+let runner: LegacyGenerationRunner;
+const shown = () => poseGenerationTasks([], 'domestic').tasks;
+const untilStatus = (status: string) => vi.waitFor(() => expect(shown()[0]?.status).toBe(status), 10_000);
+
+function open(reply: unknown = done) {
+  runner?.stop();
+  openTestPage(storage);
+  beginAccountScope(session);
+  const submitGeneration = vi.fn<LegacyCalls['submitGeneration']>(async (body, beforeSend) => {
+    beforeSend?.(body);
+    return reply;
+  });
+  const apiClient = {
+    submitGeneration,
+    queryTask: async () => reply,
+    lookupOriginalGenerationRequest: vi.fn(),
+  };
+  runner = new LegacyGenerationRunner({
+    apiClient,
+    businessMode: 'domestic',
+    page: 'pose_generation',
+    draftRevisionRef: { current: 0 },
+  });
+  runner.start();
+  return submitGeneration;
+}
+
+beforeEach(() => {
+  storage = memoryStorage();
+  vi.stubGlobal('indexedDB', new IDBFactory());
+});
+afterEach(() => runner?.stop());
+
+test('killed while saving, it writes no second file, also when the user asks', async () => {
+  const saveGeneratedImages = vi.fn(() => new Promise(() => {}));
+  fakeSaving({ saveGeneratedImages });
+  open();
+  await runner.submitTasks(async () => [aJob()]);
+  await vi.waitFor(() => expect(saveGeneratedImages).toHaveBeenCalled(), 10_000);
+  open();
+  await runner.recoverPending();
+  runner.selectTask(shown()[0] ?? aJob());
+  await runner.saveSelected();
+  expect([shown()[0]?.status, runner.getState().message]).toEqual([
+    '保存待核查',
+    expect.stringContaining('暂不重复写入'),
+  ]);
+  expect(saveGeneratedImages).toHaveBeenCalledOnce();
+});
+
+test('a save whose receipt was refused is recorded later, without a second file', async () => {
+  const host = fakeSaving({ localPreviewExists: async () => true });
+  open();
+  const { put } = poseTerminalDb();
+  const writes = vi
+    .spyOn(poseTerminalDb(), 'put')
+    .mockImplementation((receipt) =>
+      receipt.phase === 'saved' ? Promise.reject(new Error('full')) : put(receipt),
+    );
+  await runner.submitTasks(async () => [aJob()]);
+  await vi.waitFor(() => expect(runner.getState().message).toContain('本地终态记录暂无法保存'), 10_000);
+  writes.mockRestore();
+  await runner.recoverPending();
+  await untilStatus('已完成');
+  expect([host.saved.length, loadLegacyPending('domestic', undefined, 'pose_generation')]).toEqual([1, []]);
+});
+
+test.each([
+  [{ ...done, result_urls: ['https://files.test/1.png', 'https://files.test/2.png'] }, '结果待核查'],
+  [{ task_id: 'image_1', status: 'timeout_refunded', terminal: true, charged_points: 0 }, '生成失败'],
+  [{ ...done, client_request_id: 'another' }, '提交状态待核对'],
+  [{ ...done, model: 'image_nanoBanana2' }, '提交状态待核对'],
+])('the reply %j saves nothing and reads %s', async (reply, status) => {
+  const host = fakeSaving();
+  open(reply);
+  await runner.submitTasks(async () => [aJob()]);
+  await untilStatus(status);
+  expect(host.requests).toEqual([]);
+});
+
+test.each([
+  [() => [], '每批换装需要1–100个任务'],
+  [() => [aJob('a'), aJob('b')], '本批存在重复'],
+  [() => [{ ...aJob(), regenerateRequest: aJob('other').regenerateRequest }], '原请求参数不完整'],
+])('a faulty batch is neither stored nor sent (%#)', async (build, refusal) => {
+  fakeSaving();
+  const submit = open();
+  await runner.submitTasks(async () => build());
+  expect([runner.getState().message, shown(), submit.mock.calls]).toEqual([
+    expect.stringContaining(refusal),
+    [],
+    [],
+  ]);
+});
+
+const refused = { allowed: false, charged: false };
+test.each([
+  [401, {}, false],
+  [401, { data: { task_id: 'image_1' } }, true],
+  [200, refused, false],
+  [409, refused, false],
+  [429, refused, true],
+  [400, { ...refused, code: 'invalid_json' }, true],
+  [402, { allowed: false }, true],
+  [0, {}, true],
+])('after status %i with %j the outcome is uncertain: %s', (status, payload, uncertain) => {
+  expect(classifySubmitFailure(new ApiRequestError(status, payload, ''), true).uncertain).toBe(uncertain);
+});
