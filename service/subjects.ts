@@ -1,4 +1,5 @@
 import { accountSubject } from './account/accountSubject';
+import { agentAccessSubject } from './agentAccess/agentAccessSubject';
 import { canvasSubject } from './canvas/canvasSubject';
 import { digitalHumanSubject } from './digital-human/digitalHumanSubject';
 import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
@@ -14,6 +15,7 @@ import { videoSubject } from './video/videoSubject';
 /** Keep sorted. Two subjects with the same route, control or scenario name fail the start. */
 export const subjects: Subject[] = Object.values({
   account: accountSubject,
+  agentAccess: agentAccessSubject,
   canvas: canvasSubject,
   core: coreSubject,
   digitalHuman: digitalHumanSubject,

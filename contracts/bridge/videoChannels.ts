@@ -1,4 +1,4 @@
-import { bridgeEvent, channel, type Later } from './channel';
+import { bridgeEvent, channel } from './channel';
 
 export interface VideoToolResultRequest {
   url: string;
@@ -58,6 +58,44 @@ export interface LocalWatermarkRemoveResult {
   error: string;
 }
 
+export interface DirectorProjectRequest {
+  /** Receives a new project folder when `projectDir` is absent. */
+  rootDir?: string;
+  projectDir?: string;
+  projectName?: string;
+  project?: Record<string, unknown>;
+}
+
+export interface DirectorProjectResult {
+  ok: boolean;
+  projectDir: string;
+  projectJsonPath: string;
+  folders: Record<string, string>;
+  error?: string;
+}
+
+export interface DirectorMergeRequest {
+  videos: { path: string }[];
+  projectDir?: string;
+  outputName?: string;
+}
+
+export interface DirectorVideoProbe {
+  path: string;
+  width: number;
+  height: number;
+  fps: string;
+  duration: number;
+}
+
+export interface DirectorMergeResult {
+  ok: boolean;
+  outputPath: string;
+  outputDir: string;
+  probes: DirectorVideoProbe[];
+  error?: string;
+}
+
 export const videoChannels = {
   saveRemoteMedia: channel<(request: RemoteMediaRequest) => SavedMedia>('save-remote-media'),
   saveVideoToolResult: channel<(request: VideoToolResultRequest) => SavedMedia>('save-video-tool-result'),
@@ -71,8 +109,10 @@ export const videoChannels = {
   >('save-hidden-watermark-batch'),
   localWatermarkRemove:
     channel<(request: LocalWatermarkRemoveRequest) => LocalWatermarkRemoveResult>('local-watermark-remove'),
-  saveDirectorProject: channel<(request: Later) => Later>('director-project-save'),
-  mergeDirectorVideos: channel<(request: Later) => Later>('director-video-merge'),
+  saveDirectorProject:
+    channel<(request: DirectorProjectRequest) => DirectorProjectResult>('director-project-save'),
+  mergeDirectorVideos:
+    channel<(request: DirectorMergeRequest) => DirectorMergeResult>('director-video-merge'),
 };
 
 export const videoEvents = {

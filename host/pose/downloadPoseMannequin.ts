@@ -8,6 +8,7 @@ import {
 } from '../../contracts/pose/poseAssets';
 import { hasLogin, parseWebAddress } from '../../contracts/values/addresses';
 import { asPlainObject, type PlainRecord } from '../../contracts/values/records';
+import { isStorageHost } from '../cloud/isStorageHost';
 import { discardReply, fetchAccess, get, type PoseTransferContext, readBoundedBody } from './poseTransfer';
 
 const SOURCES = new Map<unknown, { idField: string; route: string }>([
@@ -16,8 +17,6 @@ const SOURCES = new Map<unknown, { idField: string; route: string }>([
 ]);
 
 const MAX_ACCESS_LIFE_MS = 10 * 60_000;
-/** Bucket and region, in front of the storage domain. */
-const BUCKET_AND_REGION = /^[a-z0-9][a-z0-9-]{1,61}[a-z0-9]\.oss-[a-z]{2}-[a-z0-9-]+$/;
 
 /** Fetches the PNG of a mannequin that the service authorises. The page names only an id. */
 export async function downloadPoseMannequin(
@@ -61,16 +60,6 @@ function isValidAccess(access: PlainRecord): boolean {
     lifeMs > 0 &&
     lifeMs <= MAX_ACCESS_LIFE_MS &&
     String(access.url).length <= 4096
-  );
-}
-
-function isStorageHost(hostname: string, { storageDomain, developmentHost }: PoseTransferContext): boolean {
-  if (hostname === developmentHost) return true;
-  const suffix = `.${storageDomain}`;
-  return (
-    Boolean(storageDomain) &&
-    hostname.endsWith(suffix) &&
-    BUCKET_AND_REGION.test(hostname.slice(0, -suffix.length))
   );
 }
 

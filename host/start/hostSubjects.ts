@@ -1,3 +1,4 @@
+import { registerExternalAgentHandlers } from '../agents/registerExternalAgentHandlers';
 import { registerAssetChannels } from '../assets/registerAssetChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
@@ -8,6 +9,7 @@ import { registerVideoChannels } from '../video/registerVideoChannels';
 
 /** Each subject registers its own channels; a channel without a handler answers with one clear failure. Keep sorted. */
 export const hostSubjects: Readonly<Record<string, (host: HostContext) => void>> = {
+  agents: registerExternalAgentHandlers,
   assets: registerAssetChannels,
   cloud: registerCloudChannels,
   hotCollector: registerHotCollectorChannels,

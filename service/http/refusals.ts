@@ -7,6 +7,7 @@ export const refusals = {
   badRequest: { status: 422, detail: '请求内容不符合约定' },
   noSuchRoute: { status: 404, detail: '没有这个地址' },
   hotProductMissing: { status: 404, detail: '采集记录不存在' },
+  localRunLease: { status: 409, detail: '本机任务已被领取或已经结束' },
   templateOutdated: { status: 409, detail: '模板已被更新' },
   unknownRecord: { status: 400, detail: '没有找到这条记录' },
   internal: { status: 500, detail: '服务内部出错' },

@@ -1,33 +1,15 @@
-import { type ChildProcess, spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchShell } from './launchShell';
+import { startKeyring } from './startKeyring';
 
-let home: string;
+let keyring: Awaited<ReturnType<typeof startKeyring>>;
 let environment: Record<string, string>;
-const services: ChildProcess[] = [];
 
-/** A session of its own, with a keyring that the user has unlocked by signing in. */
 beforeAll(async () => {
-  home = mkdtempSync(join(tmpdir(), 'keyring-'));
-  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address']);
-  services.push(bus);
-  const [address] = await once(bus.stdout, 'data');
-  environment = { HOME: home, XDG_DATA_HOME: home, DBUS_SESSION_BUS_ADDRESS: String(address).trim() };
-  const keyring = spawn('gnome-keyring-daemon', ['--foreground', '--unlock', '--components=secrets'], {
-    env: { ...process.env, ...environment },
-  });
-  services.push(keyring);
-  keyring.stdin.end('password of the user');
-  await once(keyring.stdout, 'data');
+  keyring = await startKeyring();
+  environment = keyring.environment;
 });
-afterAll(() => {
-  for (const service of services) service.kill();
-  rmSync(home, { recursive: true, force: true });
-});
+afterAll(() => keyring?.stop());
 
 test('what one start protects, the next can read, and nobody without the keyring', async () => {
   const first = await launchShell({ environment });

@@ -1,5 +1,5 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const agentAccessScreens: ScreenRows = {
-  agent_access: later, // agents/AgentAccessPage
+  agent_access: screen(async () => (await import('../../agents/access/AgentAccessPage')).AgentAccessPage),
 };

@@ -1,0 +1,101 @@
+import { asPlainObject, recordsIn } from '../../contracts/values/records';
+import { type AgentCloud, readAgentReply, sendAgentRequest } from './agentService';
+import type { ExternalAgentStore } from './createExternalAgentStore';
+import type { ExternalLocalRun, ExternalRunnerContext } from './ExternalLocalRun';
+import { runExternalLocal } from './runExternalLocal';
+import { isSafeId } from './safeId';
+
+const MAX_OFFERED_RUNS = 500;
+
+/** Registers this device and polls for its runs, for one login at a time. */
+export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgentStore, pollMs = 5_000) {
+  /** Raised by every stop, which invalidates all pending steps of the previous loop. */
+  let generation = 0;
+  let timer: NodeJS.Timeout | undefined;
+  let activeSession: ExternalRunnerContext | null = null;
+
+  function stop(): void {
+    generation += 1;
+    clearTimeout(timer);
+    activeSession = null;
+  }
+
+  async function request(context: ExternalRunnerContext, path: string, body?: object): Promise<unknown> {
+    const reply = await sendAgentRequest(cloud, context, path, body);
+    if (!reply.ok) {
+      await reply.body?.cancel();
+      throw new Error(`AGENT_SERVICE_${reply.status}`);
+    }
+    const value: unknown = JSON.parse(await readAgentReply(reply, 4_000_000, 'AGENT'));
+    context.assertCurrent();
+    return value;
+  }
+
+  async function offeredRuns(context: ExternalRunnerContext): Promise<ExternalLocalRun[]> {
+    const { items } = asPlainObject(await request(context, `/local-runs?device_id=${context.deviceId}`));
+    if (!Array.isArray(items) || items.length > MAX_OFFERED_RUNS) throw new Error('INVALID_RUN_LIST');
+    return recordsIn(items).flatMap(({ id, status, feature_key, operation }) =>
+      isSafeId(id) && (status === 'waiting_device' || status === 'claimed')
+        ? [{ id, feature_key: String(feature_key), operation: String(operation) }]
+        : [],
+    );
+  }
+
+  async function startRuns(context: ExternalRunnerContext, epoch: number): Promise<void> {
+    const assertCurrent = () => {
+      if (generation !== epoch) throw new Error('SESSION_STALE');
+      context.assertCurrent();
+    };
+    assertCurrent();
+    const unfinished = await store.pendingRuns(context.account);
+    assertCurrent();
+    const offered = await offeredRuns(context).catch(() => []);
+    for (const run of [...unfinished, ...offered]) {
+      assertCurrent();
+      // After a failure the journal decides what the next poll does.
+      runExternalLocal(run, {
+        ...context,
+        store,
+        assertCurrent,
+        claim: (id) => request(context, `/local-runs/${id}/claim`, { device_id: context.deviceId }),
+        complete: (id, completion) => request(context, `/local-runs/${id}/complete`, completion),
+      }).catch(() => {});
+    }
+  }
+
+  async function tick(context: ExternalRunnerContext, epoch: number): Promise<void> {
+    await startRuns(context, epoch).catch(() => {});
+    if (generation !== epoch) return;
+    if (isSignedIn(context)) timer = setTimeout(() => tick(context, epoch), pollMs).unref();
+    else stop();
+  }
+
+  async function start(context: ExternalRunnerContext): Promise<{ ok: true }> {
+    context.assertCurrent();
+    if (!isSafeId(context.deviceId)) throw new Error('INVALID_DEVICE');
+    if (
+      activeSession?.account === context.account &&
+      activeSession.deviceId === context.deviceId &&
+      isSignedIn(activeSession)
+    )
+      return { ok: true };
+    stop();
+    const epoch = generation;
+    await request(context, '/devices', { device_id: context.deviceId, name: 'Orvanta桌面' });
+    if (generation !== epoch) throw new Error('SESSION_STALE');
+    activeSession = context;
+    void tick(context, epoch);
+    return { ok: true };
+  }
+
+  return { start, stop };
+}
+
+function isSignedIn(context: ExternalRunnerContext): boolean {
+  try {
+    context.assertCurrent();
+    return true;
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,262 @@
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
+import { channels } from '../../contracts/bridge/channels';
+import { features } from '../../service/agentAccess/accessCapabilities';
+import { startService } from '../../service/startService';
+import { plainClient } from '../../service/testing/plainClient';
+import { hotProductsLocalStorePath } from '../hot-collector/library/hotProductStore';
+import { probeVideoFile } from '../video/ffmpeg';
+import { mergeDirectorVideos } from '../video/mergeDirectorVideos';
+import { startRunner, writeClip } from './testing/startRunner';
+import { validateExternalUploadTarget } from './uploads/validateExternalUploadTarget';
+
+vi.setConfig({ testTimeout: 120_000 });
+
+const png = new Uint8Array(
+  await sharp({ create: { width: 600, height: 600, channels: 3, background: 'red' } })
+    .png()
+    .toBuffer(),
+);
+
+async function start() {
+  const service = await startService();
+  const scopes = features.filter(({ enabled }) => enabled).map(({ key }) => key);
+  return startRunner({ service, control: plainClient(service).control, scopes });
+}
+
+test('every operation completes inside its grants', async () => {
+  const { host, folder, directory_id, grant, run, publish } = await start();
+  const directory_grant_ids = [directory_id, await grant(host.userData)];
+  const done = async (name: string, input: object) => {
+    const { status, result } = await run(name, input, { directory_grant_ids });
+    expect(status, name).toBe('completed');
+    return result;
+  };
+  const file = (relative_path: string) => ({ directory_id, relative_path });
+  const read = (entry?: { relative_path: string }) => readFileSync(join(folder, entry?.relative_path ?? ''));
+  writeFileSync(join(folder, 'a.png'), png);
+  writeClip(join(folder, "it's.mp4"));
+  const url = await publish('a.png', 'image/png', png);
+
+  const id = (await done('asset_library/import', { files: [file('a.png')] })).items[0]?.id;
+  expect(await done('asset_library/update', { id, name: 'Mug' })).toMatchObject({ item: { name: 'Mug' } });
+  expect(await done('asset_library/list', { query: 'mu' })).toMatchObject({ total: 1, next_offset: null });
+  expect((await run('asset_library/list', {})).result).toMatchObject({ total: 0 });
+  expect((await run('asset_library/read', { id })).status).toBe('unknown');
+  expect(await done('asset_library/read', { id, offset: 1, max_bytes: 3 })).toMatchObject({
+    data_base64: btoa('PNG'),
+    eof: false,
+  });
+  expect(await done('asset_library/delete', { id })).toEqual({ deleted: true });
+  expect(await done('asset_library/upload', { ...file('a.png'), kind: 'product' })).toMatchObject({
+    size: png.length,
+  });
+  expect(await done('pose_studio/library.upload', { ...file('a.png'), kind: 'customer' })).toMatchObject({
+    mime: 'image/png',
+  });
+
+  const product = { id: 'p1', batch_id: 'b1', title: '杯子', raw: 'private' };
+  writeFileSync(
+    hotProductsLocalStorePath(host),
+    JSON.stringify({ nextBatchId: 2, nextProductId: 2, batches: [], products: [product] }),
+  );
+  expect(await done('dou_shop_collector/status', {})).toEqual({ running: false, available: true });
+  expect(await done('dou_shop_collector/products.list', { query: '杯' })).toMatchObject({ total: 1 });
+  expect(await done('dou_shop_collector/products.get', { id: 'p1' })).toMatchObject({
+    item: { title: '杯子' },
+  });
+  const exported = String(read(await done('dou_shop_collector/products.export', { directory_id })));
+  expect([exported.includes('杯子'), exported.includes('private')]).toEqual([true, false]);
+
+  const texts = await done('product_package/export', {
+    directory_id,
+    files: [{ relative_path: 'x/./..a.txt', content: '文案' }],
+  });
+  expect(String(read(texts.files[0]))).toBe('文案');
+  const media = await done('canvas/export', { directory_id, media: [{ url, relative_path: 'b.png' }] });
+  expect(read(media.files[0]).equals(png)).toBe(true);
+  for (const [feature, cols] of [
+    ['buyer_show', 2],
+    ['buyer_show_batch', 2],
+    ['product_package', 2],
+    ['batch', 3],
+  ] as const) {
+    const { files } = await done(`${feature}/grid_slice`, {
+      directory_id,
+      source_url: url,
+      rows: cols,
+      cols,
+      tile_ratio: '1:1',
+    });
+    expect(files).toHaveLength(cols * cols);
+    expect((await sharp(read(files.at(-1))).metadata()).width).toBe(600 / cols);
+  }
+
+  const clip = readFileSync(join(folder, "it's.mp4"));
+  const source_url = await publish('clip.mp4', 'video/mp4', new Uint8Array(clip));
+  expect(read(await done('watermark_remove/remove', { directory_id, source_url })).equals(clip)).toBe(true);
+  const saved = await done('ai_director/export', {
+    directory_id,
+    project_name: '秋装',
+    project: { shots: 2 },
+  });
+  expect(JSON.parse(String(read(saved.files[0])))).toMatchObject({ shots: 2, project_name: '秋装' });
+  const merged = await done('ai_director/merge', {
+    directory_id,
+    videos: [file("it's.mp4"), file("it's.mp4")],
+  });
+  expect((await probeVideoFile(join(folder, merged.relative_path))).durationSeconds).toBeCloseTo(2, 0);
+});
+
+test('escapes from the grants are refused', async () => {
+  const { host, root, folder, directory_id, foreignGrant, grant, run, publish } = await start();
+  const outside = join(root, 'outside');
+  mkdirSync(outside);
+  writeFileSync(join(outside, 'a.png'), png);
+  writeClip(join(outside, 'clip.ts'));
+  symlinkSync(outside, join(folder, 'link'));
+  symlinkSync(join(outside, 'a.png'), join(folder, 'link.png'));
+  symlinkSync(join(outside, 'clip.ts'), join(folder, 'clip.ts'));
+  writeFileSync(join(folder, 'clip.ts '), '');
+  writeFileSync(join(folder, 'text.png'), 'not a picture');
+  writeFileSync(
+    join(folder, 'list.m3u8'),
+    `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${join(outside, 'clip.ts')}\n#EXT-X-ENDLIST\n`,
+  );
+  const [unlisted, revoked, moved] = [
+    await grant(join(root, 'a')),
+    await grant(join(root, 'b')),
+    await grant(join(root, 'c')),
+  ];
+  await host.call(channels.externalAgent.revokeDirectory, revoked);
+  renameSync(join(root, 'c'), join(root, 'd'));
+  symlinkSync(outside, join(root, 'c'));
+  const url = await publish('a.png', 'image/png', png);
+
+  const write = (relative_path: string, id = directory_id) =>
+    ['product_package/export', { directory_id: id, files: [{ relative_path, content: '' }] }] as const;
+  const upload = (relative_path: string) =>
+    ['asset_library/upload', { directory_id, relative_path, kind: 'product' }] as const;
+  const merge = (relative_path: string) =>
+    ['ai_director/merge', { directory_id, videos: [{ directory_id, relative_path }] }] as const;
+  const download = (address: string, ...names: string[]) =>
+    [
+      'canvas/export',
+      { directory_id, media: names.map((relative_path) => ({ url: address, relative_path })) },
+    ] as const;
+  const cases: [readonly [string, object], string][] = [
+    [write('../../outside/x'), 'failed'],
+    [write(join(outside, 'x')), 'failed'],
+    [write('C:x'), 'failed'],
+    [write('\\\\server\\share\\x'), 'failed'],
+    [write('x\ny'), 'failed'],
+    [write('x', unlisted), 'unknown'],
+    [write('x', revoked), 'unknown'],
+    [write('x', foreignGrant), 'unknown'],
+    [write('x', moved), 'unknown'],
+    [upload('link/a.png'), 'unknown'],
+    [upload('link.png'), 'unknown'],
+    [upload('text.png'), 'failed'],
+    [merge('list.m3u8'), 'unknown'],
+    [merge('clip.ts '), 'failed'],
+    [download('https://127.0.0.1/a.png', 'a.png'), 'unknown'],
+    [download(url, 'a.png', './a.png'), 'unknown'],
+    [['asset_library/import', { urls: [{ url, kind: 'image' }] }], 'unknown'],
+    [['dou_shop_collector/products.list', {}], 'unknown'],
+    [['dou_shop_collector/status', { extra: 1 }], 'failed'],
+    [['canvas/constructor', {}], 'failed'],
+  ];
+  for (const [[name, input], status] of cases) {
+    const completion = await run(name, input, {
+      directory_grant_ids: [directory_id, revoked, foreignGrant, moved],
+    });
+    expect(completion.status, `${name} ${JSON.stringify(input)}`).toBe(status);
+  }
+  expect(readdirSync(outside).sort()).toEqual(['a.png', 'clip.ts']);
+  for (const name of ['a', 'b', 'd', 'foreign']) expect(readdirSync(join(root, name))).toEqual([]);
+});
+
+test('an upload whose reply is lost is sent once', async () => {
+  const { folder, directory_id, control, run } = await start();
+  writeFileSync(join(folder, 'a.png'), png);
+  await control('POST', '/scenarios', { name: 'replyLost', match: { path: '/storage/' } });
+  const { status } = await run('asset_library/upload', {
+    directory_id,
+    relative_path: 'a.png',
+    kind: 'image',
+  });
+  expect(status).toBe('completed');
+  expect(JSON.stringify(await control('GET', '/log')).match(/"path":"\/storage\//g)).toHaveLength(1);
+});
+
+test('an expired lease and an unreadable journal block only their own run', async () => {
+  const { host, folder, directory_id, offer, inspect, run } = await start();
+  const input = { directory_id, files: [{ relative_path: 'a', content: '' }] };
+  const expired = await offer('product_package/export', input, { lease_seconds: -1 });
+  await vi.waitUntil(async () => (await inspect(expired)).claims, 60_000);
+  const store = join(host.userData, 'external-agent');
+  const journal = join(
+    store,
+    String(readdirSync(store, { recursive: true }).find((name) => name.includes(expired))),
+  );
+  expect(readFileSync(journal, 'utf8')).not.toContain('claiming');
+  writeFileSync(journal, 'damaged');
+  expect((await run('product_package/export', input)).status).toBe('completed');
+  expect(await inspect(expired)).toEqual({ claims: 1, completion: null });
+  expect(existsSync(join(folder, `agent-${expired}`))).toBe(false);
+});
+
+test('the channels serve only the signed-in main document', async () => {
+  const { host, root, grant } = await start();
+  const { directories, selectDirectory } = channels.externalAgent;
+  expect(await host.call(directories)).toEqual([{ id: await grant(join(root, 'granted')), name: 'granted' }]);
+  await expect(host.callFromFrame(directories)).rejects.toThrow('请先登录当前设备');
+  const choosing = host.call(selectDirectory);
+  host.navigate('elsewhere');
+  await expect(choosing).rejects.toThrow('登录状态已变化');
+});
+
+test('clips that differ, or whose name has a line break, are not merged', async () => {
+  const { host, folder } = await start();
+  writeClip(join(folder, 'a.mp4'));
+  for (const [name, size, rate, message] of [
+    ['large.mp4', '128x96', 10, '分辨率不一致'],
+    ['fast.mp4', '64x48', 20, '帧率不一致'],
+    ['a\nb.mp4', '64x48', 10, '路径不合法'],
+  ] as const) {
+    writeClip(join(folder, name), size, rate);
+    const videos = ['a.mp4', name].map((file) => ({ path: join(folder, file) }));
+    await expect(mergeDirectorVideos(host, { projectDir: folder, videos })).rejects.toThrow(message);
+  }
+});
+
+test.each([
+  ['a host that is not listed', { allowedUploadHosts: ['other.test'] }],
+  ['a private address', { uploadUrl: 'https://10.0.0.5/k', allowedUploadHosts: ['10.0.0.5'] }],
+  ['another port', { uploadUrl: 'https://store.test:8443/k' }],
+  ['another object', { objectKey: 'other' }],
+  ['a foreign header', { headers: { 'content-type': 'image/png', cookie: 'a' } }],
+])('an upload target with %s is refused', (_name, change) => {
+  const intent = {
+    intent_id: 'i',
+    uploadUrl: 'https://store.test/k',
+    objectKey: 'k',
+    expiresIn: 60,
+    allowedUploadHosts: ['store.test'],
+    headers: { 'Content-Type': 'image/png' },
+  };
+  const validate = (reply: object) =>
+    validateExternalUploadTarget(reply, 'image/png', { storageDomain: '', developmentHost: 'store.test' });
+  expect(validate(intent).intent_id).toBe('i');
+  expect(() => validate({ ...intent, ...change })).toThrow('上传信息不正确');
+});

@@ -1,0 +1,50 @@
+import { mkdir, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { MAX_RESULT_BYTES } from '../../cloud/publicHttpAsset';
+import { writeWhole } from '../../files/writeWhole';
+import { ExternalInputError } from '../ExternalLocalRun';
+import { list, object, text } from './inputRules';
+import { operation, outputGrant, publicUrl, relativePath } from './LocalOperation';
+import type { RunScope } from './RunScope';
+
+interface Export {
+  directory_id: string;
+  files?: { relative_path: string; content: string }[];
+  media?: { relative_path: string; url: string }[];
+}
+
+export async function writeFiles({ directory_id, files = [], media = [] }: Export, run: RunScope) {
+  const entries = [...files, ...media];
+  if (entries.length === 0) throw new ExternalInputError();
+  await run.outputFolder(directory_id);
+  if (new Set(entries.map((entry) => entry.relative_path)).size < entries.length)
+    throw new ExternalInputError();
+  const written = [];
+  for (const entry of entries) {
+    const path = await run.outputPath(directory_id, entry.relative_path);
+    await run.guarded(() => mkdir(dirname(path), { recursive: true }));
+    // Downloads reserve their name too: `./a.png` must not overwrite `a.png`.
+    await writeWhole(path, Buffer.from('content' in entry ? entry.content : ''), 'wx');
+    if ('url' in entry) await download(entry.url, path, run);
+    written.push(await run.fileResult(path));
+  }
+  return { directory_id, files: written };
+}
+
+async function download(url: string, path: string, { host }: RunScope): Promise<void> {
+  try {
+    await host.cloud.downloadPublicHttpAssetToFile(url, path, {
+      maxBytes: MAX_RESULT_BYTES,
+      timeoutMs: 300_000,
+    });
+  } catch (error) {
+    await rm(path, { force: true });
+    throw error;
+  }
+}
+
+const media = list(100, object({ url: publicUrl, relative_path: relativePath }, {}));
+const files = list(100, object({ relative_path: relativePath, content: text(500_000, () => true) }, {}));
+
+export const exportPackage = operation(object(outputGrant, { files, media }), writeFiles);
+export const exportCanvas = operation(object({ ...outputGrant, media }, {}), writeFiles);

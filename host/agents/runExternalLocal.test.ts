@@ -1,0 +1,56 @@
+import { expect, test, vi } from 'vitest';
+import { testHost } from '../bridge/testing/testHost';
+import { createExternalAgentStore } from './createExternalAgentStore';
+import { type ExternalRunDeps, runExternalLocal } from './runExternalLocal';
+
+const run = { id: 'r1', feature_key: 'canvas', operation: 'export' };
+const same = async (text: string) => text;
+
+function createDeps() {
+  return {
+    store: createExternalAgentStore(testHost().userData, { encode: same, decode: same }),
+    account: 'actor-1',
+    deviceId: 'd',
+    assertCurrent: () => {},
+    claim: vi.fn(async () => ({
+      ...run,
+      lease_token: 't',
+      lease_expires_at: '2999-01-01',
+      directory_grant_ids: [],
+    })),
+    execute: vi.fn(async () => ({ files: [] })),
+    recoverUpload: async () => null,
+    complete: vi.fn<ExternalRunDeps['complete']>(async () => {}),
+  };
+}
+
+test.each([
+  ['claiming', 1, 1, ['completed']],
+  ['executing', 1, 0, []],
+  ['ready', 1, 1, ['unknown']],
+  ['sent', 1, 1, ['completed', 'completed']],
+])('a run that dies before writing %s is never repeated', async (phase, claims, executions, reports) => {
+  const deps = createDeps();
+  const { store } = deps;
+  const writeJournal: typeof store.writeJournal = (account, id, journal) =>
+    journal.phase === phase ? Promise.reject(new Error('killed')) : store.writeJournal(account, id, journal);
+  await expect(runExternalLocal(run, { ...deps, store: { ...store, writeJournal } })).rejects.toThrow(
+    'killed',
+  );
+  await Promise.all([runExternalLocal(run, deps), runExternalLocal(run, deps)]);
+  await runExternalLocal(run, deps);
+  expect(deps.claim).toHaveBeenCalledTimes(claims);
+  expect(deps.execute).toHaveBeenCalledTimes(executions);
+  expect(deps.complete.mock.calls.map(([, { status }]) => status)).toEqual(reports);
+});
+
+test('a sign-out during the claim stops the run before it executes', async () => {
+  const deps = createDeps();
+  const assertCurrent = () => {
+    if (deps.claim.mock.calls.length > 0) throw new Error('SESSION_STALE');
+  };
+  await expect(runExternalLocal(run, { ...deps, assertCurrent })).rejects.toThrow('SESSION_STALE');
+  await runExternalLocal(run, deps);
+  expect(deps.execute).not.toHaveBeenCalled();
+  expect(deps.complete.mock.calls[0]?.[1].error?.code).toBe('LOCAL_EXECUTION_INTERRUPTED');
+});
