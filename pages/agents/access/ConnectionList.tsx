@@ -1,0 +1,52 @@
+import { localDateTimeText } from '../../../contracts/values/stamps';
+import { Button } from '../../ui/Button';
+import { StatusChip } from '../../ui/StatusChip';
+import styles from './AgentAccessPage.module.css';
+import type { AgentAccessGrant } from './agentAccessClient';
+import type { AccessState, AgentAccess } from './createAgentAccess';
+
+/** Why a grant no longer applies; empty while it does. */
+function endedLabel({ status, expires_at }: AgentAccessGrant): string {
+  if (status === 'revoked') return '已撤销';
+  return status === 'expired' || Date.parse(expires_at) <= Date.now() ? '已过期' : '';
+}
+
+const accessTimeText = (time: string) => (Number.isNaN(Date.parse(time)) ? '—' : localDateTimeText(time));
+
+export function ConnectionList({ access, state }: { access: AgentAccess; state: AccessState }) {
+  const featureName = (key: string) =>
+    state.capabilities?.features.find((feature) => feature.key === key)?.name ?? key;
+  return (
+    <section className={styles.connections} aria-label="已授权的连接">
+      <h2>已授权的连接</h2>
+      {state.grants.length === 0 && (
+        <p className={styles.note}>{state.loading ? '正在读取连接…' : '还没有授权外部助手'}</p>
+      )}
+      {state.grants.map((grant) => {
+        const ended = endedLabel(grant);
+        return (
+          <article key={grant.id}>
+            <div className={styles.title}>
+              <h3>{grant.name}</h3>
+              <StatusChip label={ended || '使用中'} tone={ended ? 'neutral' : 'success'} />
+              <Button
+                look="quiet"
+                size="small"
+                danger
+                disabled={state.busy !== '' || ended !== ''}
+                onClick={() => access.revokeConnection(grant.id)}
+              >
+                {state.busy === grant.id ? '正在撤销…' : '撤销授权'}
+              </Button>
+            </div>
+            <p>{grant.scopes?.map(featureName).join('、')}</p>
+            <p className={styles.note}>
+              已用 <b>{grant.spent_points}</b> · 处理中 <b>{grant.reserved_points}</b> · 剩余预算{' '}
+              <b>{grant.remaining_points}</b> 点 · <span>到期 {accessTimeText(grant.expires_at)}</span>
+            </p>
+          </article>
+        );
+      })}
+    </section>
+  );
+}

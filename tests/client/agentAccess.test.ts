@@ -1,0 +1,69 @@
+import './ownDisplay';
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { startKeyring } from '../shell/startKeyring';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn } from './signIn';
+
+let client: TestClient;
+let keyring: Awaited<ReturnType<typeof startKeyring>>;
+const { button, inPage, axeViolations, unreachableControls, screenshots } = drive(() => client);
+
+beforeAll(async () => {
+  keyring = await startKeyring();
+  const { DBUS_SESSION_BUS_ADDRESS } = keyring.environment;
+  client = await launchClient({ environment: { DBUS_SESSION_BUS_ADDRESS } });
+  client.page.setDefaultTimeout(30_000);
+  await signIn(client);
+});
+afterAll(async () => {
+  await client?.close();
+  keyring?.stop();
+});
+
+test('a connection is created, writes into its folder, and is revoked', async () => {
+  const { page } = client;
+  const folder = join(client.home, '秋装上新');
+  mkdirSync(folder, { recursive: true });
+  await button('设置菜单').click();
+  await button('外部 Agent').click();
+  await inPage()
+    .getByRole('checkbox', { name: /^一键商品素材包/ })
+    .check();
+  await inPage().getByLabel('连接名称').fill('秋装助手');
+  client.user.willChoose(folder);
+  await button('选择目录').click();
+  await inPage().getByRole('checkbox', { name: '秋装上新', checked: true }).waitFor();
+  await button('创建连接').click();
+  await button('复制连接配置').click();
+  await button('已复制').waitFor();
+
+  await inPage().getByLabel('连接名称').press('Control+V');
+  await expect.poll(() => inPage().getByLabel('连接名称').inputValue()).toContain('mcpServers');
+  await inPage().getByLabel('连接名称').fill('');
+  expect(await page.content()).not.toContain('agent_secret_');
+  expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain('agent_secret_');
+  await screenshots('agent-access');
+  expect(await axeViolations()).toEqual([]);
+  expect(await unreachableControls()).toEqual([]);
+
+  const [grant] = await page.evaluate(() => orvanta.externalAgent.directories());
+  const input = { directory_id: grant?.id, files: [{ relative_path: '标题.txt', content: '秋装' }] };
+  const order = { username: 'main', feature_key: 'product_package', operation: 'export', input };
+  const { id } = (await client.control('POST', '/agent-access/local-runs', order)) as { id: string };
+  await expect
+    .poll(() => client.control('GET', `/agent-access/local-runs/${id}`), { timeout: 60_000 })
+    .toMatchObject({ claims: 1, completion: { status: 'completed' } });
+  expect(readFileSync(join(folder, `agent-${id}`, '标题.txt'), 'utf8')).toBe('秋装');
+
+  const hostFiles = readdirSync(client.userData, { withFileTypes: true }).filter((entry) => entry.isFile());
+  expect(
+    hostFiles.filter(({ name }) => readFileSync(join(client.userData, name)).includes('agent_secret_')),
+  ).toEqual([]);
+
+  await button('撤销授权').click();
+  await inPage().getByText('已撤销').waitFor();
+  expect(await button('关闭连接配置').count()).toBe(0);
+});
