@@ -66,9 +66,10 @@ export async function resaveGpt25Task(context: ResaveContext, task: GenerationTa
   const prepared = [task.generationPreparedResultImages].find(isStoredImageList);
   return withSaveClaim(task, async () => {
     if (stored && generationV2TerminalReceiptHasResults(stored)) {
-      const notice = await save(stored, prepared);
-      // Otherwise the earlier files may be deleted, or the stored addresses expired.
-      if (notice.tone === 'success' || stored.status === 'failed') return notice;
+      // The earlier files may be deleted, or the stored addresses expired; cutting an expired collage throws.
+      const notice = await save(stored, prepared).catch(() => undefined);
+      if (notice && (notice.tone === 'success' || stored.status === 'failed')) return notice;
+      assertCurrent(context);
     }
     return save(await query(taskId));
   });
