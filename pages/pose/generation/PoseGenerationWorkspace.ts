@@ -4,7 +4,9 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { isWithin } from '../../base/isWithin';
 import { makeClientRequestId } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -24,6 +26,8 @@ import {
 import { countUnusedRoundPoses, startNewPoseRound } from './poseRound';
 import { type AssetsById, poseBatchRefusal, preparePoseBatch } from './preparePoseBatch';
 import { ReferenceUploads } from './ReferenceUploads';
+
+const REPEATED_PRESS_MS = 600;
 
 export interface PoseGenerationOptions {
   apiClient: ApiClient;
@@ -57,6 +61,7 @@ export class PoseGenerationWorkspace {
   private isLive = true;
   /** The draft could not be read or written; nothing may overwrite it. */
   private isBlocked = false;
+  private lastPress?: { draft: PoseGenerationDraft; at: number };
 
   constructor(options: PoseGenerationOptions) {
     this.options = options;
@@ -137,7 +142,11 @@ export class PoseGenerationWorkspace {
   /** The form is free again once the batch is stored and queued; the next batch is sent after it. */
   async generate(outputDir: string): Promise<void> {
     const { apiClient: api, session, businessMode } = this.options;
-    const { draft, assets } = this.getState();
+    const { draft, assets, sending } = this.getState();
+    // With reused uploads the form is free again before a second key press arrives.
+    const { lastPress } = this;
+    if (sending.length > 0 && lastPress?.draft === draft && isWithin(REPEATED_PRESS_MS, lastPress.at)) return;
+    this.lastPress = { draft, at: surroundings.now() };
     const ids = Array.from({ length: totalOf(draft) }, () => makeClientRequestId('pose-generation', session));
     const batchId = makeClientRequestId('pose-generation-batch', session);
     const { isCurrent, assertCurrent } = this;
