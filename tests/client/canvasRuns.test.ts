@@ -108,7 +108,7 @@ test('a picture is generated from a reference, saved, made the cover and handed 
   await page.keyboard.press('Escape');
   await button('生成').dblclick();
 
-  await card('主图').locator('img').waitFor();
+  await card('主图').getByRole('img', { name: '画布节点预览' }).waitFor();
   expect(await ledger(id)).toMatchObject([{ ...PAID_ONCE, received: 1, charges: [1.5] }]);
   await page.getByText(/已用\s*1\.50/).waitFor();
   const { nodes, edges } = await stored(id);
@@ -149,7 +149,7 @@ test('a node is free after a refusal, and pays once when the client is killed be
   await client.kill();
   await restartAndOpen('断电');
 
-  await card('主图').locator('img').waitFor();
+  await card('主图').getByRole('img', { name: '画布节点预览' }).waitFor();
   expect(await ledger(id)).toMatchObject([{ accepted: 0 }, PAID_ONCE]);
   await select('主图');
   await order('finishAfter', { value: 9_999 });
