@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { createLimiter } from '../../base/createLimiter';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import type { BatchHandoff } from '../../tasks/generation-v2/WorkflowState';
 import {
@@ -46,6 +47,7 @@ interface LegacyRunnerState {
 }
 
 const MAX_BATCH = 100;
+const OUTFIT_STEPS_AT_ONCE = 4;
 
 const isOpen = (record: GenerationTask): boolean => !isPoseReceiptSettled(findPoseTerminalReceipt(record));
 
@@ -80,8 +82,10 @@ export class LegacyGenerationRunner {
   constructor(options: LegacyRunnerOptions) {
     this.draftRevision = options.draftRevisionRef;
     this.list = new LegacyRequestList(options.businessMode, options.page);
+    // Each answer may rewrite the journal, and a hundred at once would freeze the page. Pose has its own throttle.
+    const limit = createLimiter(this.list.isPose ? Infinity : OUTFIT_STEPS_AT_ONCE);
     this.run = new RunnerContext(options.apiClient, this.list, {
-      step: (id) => advanceLegacyRequest(this.run, id).then(() => this.refresh()),
+      step: (id) => limit(() => advanceLegacyRequest(this.run, id)).then(() => this.refresh()),
       show: (message, tone) => this.change({ message, tone }),
       onEvent: (event) => {
         this.refresh();

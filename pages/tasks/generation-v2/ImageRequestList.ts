@@ -3,7 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { type AccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
-import { mirrorPendingRecord } from '../records/generationTaskStore';
+import { mirrorPendingRecord, writeTogether } from '../records/generationTaskStore';
 import {
   mergePendingImageRequests,
   type RemovalReason,
@@ -66,7 +66,9 @@ export class ImageRequestList {
     this.assertCurrent();
     const stored = mergePendingImageRequests(this.businessMode, entries, this.scope, this.workflow);
     const written = entries.flatMap(({ id }) => stored.find((entry) => entry.id === id) ?? []);
-    for (const entry of written) mirrorPendingRecord(entry);
+    const mirror = () => written.forEach(mirrorPendingRecord);
+    if (written.length > 1) writeTogether(mirror);
+    else mirror();
     return written;
   }
 
