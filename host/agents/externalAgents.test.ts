@@ -3,6 +3,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   symlinkSync,
   writeFileSync,
@@ -14,11 +15,13 @@ import { channels } from '../../contracts/bridge/channels';
 import { features } from '../../service/agentAccess/accessCapabilities';
 import { startService } from '../../service/startService';
 import { plainClient } from '../../service/testing/plainClient';
+import { testHost } from '../bridge/testing/testHost';
 import { hotProductsLocalStorePath } from '../hot-collector/library/hotProductStore';
 import { probeVideoFile } from '../video/ffmpeg';
 import { mergeDirectorVideos } from '../video/mergeDirectorVideos';
 import { startRunner, writeClip } from './testing/startRunner';
 import { validateExternalUploadTarget } from './uploads/validateExternalUploadTarget';
+import { withUnlinkedFile } from './uploads/withUnlinkedFile';
 
 vi.setConfig({ testTimeout: 120_000 });
 
@@ -196,7 +199,23 @@ test('an upload whose reply is lost is sent once', async () => {
     kind: 'image',
   });
   expect(status).toBe('completed');
-  expect(JSON.stringify(await control('GET', '/log')).match(/"path":"\/storage\//g)).toHaveLength(1);
+  const log = JSON.stringify(await control('GET', '/log'));
+  expect(log).toContain('replyLost');
+  expect(log.match(/"path":"\/storage\//g)).toHaveLength(1);
+});
+
+test('a file that is swapped for a link after its check is not uploaded', async () => {
+  const folder = realpathSync(testHost().userData);
+  const [path, secret] = [join(folder, 'a.png'), join(folder, 'secret.png')];
+  const refusal = new Error('refused');
+  writeFileSync(path, png);
+  await withUnlinkedFile(path, refusal, async ({ isUnchanged }) => {
+    expect(await isUnchanged()).toBe(true);
+    renameSync(path, secret);
+    symlinkSync(secret, path);
+    expect(await isUnchanged()).toBe(false);
+  });
+  await expect(withUnlinkedFile(path, refusal, async () => {})).rejects.toBe(refusal);
 });
 
 test('an expired lease and an unreadable journal block only their own run', async () => {
