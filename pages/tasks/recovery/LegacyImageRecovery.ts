@@ -9,7 +9,7 @@ import { needsLegacyRecovery, neverSentTexts, wasNeverSent } from '../legacy/nee
 import { recoverLegacyTask } from '../legacy/recoverLegacyTask';
 import { refreshSplitTasks } from '../legacy/refreshSplitTasks';
 import type { GenerationTask } from '../records/GenerationTask';
-import { loadGenerationTasks, storedTask } from '../records/generationTaskStore';
+import { loadGenerationTasks, storedTask, writeTogether } from '../records/generationTaskStore';
 import { TaskUnderway } from '../records/TaskUnderway';
 import { recoverReplayTasks } from '../replay/recoverReplayTasks';
 
@@ -67,7 +67,10 @@ export class LegacyImageRecovery {
   private async pass(): Promise<void> {
     recoverReplayTasks(this.api, this.session).catch(() => {});
     const tasks = loadGenerationTasks();
-    for (const task of tasks) if (wasNeverSent(task, this.leftBehind.has(task.id))) endUnsent(task);
+    // A killed batch leaves hundreds of these, and each write is of the whole list.
+    writeTogether(() => {
+      for (const task of tasks) if (wasNeverSent(task, this.leftBehind.has(task.id))) endUnsent(task);
+    });
     const lastAttempt = ({ id }: GenerationTask) => this.lastAttempts.get(id) ?? 0;
     const open = tasks.filter(this.isOpen).sort((a, b) => lastAttempt(a) - lastAttempt(b));
     let steps = 0;

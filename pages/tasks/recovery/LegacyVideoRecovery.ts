@@ -4,7 +4,7 @@ import { surroundings } from '../../base/surroundings';
 import { neverSentTexts } from '../legacy/needsLegacyRecovery';
 import { type RecoveryApi, recoverLegacyTask } from '../legacy/recoverLegacyTask';
 import { type GenerationTask, isUnsettled } from '../records/GenerationTask';
-import { loadGenerationTasks, storedTask } from '../records/generationTaskStore';
+import { loadGenerationTasks, storedTask, writeTogether } from '../records/generationTaskStore';
 import { TaskUnderway } from '../records/TaskUnderway';
 
 const PASS_EVERY_MS = 5_000;
@@ -29,7 +29,9 @@ export class LegacyVideoRecovery {
 
   start(): void {
     if (!this.isCurrent()) return;
-    for (const { id } of loadGenerationTasks().filter(this.isOwn)) void this.advance(id);
+    writeTogether(() => {
+      for (const { id } of loadGenerationTasks().filter(this.isOwn)) void this.advance(id);
+    });
     this.cancelTimer = surroundings.after(PASS_EVERY_MS, () => this.start());
   }
 
