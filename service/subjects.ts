@@ -1,5 +1,7 @@
 import { accountSubject } from './account/accountSubject';
 import { agentAccessSubject } from './agentAccess/agentAccessSubject';
+
+import { agentRuntimeSubject } from './agent-runtime/agentRuntimeSubject';
 import { canvasSubject } from './canvas/canvasSubject';
 import { digitalHumanSubject } from './digital-human/digitalHumanSubject';
 import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
@@ -16,6 +18,8 @@ import { videoSubject } from './video/videoSubject';
 export const subjects: Subject[] = Object.values({
   account: accountSubject,
   agentAccess: agentAccessSubject,
+
+  agentRuntime: agentRuntimeSubject,
   canvas: canvasSubject,
   core: coreSubject,
   digitalHuman: digitalHumanSubject,

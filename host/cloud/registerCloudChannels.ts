@@ -2,6 +2,7 @@ import { channels } from '../../contracts/bridge/channels';
 import { hasHttpScheme } from '../../contracts/values/addresses';
 import type { HostContext } from '../bridge/HostContext';
 import { bindAccount, clearAccount } from './accountBinding';
+import { agentStreamBridge } from './agentStreamBridge';
 import { latestCompletedTaskId, readApiDiagnosticLog } from './diagnosticLog';
 import { downloadBinary } from './downloadBinary';
 import { downloadUpdatePackage } from './downloadUpdatePackage';
@@ -20,6 +21,7 @@ export function registerCloudChannels(host: HostContext): void {
 
   handle(channels.apiRequest, (request) => sendApiRequest(host, request));
   desktop.files.servePath(serviceProxyPath, serviceProxy(host));
+  agentStreamBridge(host);
   handle(channels.downloadBinary, (request) => downloadBinary(host, request));
   handle(channels.downloadUpdatePackage, (request) => downloadUpdatePackage(host, request));
 

@@ -1,5 +1,6 @@
 import { accountCalls } from './calls/accountCalls';
 import { agentAccessCalls } from './calls/agentAccessCalls';
+import { agentRuntimeCalls } from './calls/agentRuntimeCalls';
 import { canvasCalls } from './calls/canvasCalls';
 import { contentCalls } from './calls/contentCalls';
 import { digitalHumanCalls } from './calls/digitalHumanCalls';
@@ -22,6 +23,7 @@ export function createApiClient(options?: ConnectionOptions) {
   return {
     ...accountCalls(service),
     ...agentAccessCalls(service),
+    ...agentRuntimeCalls(service),
     ...canvasCalls(service),
     ...contentCalls(service),
     ...digitalHumanCalls(service),

@@ -1,0 +1,51 @@
+import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
+import { ordinaryImageModelOptions } from '../../../contracts/values/imageModels';
+import type { ReadableStore } from '../../base/useSelector';
+import type { AgentConversation, ContextChanges } from './AgentConversation';
+import type { AgentTurnState } from './reduceTurnEvent';
+
+export interface AgentView {
+  conversations: AgentConversation[];
+  activeId: string;
+  /** Ready to be shown; empty when clear. */
+  error: string;
+  uploading: boolean;
+  planning: boolean;
+  availableModels: string[];
+  ready: boolean;
+  turns: Record<string, AgentTurnState>;
+  balance?: string;
+}
+
+/** What the screen reads and calls, whether conversations live on the service or on this computer. */
+export interface AgentWorkspaceState extends ReadableStore<AgentView> {
+  create(handoff?: CanvasAgentHandoff): Promise<boolean>;
+  send(text: string): Promise<boolean>;
+  addFile(file: File): Promise<void>;
+  patch(changes: ContextChanges): void;
+  setActiveId(id: string): void;
+  stop?(turnId: string): Promise<void>;
+}
+
+export const emptyAgentView: AgentView = {
+  conversations: [],
+  activeId: '',
+  error: '',
+  uploading: false,
+  planning: false,
+  availableModels: [],
+  ready: false,
+  turns: {},
+};
+
+export const activeConversation = ({ conversations, activeId }: AgentView): AgentConversation | undefined =>
+  conversations.find(({ id }) => id === activeId);
+
+export const offeredModels = (models: unknown[]): string[] =>
+  ordinaryImageModelOptions.map(({ value }) => value).filter((value) => models.includes(value));
+
+export function agentFailureText(error: unknown, fallback: string): string {
+  if (error instanceof UserRefusal) return error.message;
+  return (error instanceof Error && sanitizeTaskMessage(error.message)) || fallback;
+}

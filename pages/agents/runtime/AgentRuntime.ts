@@ -1,0 +1,312 @@
+import { createStore } from 'zustand/vanilla';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { uploadFiles } from '../../api/uploads/uploads';
+import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { randomUuid } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
+import { writeIfRoom } from '../../base/writeIfRoom';
+import { type ContextChanges, defaultAgentSettings, selectedAssets } from '../conversation/AgentConversation';
+import {
+  type AgentWorkspaceState,
+  activeConversation,
+  agentFailureText,
+  emptyAgentView,
+  offeredModels,
+} from '../conversation/AgentWorkspaceState';
+import { classifyAgentUpload, toWireAssetRef, uploadKindOf } from '../conversation/agentAssets';
+import { readHandoff } from '../conversation/readHandoff';
+import { isTurnFinished } from '../conversation/reduceTurnEvent';
+import { handoffStorageKey } from '../conversationStorageKey';
+import { LocalSteps } from '../local-steps/LocalSteps';
+import {
+  type AgentConversationDetail,
+  type AgentMessageRequest,
+  type AgentRuntimeClient,
+  agentRuntimeClient,
+} from './agentRuntimeClient';
+import { ContextDrafts } from './ContextDrafts';
+import { mapAgentConversation, mergeServerConversation } from './mergeServerConversation';
+import { pendingMessages } from './pendingMessages';
+import { TurnFollower } from './TurnFollower';
+
+const POLL_MS = 8_000;
+const MAX_REFERENCES = 100;
+
+const contentOf = ({ text, context, references }: AgentMessageRequest) =>
+  JSON.stringify({ text, context, references });
+
+/** The signed-in account's conversations with the service's agent. Made for one sign-in, and closed with it. */
+export class AgentRuntime implements AgentWorkspaceState {
+  readonly #store = createStore(() => emptyAgentView);
+  readonly getState = this.#store.getState;
+  readonly subscribe = this.#store.subscribe;
+  readonly #scope = currentAccountScope();
+  readonly #activeKey = `orvx-agent-active-v1:${this.#scope.accountScope}`;
+  readonly #drafts = new ContextDrafts(this.#scope.accountScope);
+  readonly #api: ApiClient;
+  readonly #client: AgentRuntimeClient;
+  readonly #turns: TurnFollower;
+  readonly #localSteps: LocalSteps;
+  /** Refreshes in flight, each with the one that was asked for meanwhile. */
+  readonly #refreshes = new Map<string, { withStreams: boolean } | null>();
+  #cancelLoad = () => {};
+  #cancelPoll = () => {};
+  #isClosed = false;
+  #isShown = false;
+  #isTakingHandoff = false;
+
+  constructor(api: ApiClient, session: AccountSession) {
+    this.#api = api;
+    this.#client = agentRuntimeClient(api);
+    const shared = {
+      client: this.#client,
+      scope: this.#scope,
+      isCurrent: this.#isCurrent,
+      showFailure: this.#showFailure,
+      refresh: this.#refresh,
+    };
+    this.#turns = new TurnFollower({ ...shared, store: this.#store });
+    this.#localSteps = new LocalSteps({ ...shared, api, session });
+  }
+
+  start(): void {
+    try {
+      this.#drafts.load();
+      void this.#load();
+    } catch (error) {
+      this.#showFailure(error);
+    }
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.#cancelLoad();
+    this.#cancelPoll();
+    this.#turns.close();
+    this.#localSteps.abort();
+  }
+
+  /** Polling and the canvas hand-off need the page to be shown. Open streams go on either way. */
+  setShown(isShown: boolean): void {
+    this.#isShown = isShown;
+    this.#cancelPoll();
+    if (!isShown) return;
+    this.#schedulePoll();
+    void this.#takeHandoff();
+  }
+
+  setActiveId = (activeId: string): void => {
+    if (!activeId || !this.#isCurrent()) return;
+    this.#store.setState({ activeId });
+    writeIfRoom(this.#activeKey, activeId);
+    void this.#refresh(activeId);
+  };
+
+  create = async (handoff?: CanvasAgentHandoff): Promise<boolean> => {
+    if (!this.#isCurrent()) return false;
+    try {
+      const material = handoff && {
+        canvas_id: handoff.canvasId,
+        references: handoff.assets.map(toWireAssetRef),
+        selected_asset_ids: handoff.assets.map(({ id }) => id),
+      };
+      const context = { settings: defaultAgentSettings, instructions: handoff?.instruction ?? '', ...material };
+      const detail = await this.#client.create(context, handoff ? '来自画布的创作' : '新的创作');
+      if (!this.#isCurrent()) return false;
+      this.setActiveId(this.#merge(detail).id);
+      if (this.getState().ready) this.#store.setState({ error: '' });
+      return true;
+    } catch (error) {
+      this.#showFailure(error);
+      return false;
+    }
+  };
+
+  send = async (text: string): Promise<boolean> => {
+    const conversation = activeConversation(this.getState());
+    if (!conversation || !text.trim() || this.getState().planning || !this.#isCurrent()) return false;
+    const { id: conversationId, settings, instructions, canvasId } = conversation;
+    this.#store.setState({ planning: true, error: '' });
+    try {
+      const references = selectedAssets(conversation).map(toWireAssetRef);
+      if (references.length > MAX_REFERENCES) throw new UserRefusal('每条消息最多引用 100 个素材');
+      await this.#flushContextDraft(conversationId);
+      if (!this.#isCurrent()) return false;
+      const context = { settings, instructions, ...(canvasId && { canvas_id: canvasId }) };
+      const body = { text: text.trim(), client_request_id: randomUuid(), references, context };
+      const isPending = pendingMessages
+        .read(this.#scope)
+        .some((other) => other.conversationId === conversationId && contentOf(other.body) === contentOf(body));
+      if (isPending) throw new UserRefusal('相同消息正在查询原请求，不会重复发送');
+      pendingMessages.put({ conversationId, body }, this.#scope);
+      return await this.#turns.sendPendingMessage(conversationId, body);
+    } catch (error) {
+      this.#showFailure(error);
+      return false;
+    } finally {
+      this.#store.setState({ planning: false });
+    }
+  };
+
+  patch = (changes: ContextChanges, conversationId = this.getState().activeId): void => {
+    if (!conversationId || !this.#isCurrent()) return;
+    const { selectedAssetIds, ...rest } = changes;
+    try {
+      this.#drafts.edit(conversationId, { ...rest, selected_asset_ids: selectedAssetIds });
+      this.#store.setState(({ conversations }) => ({
+        conversations: conversations.map((one) => (one.id === conversationId ? { ...one, ...changes } : one)),
+      }));
+    } catch (error) {
+      this.#showFailure(error);
+    }
+  };
+
+  addFile = async (file: File): Promise<void> => {
+    const { activeId, uploading } = this.getState();
+    if (!activeId || uploading) return;
+    try {
+      const kind = classifyAgentUpload(file);
+      this.#store.setState({ uploading: true, error: '' });
+      const [url] = await uploadFiles(this.#api, [file], uploadKindOf(kind));
+      if (!this.#isCurrent()) return;
+      if (!url) throw new UserRefusal('素材上传未完成');
+      const reference = { asset_id: randomUuid(), name: file.name, url, kind, role: 'reference' as const };
+      const detail = await this.#client.patch(activeId, { references: [reference] });
+      if (!this.#isCurrent()) return;
+      const { assets, selectedAssetIds } = this.#merge(detail);
+      const added = assets.find((asset) => asset.url === url);
+      const selection = new Set([...selectedAssetIds, ...(added ? [added.id] : [])]);
+      this.patch({ selectedAssetIds: [...selection].slice(-MAX_REFERENCES) }, activeId);
+    } catch (error) {
+      this.#showFailure(error);
+    } finally {
+      this.#store.setState({ uploading: false });
+    }
+  };
+
+  stop = async (turnId: string): Promise<void> => {
+    try {
+      await this.#client.stop(turnId);
+      this.#localSteps.abort(turnId);
+      const turn = this.getState().turns[turnId];
+      if (turn) await this.#refresh(turn.conversationId);
+    } catch (error) {
+      this.#showFailure(error);
+    }
+  };
+
+  readonly #isCurrent = (): boolean => !this.#isClosed && isCurrentAccountScope(this.#scope);
+
+  readonly #showFailure = (error: unknown): void => {
+    if (!this.#isCurrent()) return;
+    this.#store.setState({ error: agentFailureText(error, '连接中断，系统会继续查询原对话') });
+  };
+
+  async #load(): Promise<void> {
+    let isLoaded = false;
+    try {
+      const [skills, { items }] = await Promise.all([this.#client.skills(), this.#client.list()]);
+      if (!this.#isCurrent()) return;
+      const ready = skills.ready !== false;
+      const error = ready ? '' : 'Agent 对话服务尚未配置完成，当前可以整理素材和要求。';
+      this.#store.setState({ availableModels: offeredModels(skills.models), ready, error });
+      isLoaded = (await this.#fillList(items)) && ready;
+    } catch (error) {
+      this.#showFailure(error);
+    }
+    if (!isLoaded && this.#isCurrent()) this.#cancelLoad = surroundings.after(POLL_MS, () => void this.#load());
+  }
+
+  async #fillList(items: AgentConversationDetail[]): Promise<boolean> {
+    if (this.getState().conversations.length === 0) {
+      for (const item of [...items].reverse()) this.#merge(item);
+      const ids = this.getState().conversations.map(({ id }) => id);
+      const storedId = surroundings.storage.getItem(this.#activeKey) ?? '';
+      this.setActiveId(ids.includes(storedId) ? storedId : (ids[0] ?? ''));
+    }
+    // First, so that a user who comes from the canvas gets no empty conversation besides.
+    await this.#takeHandoff();
+    return this.getState().conversations.length > 0 || this.create();
+  }
+
+  async #takeHandoff(): Promise<void> {
+    if (!this.#isShown || !this.getState().ready || this.#isTakingHandoff || !this.#isCurrent()) return;
+    this.#isTakingHandoff = true;
+    try {
+      const key = handoffStorageKey(this.#scope.accountScope);
+      const handoff = readHandoff(key, '画布素材读取失败');
+      if (handoff && (await this.create(handoff))) surroundings.windowStorage.removeItem(key);
+    } catch (error) {
+      this.#showFailure(error);
+    } finally {
+      this.#isTakingHandoff = false;
+    }
+  }
+
+  #merge(detail: AgentConversationDetail) {
+    const served = mapAgentConversation(detail);
+    const conversations = mergeServerConversation(this.getState(), served, this.#drafts.get(served.id));
+    this.#store.setState({ conversations });
+    return conversations.find(({ id }) => id === served.id) ?? served;
+  }
+
+  readonly #refresh = async (id: string, withStreams = true): Promise<void> => {
+    if (!this.#isCurrent()) return;
+    if (this.#refreshes.has(id)) {
+      this.#refreshes.set(id, { withStreams: withStreams || Boolean(this.#refreshes.get(id)?.withStreams) });
+      return;
+    }
+    this.#refreshes.set(id, null);
+    try {
+      const draft = this.#drafts.get(id);
+      const detail = await this.#client.detail(id);
+      if (!this.#isCurrent()) return;
+      // The reply may be older than a draft that was saved and dropped while it travelled.
+      this.#merge({ ...detail, context: { ...detail.context, ...draft } });
+      const accepted = pendingMessages
+        .read(this.#scope)
+        .map(({ body }) => body.client_request_id)
+        .filter((requestId) => detail.turns?.some((turn) => turn.client_request_id === requestId));
+      if (accepted.length > 0) pendingMessages.remove(accepted, this.#scope);
+      if (withStreams) this.#turns.follow(id, detail.turns);
+      const runIds = (detail.pending_local_runs ?? []).flatMap((run) => run.run_id ?? run.id ?? []);
+      this.#localSteps.sync(id, runIds);
+    } catch (error) {
+      this.#showFailure(error);
+    } finally {
+      const next = this.#refreshes.get(id);
+      this.#refreshes.delete(id);
+      if (next) void this.#refresh(id, next.withStreams);
+    }
+  };
+
+  async #flushContextDraft(conversationId: string): Promise<void> {
+    const draft = this.#drafts.get(conversationId);
+    if (!draft) return;
+    await this.#client.patch(conversationId, draft);
+    if (this.#isCurrent()) this.#drafts.drop(conversationId, draft);
+  }
+
+  #schedulePoll(): void {
+    this.#cancelPoll = surroundings.after(POLL_MS, () => {
+      if (!this.#isCurrent()) return;
+      this.#schedulePoll();
+      this.#poll();
+    });
+  }
+
+  #poll(): void {
+    for (const id of this.#drafts.conversationIds) this.#flushContextDraft(id).catch(this.#showFailure);
+    const { activeId, turns } = this.getState();
+    try {
+      const running = Object.values(turns).filter((turn) => !isTurnFinished(turn));
+      const waiting = [...pendingMessages.read(this.#scope), ...running].map((one) => one.conversationId);
+      for (const id of new Set([activeId, ...waiting])) if (id) void this.#refresh(id);
+    } catch (error) {
+      this.#showFailure(error);
+    }
+  }
+}

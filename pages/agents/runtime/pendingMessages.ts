@@ -1,0 +1,22 @@
+import { createJournal } from '../../base/createJournal';
+import type { AgentMessageRequest } from './agentRuntimeClient';
+
+interface AgentPendingMessage {
+  conversationId: string;
+  body: AgentMessageRequest;
+}
+
+/** Messages that may have reached the service. They are looked up by their id and never sent again. */
+export const pendingMessages = createJournal<AgentPendingMessage>({
+  key: ({ accountScope }) => `orvx-agent-pending-v1:${accountScope}`,
+  idOf: ({ body }) => body.client_request_id,
+  validate: ({ conversationId, body }) =>
+    [conversationId, body.client_request_id, body.text].every((value) => typeof value === 'string'),
+  limit: { characters: 500_000 },
+  messages: {
+    unreadable: '待确认的消息记录无法读取，消息未发送',
+    full: '待确认的消息过多，消息未发送',
+    notSaved: '消息记录保存失败，请释放本地空间后重试；消息未发送',
+    accountSwitched: '登录状态已改变，请重新打开 Agent',
+  },
+});
