@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { EventEmitter, once } from 'node:events';
+import type { AppliedScenario } from '../scenarios/ScenarioBook';
 import type { Reference } from './Conversation';
 
 type Fields = Record<string, unknown>;
@@ -11,6 +12,8 @@ export interface TurnRequest {
   settings: Fields;
   /** A skill that the turn asks the client's computer for, whatever the text says. */
   localSkill: string | null;
+  /** The scenarios of the message, which decide what becomes of its task. */
+  scenarios: AppliedScenario[];
 }
 
 export interface LocalRun {

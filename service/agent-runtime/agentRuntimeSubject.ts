@@ -47,7 +47,10 @@ function acceptMessage(call: SignedInCall): Turn {
   conversation.changeContext(body.context);
   const settings = fields(conversation.context.settings);
   const localSkill = orderedValue(call, 'localStep');
-  const turn = new Turn({ clientRequestId, text: message, references, settings, localSkill }, state.clock.stamp());
+  const turn = new Turn(
+    { clientRequestId, text: message, references, settings, localSkill, scenarios: call.scenarios },
+    state.clock.stamp(),
+  );
   if (conversation.turns.length === 0 && conversation.title === '新的创作') {
     conversation.title = message.slice(0, 22);
   }
@@ -87,7 +90,13 @@ function chatTurn({ body }: SignedInCall) {
   const asset_ids = assets.map((asset) => text(fields(asset).id)).filter((id) => prompt.includes(id));
   return {
     message: '好的，我按你的要求来生成图片。',
-    action: { ...fields(body.settings), kind: 'generate_image', prompt, asset_ids, count: askedCount(prompt) },
+    action: {
+      ...fields(body.settings),
+      kind: 'generate_image',
+      prompt,
+      asset_ids,
+      count: askedCount(prompt),
+    },
   };
 }
 

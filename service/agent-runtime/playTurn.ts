@@ -27,13 +27,19 @@ async function finish(player: TurnPlayer, succeeded: unknown, sentence: string):
 
 const scripts = {
   async plan(player) {
-    await player.say('建议分三步：\n1. 先定一张主图，突出商品本身。\n2. 再做两张场景图。\n3. 最后补一张细节图。');
+    await player.say(
+      '建议分三步：\n1. 先定一张主图，突出商品本身。\n2. 再做两张场景图。\n3. 最后补一张细节图。',
+    );
     return true;
   },
   async image_generate(player) {
     await player.say('好的，我按你的要求来生成图片。');
     const order = pictureOrder(player, askedCount(player.turn.request.text));
-    return finish(player, await player.generate('image_generate', order), '图片已经生成，选一张可以继续修改。');
+    return finish(
+      player,
+      await player.generate('image_generate', order),
+      '图片已经生成，选一张可以继续修改。',
+    );
   },
   async video_generate(player) {
     await player.say('好的，我来做一段 5 秒的短视频。');

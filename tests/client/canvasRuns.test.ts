@@ -133,7 +133,8 @@ test('a picture is generated from a reference, saved, made the cover and handed 
   expect((await stored(id)).workspace.cover_node_id).toBe(nodeIds[0]);
 
   await button('打开画布对话').click();
-  await page.getByRole('navigation', { name: '功能导航' }).waitFor();
+  await page.getByRole('heading', { name: '来自画布的创作' }).waitFor();
+  await button('取消引用 主图').waitFor();
 });
 
 test('a node is free after a refusal, and pays once when the client is killed before the reply', async () => {

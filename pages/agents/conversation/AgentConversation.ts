@@ -52,7 +52,9 @@ export interface AgentConversation {
   selectedAssetIds: string[];
 }
 
-export type ContextChanges = Partial<Pick<AgentConversation, 'settings' | 'instructions' | 'selectedAssetIds'>>;
+export type ContextChanges = Partial<
+  Pick<AgentConversation, 'settings' | 'instructions' | 'selectedAssetIds'>
+>;
 
 export const defaultAgentSettings: Readonly<AgentSettings> = {
   model: 'image_nanoBanana2',

@@ -50,7 +50,9 @@ export class SseFrameParser {
 function parseFrame(frame: string): AgentStreamEvent | null {
   const lines = frame.split(/\r?\n/);
   const values = (prefix: string) =>
-    lines.filter((line) => line.startsWith(prefix)).map((line) => line.slice(prefix.length).replace(/^ /, ''));
+    lines
+      .filter((line) => line.startsWith(prefix))
+      .map((line) => line.slice(prefix.length).replace(/^ /, ''));
   const data = values('data:').join('\n');
   if (!data) return null;
   const event = parseObject(data);

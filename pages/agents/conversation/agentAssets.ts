@@ -46,7 +46,9 @@ const FORMATS = [
 export function classifyAgentUpload(file: Pick<File, 'name' | 'type' | 'size'>): AgentAssetKind {
   const type = file.type.toLowerCase();
   const isGeneric = type === '' || type === 'application/octet-stream';
-  const kind = FORMATS.find((format) => (isGeneric ? format.name.test(file.name) : format.type.test(type)))?.kind;
+  const kind = FORMATS.find((format) =>
+    isGeneric ? format.name.test(file.name) : format.type.test(type),
+  )?.kind;
   if (!kind) throw new UserRefusal('请选择 JPG、PNG、WebP 图片或 MP4、MOV、WebM 视频，当前格式不支持');
   if (file.size > 0 && file.size <= (kind === 'video' ? 200 : 20) * 1024 * 1024) return kind;
   throw new UserRefusal(kind === 'video' ? '请选择 200 MB 以内的视频' : '请选择 20 MB 以内的图片');

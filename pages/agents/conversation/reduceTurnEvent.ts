@@ -90,7 +90,8 @@ function withToolEvent(turn: AgentTurnState, event: AgentStreamEvent): AgentTurn
   };
   const tools = known ? turn.tools.map((other) => (other === known ? tool : other)) : [...turn.tools, tool];
   // The turn waits only for as long as one of its tools does.
-  if (tools.some(({ status }) => status === 'awaiting_local')) return { ...turn, tools, status: 'awaiting_local' };
+  if (tools.some(({ status }) => status === 'awaiting_local'))
+    return { ...turn, tools, status: 'awaiting_local' };
   return { ...turn, tools, status: turn.status === 'awaiting_local' ? 'running' : turn.status };
 }
 

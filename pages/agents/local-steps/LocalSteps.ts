@@ -86,7 +86,13 @@ export class LocalSteps {
       if (!isCurrent()) throw new UserRefusal('登录状态已改变');
     };
     try {
-      return await executeLocalAgentSkill(claim.skill, claim.args ?? {}, { api, session, runId, signal, check });
+      return await executeLocalAgentSkill(claim.skill, claim.args ?? {}, {
+        api,
+        session,
+        runId,
+        signal,
+        check,
+      });
     } finally {
       cancelDeadline();
       this.#tools.delete(controller);

@@ -10,7 +10,12 @@ import {
   readLocalAssetAsFile,
   readPublicMediaAsFile,
 } from '../../library/localAssets';
-import { classifyAgentUpload, isHttpsText, uploadKindOf, type WireAssetRef } from '../conversation/agentAssets';
+import {
+  classifyAgentUpload,
+  isHttpsText,
+  uploadKindOf,
+  type WireAssetRef,
+} from '../conversation/agentAssets';
 
 const MAX_FOUND_ASSETS = 8;
 const MAX_TRIM_SECONDS = 300;
@@ -99,6 +104,9 @@ async function prepareOutfit(args: PlainRecord, { runId, session, signal, check 
     outputDir: initialOutputDir('outfit_batch', 'domestic'),
     read: readPublicMediaAsFile,
     detect: async (file, detectSignal) =>
-      (await import('../../pose/detection/outfitPoseDetection')).detectOutfitPoseSignature(file, detectSignal),
+      (await import('../../pose/detection/outfitPoseDetection')).detectOutfitPoseSignature(
+        file,
+        detectSignal,
+      ),
   });
 }

@@ -14,8 +14,7 @@ export interface AgentLocalRunClaim {
 }
 
 type Outcome =
-  | { status: 'succeeded'; result: unknown }
-  | { status: 'failed'; error: { code: string; message: string } };
+  { status: 'succeeded'; result: unknown } | { status: 'failed'; error: { code: string; message: string } };
 
 export type AgentLocalRunCompletion = { device_id: string; claim_token: string } & Outcome;
 

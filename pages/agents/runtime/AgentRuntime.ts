@@ -113,7 +113,11 @@ export class AgentRuntime implements AgentWorkspaceState {
         references: handoff.assets.map(toWireAssetRef),
         selected_asset_ids: handoff.assets.map(({ id }) => id),
       };
-      const context = { settings: defaultAgentSettings, instructions: handoff?.instruction ?? '', ...material };
+      const context = {
+        settings: defaultAgentSettings,
+        instructions: handoff?.instruction ?? '',
+        ...material,
+      };
       const detail = await this.#client.create(context, handoff ? '来自画布的创作' : '新的创作');
       if (!this.#isCurrent()) return false;
       this.setActiveId(this.#merge(detail).id);
@@ -139,7 +143,9 @@ export class AgentRuntime implements AgentWorkspaceState {
       const body = { text: text.trim(), client_request_id: randomUuid(), references, context };
       const isPending = pendingMessages
         .read(this.#scope)
-        .some((other) => other.conversationId === conversationId && contentOf(other.body) === contentOf(body));
+        .some(
+          (other) => other.conversationId === conversationId && contentOf(other.body) === contentOf(body),
+        );
       if (isPending) throw new UserRefusal('相同消息正在查询原请求，不会重复发送');
       pendingMessages.put({ conversationId, body }, this.#scope);
       return await this.#turns.sendPendingMessage(conversationId, body);
@@ -217,7 +223,8 @@ export class AgentRuntime implements AgentWorkspaceState {
     } catch (error) {
       this.#showFailure(error);
     }
-    if (!isLoaded && this.#isCurrent()) this.#cancelLoad = surroundings.after(POLL_MS, () => void this.#load());
+    if (!isLoaded && this.#isCurrent())
+      this.#cancelLoad = surroundings.after(POLL_MS, () => void this.#load());
   }
 
   async #fillList(items: AgentConversationDetail[]): Promise<boolean> {

@@ -130,7 +130,8 @@ export class TurnFollower {
     const { balance, ledgerVersion = 0 } = turn;
     const hasNewestBalance = balance !== undefined && ledgerVersion >= this.#ledgerVersion;
     if (hasNewestBalance) this.#ledgerVersion = ledgerVersion;
-    const isRecovered = this.#interruption?.conversationId === conversationId && this.#interruption.error === error;
+    const isRecovered =
+      this.#interruption?.conversationId === conversationId && this.#interruption.error === error;
     if (isRecovered) this.#interruption = null;
     store.setState({
       turns: { ...turns, [turn.id]: turn },

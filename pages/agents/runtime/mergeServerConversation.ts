@@ -59,5 +59,7 @@ export function mergeServerConversation(
     instructions: draft.instructions ?? served.instructions,
     selectedAssetIds: among(selection, served.assets),
   });
-  return known ? conversations.map((other) => (other === known ? merged : other)) : [merged, ...conversations];
+  return known
+    ? conversations.map((other) => (other === known ? merged : other))
+    : [merged, ...conversations];
 }

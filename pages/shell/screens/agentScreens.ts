@@ -1,5 +1,5 @@
-import { later, type ScreenRows } from './screen';
+import { type ScreenRows, screen } from './screen';
 
 export const agentScreens: ScreenRows = {
-  ai_agent_workflow: later, // agents/AgentWorkspace
+  ai_agent_workflow: screen(async () => (await import('../../agents/AgentWorkspace')).AgentWorkspace),
 };

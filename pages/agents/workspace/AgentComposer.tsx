@@ -1,0 +1,110 @@
+import { ArrowUp, ChevronDown, Paperclip, X } from 'lucide-react';
+import { type KeyboardEvent, type Ref, useImperativeHandle, useRef, useState } from 'react';
+import { imageModelDisplayName } from '../../../contracts/values/imageModels';
+import { useSelector } from '../../base/useSelector';
+import { Button } from '../../ui/Button';
+import { IconButton } from '../../ui/IconButton';
+import { StatusLine } from '../../ui/StatusLine';
+import { selectedAssets } from '../conversation/AgentConversation';
+import { activeConversation } from '../conversation/AgentWorkspaceState';
+import { AgentAssetThumb } from './AgentAssetThumb';
+import styles from './AgentComposer.module.css';
+import type { PanelProps } from './AgentWorkspaceView';
+
+export interface ComposerHandle {
+  /** With a text, it replaces what was typed. */
+  focus(text?: string): void;
+}
+
+interface AgentComposerProps extends PanelProps {
+  ref: Ref<ComposerHandle>;
+  onAddMaterial(): void;
+}
+
+export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentComposerProps) {
+  const { activeId, error, uploading, balance, model, isOpen } = useSelector(state, (view) => {
+    const { activeId, error, uploading, balance, planning, ready, availableModels } = view;
+    const model = activeConversation(view)?.settings.model ?? '';
+    const isOffered = isPreview ? availableModels.includes(model) : ready;
+    return { activeId, error, uploading, balance, model, isOpen: !!model && isOffered && !planning && !uploading };
+  });
+  const selected = useSelector(state, (view) => {
+    const conversation = activeConversation(view);
+    return conversation ? selectedAssets(conversation) : [];
+  });
+  const [text, setText] = useState('');
+  const [textOwner, setTextOwner] = useState(activeId);
+  if (textOwner !== activeId) {
+    setTextOwner(activeId);
+    // What was typed while the first conversation loaded belongs to it.
+    if (textOwner) setText('');
+  }
+  const box = useRef<HTMLTextAreaElement>(null);
+  useImperativeHandle(ref, () => ({
+    focus(given) {
+      if (given) setText(given);
+      box.current?.focus();
+    },
+  }));
+  const canSend = isOpen && text.trim() !== '';
+
+  async function send() {
+    if (!canSend) return;
+    setText('');
+    const isSent = await state.send(text);
+    if (!isSent && state.getState().activeId === activeId) setText((typed) => text + typed);
+  }
+
+  function sendOnEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
+    event.preventDefault();
+    void send();
+  }
+
+  const deselect = (assetId: string) =>
+    state.patch({ selectedAssetIds: selected.map(({ id }) => id).filter((id) => id !== assetId) });
+
+  return (
+    <div className={styles.composer}>
+      <StatusLine tone="error" message={error} className={styles.error} />
+      <div className={styles.box}>
+        {selected.length > 0 && (
+          <ul className={styles.chips}>
+            {selected.map((asset) => (
+              <li key={asset.id}>
+                <AgentAssetThumb asset={asset} />
+                <span>{asset.name}</span>
+                <button type="button" aria-label={`取消引用 ${asset.name}`} onClick={() => deselect(asset.id)}>
+                  <X size={12} aria-hidden />
+                </button>
+              </li>
+            ))}
+          </ul>
+        )}
+        <textarea
+          ref={box}
+          aria-label="给 Agent 的消息"
+          placeholder="描述你的想法，或接着说：保持人物，把背景换成室内…"
+          maxLength={5000}
+          value={text}
+          onChange={(event) => setText(event.currentTarget.value)}
+          onKeyDown={sendOnEnter}
+        />
+        <div className={styles.actions}>
+          <Button look="quiet" size="small" icon={Paperclip} busy={uploading} busyText="正在添加…" onClick={onAddMaterial}>
+            添加素材
+          </Button>
+          <span className={styles.model}>
+            {model && imageModelDisplayName(model)}
+            <ChevronDown size={12} aria-hidden />
+          </span>
+          <IconButton look="strong" icon={ArrowUp} label="发送消息" disabled={!canSend} onClick={send} />
+        </div>
+      </div>
+      <p className={styles.hint}>
+        Enter 发送 · Shift + Enter 换行{!isPreview && ' · 生成任务按现有规则扣点'}
+        {balance !== undefined && ` · 余额 ${balance}`}
+      </p>
+    </div>
+  );
+}

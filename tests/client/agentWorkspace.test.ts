@@ -1,0 +1,126 @@
+import './ownDisplay';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { drive } from './drive';
+import { launchClient, type TestClient } from './launchClient';
+import { signIn, signInAgain } from './signIn';
+import { PAID_ONCE, submissions } from './submissions';
+
+const PICTURE_REPLY = '好的，我按你的要求来生成图片。图片已经生成，选一张可以继续修改。';
+const showcase = (name: string) => join(projectRoot, 'pages/public/showcase/v6', name);
+
+let client: TestClient;
+const { axeViolations, button, chooseFiles, inPage, openPage, order, requests, screenshots, unreachableControls } =
+  drive(() => client);
+const log = () => client.page.getByRole('log', { name: '对话消息' });
+const box = () => client.page.getByLabel('给 Agent 的消息');
+const reply = (text: string) => log().getByText(text, { exact: true }).waitFor();
+const storedKeys = (prefix: string) =>
+  client.page.evaluate((start) => Object.keys(localStorage).filter((key) => key.startsWith(start)), prefix);
+
+async function openAgent(): Promise<void> {
+  client.page.setDefaultTimeout(40_000);
+  await openPage('Vessa Agent');
+  await inPage('nav [aria-current]').waitFor();
+}
+
+async function say(text: string): Promise<void> {
+  await box().fill(text);
+  await button('发送消息').click();
+}
+
+async function addFile(name: string): Promise<void> {
+  await chooseFiles([showcase(name)]);
+  await button(`取消引用 ${name}`).waitFor();
+}
+
+beforeAll(async () => {
+  client = await launchClient();
+  await signIn(client);
+  await openAgent();
+});
+afterAll(() => client?.close());
+beforeEach(async () => {
+  await client.control('DELETE', '/scenarios', {});
+  const before = await inPage('nav button').count();
+  await button('新建对话').click();
+  await inPage('nav button').nth(before).waitFor();
+});
+
+test('a reply streams in with pictures, and ends up whole after a cut stream and a skipped event', async () => {
+  await screenshots('welcome');
+  await addFile('mug.jpg');
+  await say('给这只杯子出 4 张 <b>海报</b>');
+  await reply(PICTURE_REPLY);
+  await reply('给这只杯子出 4 张 <b>海报</b>');
+  await log().getByRole('button', { name: '生成结果 2' }).click();
+  await button('取消引用 生成结果 2').waitFor();
+  await button('图片 496.8 点').waitFor();
+  await expect
+    .poll(() => log().locator('img').last().evaluate((image: HTMLImageElement) => image.naturalWidth), { timeout: 30_000 })
+    .toBeGreaterThan(0);
+  await screenshots('pictures');
+  expect(await axeViolations()).toEqual([]);
+  expect(await unreachableControls()).toEqual([]);
+
+  for (const [index, scenario] of ['streamCut', 'streamGap'].entries()) {
+    await order(scenario, { value: 3 });
+    await say(`这只杯子再来一版 ${scenario}`);
+    await log().getByText(PICTURE_REPLY, { exact: true }).nth(index + 1).waitFor();
+  }
+  expect(await inPage('[role=alert]').allTextContents()).toEqual(expect.not.arrayContaining([expect.stringMatching(/./)]));
+  expect(await submissions(client, '这只杯子')).toEqual([PAID_ONCE, PAID_ONCE, PAID_ONCE]);
+});
+
+test('killed with a pending message, the client replays its turn and never sends it again', async () => {
+  await order('replyLate', { value: 600 });
+  await say('断电前的台灯');
+  await expect.poll(async () => (await requests('/client/agent')).at(-1)?.outcome, { timeout: 30_000 }).toBe('held');
+  await client.kill();
+  await client.start();
+  await signInAgain(client);
+  await openAgent();
+  await reply(PICTURE_REPLY);
+  expect(await submissions(client, '断电前')).toEqual([PAID_ONCE]);
+  expect(await client.page.evaluate(() => localStorage.getItem('orvx-agent-pending-v1:actor-1001'))).toBe('[]');
+});
+
+test('each local step is claimed, performed and reported once', async () => {
+  await addFile('model-neutral.jpg');
+  await addFile('garment-oat.jpg');
+  await say('给模特换上这件衣服，出 2 张');
+  await reply('共 2 张 · 已完成 2 张 · 失败 0 张');
+  await addFile('outfit.mp4');
+  await say('裁剪 0 到 1 秒');
+  await reply('我在你的电脑上裁剪这段视频。裁剪完成。');
+  await say('查找资产库里的视频');
+  await reply('我先在你的资产库里找一找。查找结束。');
+  expect(await log().locator('video').count()).toBe(2);
+  await screenshots('local-steps');
+
+  const calls = (await requests('/client/agent/runs/')).map(({ path, leaks }) => [path.split('/').pop(), ...leaks]);
+  expect(calls.flat()).toEqual(['claim', 'complete', 'claim', 'complete', 'claim', 'complete']);
+  await expect.poll(() => storedKeys('orvx-agent-local-v1'), { timeout: 30_000 }).toEqual([]);
+});
+
+test('a turn can be stopped, and signing out ends the open streams', async () => {
+  const openStreams = async () =>
+    (await requests('/client/agent')).filter(({ outcome }) => outcome === 'held').length;
+  await order('finishAfter', { value: 100_000, times: 0 });
+  await say('很慢的保温杯');
+  await client.page.getByRole('progressbar', { name: '步骤进度' }).waitFor();
+  await screenshots('running');
+  await button('停止后续步骤').click();
+  await reply('已停止后续步骤，已经受理的生成任务仍按原任务状态处理。');
+  expect(await button('停止后续步骤').count()).toBe(0);
+
+  await say('另一只很慢的保温杯');
+  await client.page.getByRole('progressbar', { name: '步骤进度' }).waitFor();
+  expect(await openStreams()).toBeGreaterThan(0);
+  await button('设置菜单').click();
+  await button('退出').click();
+  await expect.poll(openStreams, { timeout: 30_000 }).toBe(0);
+  await signInAgain(client);
+  await openAgent();
+});
