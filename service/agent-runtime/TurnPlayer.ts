@@ -79,7 +79,8 @@ export class TurnPlayer {
       clientRequestId: turn.request.clientRequestId,
       request: { prompt: turn.request.text, task_type: order.wallet === 'video' ? 'video' : 'multi_image' },
     });
-    for (const { scenario, value } of turn.request.scenarios) scenario.accepted?.(task, value, order.pictures);
+    for (const { scenario, value } of turn.request.scenarios)
+      scenario.accepted?.(task, value, order.pictures);
     ledger(state).version += 1;
     const balance = String(toPoints(state.accounts.payer(owner).wallets[task.wallet]));
     turn.emit('credit.charged', { balance, ledger_version: ledger(state).version });

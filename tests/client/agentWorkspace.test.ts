@@ -11,8 +11,17 @@ const PICTURE_REPLY = '好的，我按你的要求来生成图片。图片已经
 const showcase = (name: string) => join(projectRoot, 'pages/public/showcase/v6', name);
 
 let client: TestClient;
-const { axeViolations, button, chooseFiles, inPage, openPage, order, requests, screenshots, unreachableControls } =
-  drive(() => client);
+const {
+  axeViolations,
+  button,
+  chooseFiles,
+  inPage,
+  openPage,
+  order,
+  requests,
+  screenshots,
+  unreachableControls,
+} = drive(() => client);
 const log = () => client.page.getByRole('log', { name: '对话消息' });
 const box = () => client.page.getByLabel('给 Agent 的消息');
 const reply = (text: string) => log().getByText(text, { exact: true }).waitFor();
@@ -58,7 +67,14 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
   await button('取消引用 生成结果 2').waitFor();
   await button('图片 496.8 点').waitFor();
   await expect
-    .poll(() => log().locator('img').last().evaluate((image: HTMLImageElement) => image.naturalWidth), { timeout: 30_000 })
+    .poll(
+      () =>
+        log()
+          .locator('img')
+          .last()
+          .evaluate((image: HTMLImageElement) => image.naturalWidth),
+      { timeout: 30_000 },
+    )
     .toBeGreaterThan(0);
   await screenshots('pictures');
   expect(await axeViolations()).toEqual([]);
@@ -67,23 +83,32 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
   for (const [index, scenario] of ['streamCut', 'streamGap'].entries()) {
     await order(scenario, { value: 3 });
     await say(`这只杯子再来一版 ${scenario}`);
-    await log().getByText(PICTURE_REPLY, { exact: true }).nth(index + 1).waitFor();
+    await log()
+      .getByText(PICTURE_REPLY, { exact: true })
+      .nth(index + 1)
+      .waitFor();
   }
-  expect(await inPage('[role=alert]').allTextContents()).toEqual(expect.not.arrayContaining([expect.stringMatching(/./)]));
+  expect(await inPage('[role=alert]').allTextContents()).toEqual(
+    expect.not.arrayContaining([expect.stringMatching(/./)]),
+  );
   expect(await submissions(client, '这只杯子')).toEqual([PAID_ONCE, PAID_ONCE, PAID_ONCE]);
 });
 
 test('killed with a pending message, the client replays its turn and never sends it again', async () => {
   await order('replyLate', { value: 600 });
   await say('断电前的台灯');
-  await expect.poll(async () => (await requests('/client/agent')).at(-1)?.outcome, { timeout: 30_000 }).toBe('held');
+  await expect
+    .poll(async () => (await requests('/client/agent')).at(-1)?.outcome, { timeout: 30_000 })
+    .toBe('held');
   await client.kill();
   await client.start();
   await signInAgain(client);
   await openAgent();
   await reply(PICTURE_REPLY);
   expect(await submissions(client, '断电前')).toEqual([PAID_ONCE]);
-  expect(await client.page.evaluate(() => localStorage.getItem('orvx-agent-pending-v1:actor-1001'))).toBe('[]');
+  expect(await client.page.evaluate(() => localStorage.getItem('orvx-agent-pending-v1:actor-1001'))).toBe(
+    '[]',
+  );
 });
 
 test('each local step is claimed, performed and reported once', async () => {
@@ -99,7 +124,10 @@ test('each local step is claimed, performed and reported once', async () => {
   expect(await log().locator('video').count()).toBe(2);
   await screenshots('local-steps');
 
-  const calls = (await requests('/client/agent/runs/')).map(({ path, leaks }) => [path.split('/').pop(), ...leaks]);
+  const calls = (await requests('/client/agent/runs/')).map(({ path, leaks }) => [
+    path.split('/').pop(),
+    ...leaks,
+  ]);
   expect(calls.flat()).toEqual(['claim', 'complete', 'claim', 'complete', 'claim', 'complete']);
   await expect.poll(() => storedKeys('orvx-agent-local-v1'), { timeout: 30_000 }).toEqual([]);
 });

@@ -26,7 +26,14 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
     const { activeId, error, uploading, balance, planning, ready, availableModels } = view;
     const model = activeConversation(view)?.settings.model ?? '';
     const isOffered = isPreview ? availableModels.includes(model) : ready;
-    return { activeId, error, uploading, balance, model, isOpen: !!model && isOffered && !planning && !uploading };
+    return {
+      activeId,
+      error,
+      uploading,
+      balance,
+      model,
+      isOpen: !!model && isOffered && !planning && !uploading,
+    };
   });
   const selected = useSelector(state, (view) => {
     const conversation = activeConversation(view);
@@ -74,7 +81,11 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
               <li key={asset.id}>
                 <AgentAssetThumb asset={asset} />
                 <span>{asset.name}</span>
-                <button type="button" aria-label={`取消引用 ${asset.name}`} onClick={() => deselect(asset.id)}>
+                <button
+                  type="button"
+                  aria-label={`取消引用 ${asset.name}`}
+                  onClick={() => deselect(asset.id)}
+                >
                   <X size={12} aria-hidden />
                 </button>
               </li>
@@ -91,7 +102,14 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
           onKeyDown={sendOnEnter}
         />
         <div className={styles.actions}>
-          <Button look="quiet" size="small" icon={Paperclip} busy={uploading} busyText="正在添加…" onClick={onAddMaterial}>
+          <Button
+            look="quiet"
+            size="small"
+            icon={Paperclip}
+            busy={uploading}
+            busyText="正在添加…"
+            onClick={onAddMaterial}
+          >
             添加素材
           </Button>
           <span className={styles.model}>

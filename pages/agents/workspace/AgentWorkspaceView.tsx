@@ -64,14 +64,24 @@ export function AgentWorkspaceView(props: PanelProps) {
               Agent 工作区 <span>{isPreview ? '预览版' : '流式创作'}</span>
             </p>
           </div>
-          <IconButton ref={contextToggle} icon={SlidersHorizontal} label="素材与设置" onClick={toggleContext} />
+          <IconButton
+            ref={contextToggle}
+            icon={SlidersHorizontal}
+            label="素材与设置"
+            onClick={toggleContext}
+          />
         </div>
         {isPreview && (
           <p className={styles.notice}>
             交互预览 · 可体验连续对话和记忆保存；回复为演示，不会调用生成服务或扣点。
           </p>
         )}
-        <MessageLog key={activeId} {...props} onReuse={reuse} onStarter={(text) => composer.current?.focus(text)} />
+        <MessageLog
+          key={activeId}
+          {...props}
+          onReuse={reuse}
+          onStarter={(text) => composer.current?.focus(text)}
+        />
         <AgentComposer {...props} ref={composer} onAddMaterial={addMaterial} />
       </div>
       <div className={styles.context}>
@@ -84,7 +94,11 @@ export function AgentWorkspaceView(props: PanelProps) {
           }}
         />
       </div>
-      <FileChooser ref={chooser} accept={isPreview ? AGENT_IMAGE_ACCEPT : AGENT_UPLOAD_ACCEPT} onFiles={addFirst} />
+      <FileChooser
+        ref={chooser}
+        accept={isPreview ? AGENT_IMAGE_ACCEPT : AGENT_UPLOAD_ACCEPT}
+        onFiles={addFirst}
+      />
       {isPicking && (
         <MediaSourcePicker
           accept={AGENT_UPLOAD_ACCEPT}

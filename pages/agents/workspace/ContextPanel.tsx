@@ -110,7 +110,9 @@ function ImageSettings({ state }: { state: AgentWorkspaceState }) {
           value={resolution}
           options={imageModelResolutionOptions(model)}
           onChange={(chosen) =>
-            state.patch({ settings: normalizeImageModelSelection(model, { ...settings, resolution: chosen }) })
+            state.patch({
+              settings: normalizeImageModelSelection(model, { ...settings, resolution: chosen }),
+            })
           }
         />
         <LabeledSelectField

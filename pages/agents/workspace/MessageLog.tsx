@@ -4,7 +4,11 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Logo } from '../../ui/Logo';
 import { StatusLine } from '../../ui/StatusLine';
-import { type AgentView, type AgentWorkspaceState, activeConversation } from '../conversation/AgentWorkspaceState';
+import {
+  type AgentView,
+  type AgentWorkspaceState,
+  activeConversation,
+} from '../conversation/AgentWorkspaceState';
 import { AgentAssetThumb } from './AgentAssetThumb';
 import { AgentToolCards } from './AgentToolCards';
 import type { PanelProps } from './AgentWorkspaceView';
@@ -95,7 +99,9 @@ function Welcome({ isPreview, onStarter }: Pick<MessageLogProps, 'isPreview' | '
         ))}
       </div>
       <small>
-        {isPreview ? '交互预览：创作对话 · 图片生成 · 基于图片继续修改' : '创作对话 · 图片与视频 · 延续素材继续创作'}
+        {isPreview
+          ? '交互预览：创作对话 · 图片生成 · 基于图片继续修改'
+          : '创作对话 · 图片与视频 · 延续素材继续创作'}
       </small>
     </div>
   );
@@ -133,7 +139,12 @@ const Message = memo(function Message({ id, state, onReuse }: MessageProps) {
         {assets.length > 0 && (
           <div className={styles.assets}>
             {assets.map((asset) => (
-              <button key={asset.id} type="button" title={`继续使用：${asset.name}`} onClick={() => onReuse(asset.id)}>
+              <button
+                key={asset.id}
+                type="button"
+                title={`继续使用：${asset.name}`}
+                onClick={() => onReuse(asset.id)}
+              >
                 <AgentAssetThumb asset={asset} />
                 <span>
                   {asset.name}

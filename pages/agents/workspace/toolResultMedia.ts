@@ -9,7 +9,8 @@ export function toolResultMedia({ name, result = {} }: AgentToolCall): Omit<Agen
     ({ asset_id, url }) => typeof asset_id === 'string' && typeof url === 'string',
   );
   if (candidates.length > 0) return normalizeAgentAssets(candidates);
-  const kind = mediaType === 'video' || name === 'video_generate' || name === 'video_trim' ? 'video' : 'image';
+  const kind =
+    mediaType === 'video' || name === 'video_generate' || name === 'video_trim' ? 'video' : 'image';
   return (Array.isArray(urls) ? urls : []).flatMap((url, index) => {
     const id = Array.isArray(ids) && typeof ids[index] === 'string' ? ids[index] : '';
     return isHttpsText(url) ? { id, name: `生成结果 ${index + 1}`, kind, url } : [];
