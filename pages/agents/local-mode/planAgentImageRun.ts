@@ -1,0 +1,101 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import {
+  buildMultiImageRequest,
+  type MultiImageInput,
+  vessa21MultiImageRequest,
+  vessa25MultiImageRequest,
+  vessa35QuoteRequest,
+} from '../../../contracts/legacy/imageRequests';
+import { hasBlankOrBackslash, hasLogin, parseWebAddress } from '../../../contracts/values/addresses';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { joinWindowsPath } from '../../api/outputFolders';
+import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
+import {
+  type AgentConversation,
+  type AgentImageAction,
+  type AgentImageRun,
+  isoNow,
+} from '../conversation/AgentConversation';
+
+export interface RunOwner {
+  accountScope: string;
+  businessMode: BusinessMode;
+  operator: string;
+  outputDir: string;
+}
+
+function buildAgentImageSubmit(model: string, input: MultiImageInput): RegenerateRequest {
+  if (model === 'image_gpt_2_5') {
+    const payload = { ...vessa35QuoteRequest({ ...input, workspace: 'multi_image' }) };
+    return { submitMethod: 'generation-v2', payload };
+  }
+  const submitMethod = 'generation';
+  if (model === 'image_nanoBanana2_1') return { submitMethod, payload: vessa21MultiImageRequest(input) };
+  if (model === 'image_vessa2_5') return { submitMethod, payload: vessa25MultiImageRequest(input) };
+  const modelFamily = model === 'image_gpt' ? 'gpt' : 'nano';
+  return { submitMethod, payload: buildMultiImageRequest({ ...input, modelFamily }) };
+}
+
+function referenceUrl(id: string, { assets }: AgentConversation): string {
+  const asset = assets.find((one) => one.id === id && one.kind === 'image');
+  if (!asset) throw new UserRefusal(`参考图 ${id} 不在当前对话中`);
+  const address = parseWebAddress(asset.url);
+  if (address?.protocol !== 'https:' || hasLogin(address) || hasBlankOrBackslash(asset.url)) {
+    throw new UserRefusal('参考图需要已上传的 HTTPS 地址');
+  }
+  return asset.url;
+}
+
+/** The unsent run for a validated action: one request, and one task record for each of its pictures. */
+export function planAgentImageRun(
+  id: string,
+  action: AgentImageAction,
+  conversation: AgentConversation,
+  { accountScope, businessMode, operator, outputDir: root }: RunOwner,
+): AgentImageRun {
+  const { model, prompt, ratio, resolution, count } = action;
+  const urls = action.asset_ids.map((assetId) => referenceUrl(assetId, conversation));
+  if (!root.trim()) throw new UserRefusal('请先设置图片输出目录');
+  const outputDir = joinWindowsPath(root.trim(), `Agent-${id}`);
+  const createdAt = isoNow();
+  const regenerateRequest = buildAgentImageSubmit(model, {
+    businessMode,
+    sizeTier: resolution,
+    aspectRatio: ratio,
+    outputCount: count,
+    userRequirements: prompt,
+    ...(['image_nanoBanana2_1', 'image_vessa2_5'].includes(model) && { prompt }),
+    urls,
+    clientRequestId: `${id}-1`,
+  });
+  const task = (_: unknown, index: number): GenerationTask => ({
+    id: `${id}-${index + 1}`,
+    storageAccountScope: accountScope,
+    businessMode,
+    page: 'multi_image',
+    workspace: '图片生成',
+    title: `Agent 图片 ${index + 1}`,
+    outputCount: '1',
+    status: '准备生成',
+    progress: 0,
+    operator,
+    selectedClientModel: model,
+    outputDir,
+    resultIndex: index,
+    generationBatchId: id,
+    ...(model === 'image_gpt_2_5' && { generationRoute: 'v2' }),
+    generationSubmissionState: 'unconfirmed',
+    regenerateRequest,
+    details: {
+      agentConversationId: conversation.id,
+      agentRunId: id,
+      agentReferenceUrls: urls.join('\n'),
+      比例: ratio,
+      清晰度: resolution,
+    },
+    createdAt,
+    updatedAt: createdAt,
+  });
+  const tasks = Array.from({ length: count }, task);
+  return { id, conversationId: conversation.id, action, createdAt, state: 'preparing', tasks, outputDir };
+}
