@@ -17,7 +17,8 @@ export interface AgentStreamStartResult {
 export interface AgentStreamBridgeEvent {
   streamId: string;
   type: string;
-  data?: Uint8Array;
+  /** Byte values: events cross as JSON. */
+  data?: number[];
   error?: string;
 }
 

@@ -35,7 +35,7 @@ export function agentStreamBridge(host: HostContext): void {
       }
     };
     try {
-      for await (const data of reply.body ?? []) emit({ type: 'chunk', data });
+      for await (const bytes of reply.body ?? []) emit({ type: 'chunk', data: [...bytes] });
       emit({ type: 'end' });
     } catch {
       emit({ type: 'error' });

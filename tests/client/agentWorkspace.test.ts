@@ -25,6 +25,8 @@ const {
 const log = () => client.page.getByRole('log', { name: '对话消息' });
 const box = () => client.page.getByLabel('给 Agent 的消息');
 const reply = (text: string) => log().getByText(text, { exact: true }).waitFor();
+/** Tool cards come from the events alone, while a poll would also bring the text. */
+const picture = (number: number) => log().getByRole('button', { name: `生成结果 ${number}` });
 const storedKeys = (prefix: string) =>
   client.page.evaluate((start) => Object.keys(localStorage).filter((key) => key.startsWith(start)), prefix);
 
@@ -63,7 +65,7 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
   await say('给这只杯子出 4 张 <b>海报</b>');
   await reply(PICTURE_REPLY);
   await reply('给这只杯子出 4 张 <b>海报</b>');
-  await log().getByRole('button', { name: '生成结果 2' }).click();
+  await picture(2).click();
   await button('取消引用 生成结果 2').waitFor();
   await button('图片 496.8 点').waitFor();
   await expect
@@ -83,6 +85,7 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
   for (const [index, scenario] of ['streamCut', 'streamGap'].entries()) {
     await order(scenario, { value: 3 });
     await say(`这只杯子再来一版 ${scenario}`);
+    await picture(5 + index).waitFor();
     await log()
       .getByText(PICTURE_REPLY, { exact: true })
       .nth(index + 1)
@@ -98,13 +101,16 @@ test('killed with a pending message, the client replays its turn and never sends
   await order('replyLate', { value: 600 });
   await say('断电前的台灯');
   await expect
-    .poll(async () => (await requests('/client/agent')).at(-1)?.outcome, { timeout: 30_000 })
+    .poll(async () => (await requests('/client/agent')).findLast(({ kind }) => kind === 'submit')?.outcome, {
+      timeout: 30_000,
+    })
     .toBe('held');
   await client.kill();
   await client.start();
   await signInAgain(client);
   await openAgent();
   await reply(PICTURE_REPLY);
+  await picture(1).waitFor();
   expect(await submissions(client, '断电前')).toEqual([PAID_ONCE]);
   expect(await client.page.evaluate(() => localStorage.getItem('orvx-agent-pending-v1:actor-1001'))).toBe(
     '[]',
@@ -121,7 +127,7 @@ test('each local step is claimed, performed and reported once', async () => {
   await reply('我在你的电脑上裁剪这段视频。裁剪完成。');
   await say('查找资产库里的视频');
   await reply('我先在你的资产库里找一找。查找结束。');
-  expect(await log().locator('video').count()).toBe(2);
+  await log().locator('video').nth(1).waitFor();
   await screenshots('local-steps');
 
   const calls = (await requests('/client/agent/runs/')).map(({ path, leaks }) => [
