@@ -90,6 +90,7 @@ export class TurnPlayer {
       await wait(PROGRESS_MS, undefined, { ref: false });
       state.tasks.query(task);
     }
+    turn.emit('tool.progress', { ...ids, percent: 100 });
     const items = this.keepResults(resultUrls(task), task.wallet);
     if (items.length === 0) {
       turn.emit('tool.failed', { ...ids, error: '生成失败，点数已返还' });
@@ -97,7 +98,6 @@ export class TurnPlayer {
     }
     const total = task.outputs.length;
     const result = { items, total, completed: items.length, failed: total - items.length };
-    turn.emit('tool.progress', { ...ids, percent: 100 });
     turn.emit('tool.completed', { ...ids, result });
     return true;
   }

@@ -54,6 +54,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   readonly #refreshes = new Map<string, { withStreams: boolean } | null>();
   #cancelLoad = () => {};
   #cancelPoll = () => {};
+  #savedContexts = 0;
   #isClosed = false;
   #isShown = false;
   #isTakingHandoff = false;
@@ -181,6 +182,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       if (!url) throw new UserRefusal('素材上传未完成');
       const reference = { asset_id: randomUuid(), name: file.name, url, kind, role: 'reference' as const };
       const detail = await this.#client.patch(activeId, { references: [reference] });
+      this.#savedContexts += 1;
       if (!this.#isCurrent()) return;
       const { assets, selectedAssetIds } = this.#merge(detail);
       const added = assets.find((asset) => asset.url === url);
@@ -268,11 +270,12 @@ export class AgentRuntime implements AgentWorkspaceState {
     }
     this.#refreshes.set(id, null);
     try {
-      const draft = this.#drafts.get(id);
+      const savedBefore = this.#savedContexts;
       const detail = await this.#client.detail(id);
       if (!this.#isCurrent()) return;
-      // The reply may be older than a draft that was saved and dropped while it travelled.
-      this.#merge({ ...detail, context: { ...detail.context, ...draft } });
+      // A reply older than a saved change would undo it on the screen, so ask again.
+      if (savedBefore !== this.#savedContexts) return void this.#refresh(id, withStreams);
+      this.#merge(detail);
       const accepted = pendingMessages
         .read(this.#scope)
         .map(({ body }) => body.client_request_id)
@@ -294,6 +297,7 @@ export class AgentRuntime implements AgentWorkspaceState {
     const draft = this.#drafts.get(conversationId);
     if (!draft) return;
     await this.#client.patch(conversationId, draft);
+    this.#savedContexts += 1;
     if (this.#isCurrent()) this.#drafts.drop(conversationId, draft);
   }
 
