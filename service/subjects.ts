@@ -1,7 +1,6 @@
 import { accountSubject } from './account/accountSubject';
-import { agentAccessSubject } from './agentAccess/agentAccessSubject';
-
 import { agentRuntimeSubject } from './agent-runtime/agentRuntimeSubject';
+import { agentAccessSubject } from './agentAccess/agentAccessSubject';
 import { canvasSubject } from './canvas/canvasSubject';
 import { digitalHumanSubject } from './digital-human/digitalHumanSubject';
 import { ecommerceSetSubject } from './ecommerce-set/ecommerceSetSubject';
