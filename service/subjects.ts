@@ -17,7 +17,6 @@ import { videoSubject } from './video/videoSubject';
 export const subjects: Subject[] = Object.values({
   account: accountSubject,
   agentAccess: agentAccessSubject,
-
   agentRuntime: agentRuntimeSubject,
   canvas: canvasSubject,
   core: coreSubject,
