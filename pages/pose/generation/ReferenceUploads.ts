@@ -4,6 +4,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { isWithin } from '../../base/isWithin';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { sha256Hex } from '../../base/sha256Hex';
 import { surroundings } from '../../base/surroundings';
 import { type LocalAssetItem, readLocalAssetAsFile } from '../../library/localAssets';
 
@@ -45,10 +46,7 @@ async function referenceUploadCacheKey({ key, kind, source }: ReferenceUploadIte
       source.hash ?? source.updatedAt ?? source.createdAt,
       source.size,
     ]);
-  return JSON.stringify([
-    key,
-    new Uint8Array(await crypto.subtle.digest('SHA-256', await source.arrayBuffer())).join(),
-  ]);
+  return JSON.stringify([key, await sha256Hex(new Uint8Array(await source.arrayBuffer()))]);
 }
 
 /** Uploads each reference of a batch once, and reuses the recent uploads of earlier batches. */

@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { importIntoAssetLibrary, type LocalAssetItem } from '../../library/localAssets';
+import { isImageFile } from '../isImageFile';
 import {
   layoutOf,
   MAX_POSE_REFERENCES,
@@ -57,9 +58,7 @@ export function assertImportable(
     kind,
     files.map(({ name }, index) => ({ assetId: `file-${index}`, name })),
   );
-  const isImage = ({ size, type, name }: File) =>
-    size > 0 && (type.startsWith('image/') || /\.(?:png|jpe?g|webp|bmp)$/i.test(name));
-  if (!files.every(isImage)) throw new UserRefusal('请选择有效的图片文件');
+  if (!files.every(isImageFile)) throw new UserRefusal('请选择有效的图片文件');
 }
 
 export async function importMaterial(kind: MaterialKind, file: File): Promise<LocalAssetItem> {

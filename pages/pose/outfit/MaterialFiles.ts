@@ -1,3 +1,4 @@
+import { sha256Hex } from '../../base/sha256Hex';
 import { type LocalAssetItem, readLocalAssetAsFile } from '../../library/localAssets';
 
 /** Concurrent callers share one attempt; a failed one is not kept. */
@@ -34,7 +35,7 @@ export class MaterialFiles {
   private digest(asset: LocalAssetItem): Promise<string> {
     return cached(this.digests, asset.id, async () => {
       const bytes = await (await this.read(asset)).arrayBuffer();
-      return new Uint8Array(await crypto.subtle.digest('SHA-256', bytes)).join();
+      return sha256Hex(new Uint8Array(bytes));
     });
   }
 }

@@ -1,10 +1,8 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { importIntoAssetLibrary, type LocalAssetItem } from '../../library/localAssets';
+import { isImageFile } from '../isImageFile';
 import { OUTFIT_LIMIT } from './allocateOutfitPairs';
 import type { MaterialKind } from './OutfitState';
-
-const isImageFile = ({ size, type, name }: File) =>
-  size > 0 && (type.startsWith('image/') || /\.(?:png|jpe?g|webp|bmp)$/i.test(name));
 
 /** Copies the files into the library one by one, and stops at the first that fails. */
 export async function importOutfitFiles(
