@@ -1,4 +1,5 @@
-// Types, lint, format, the direction of imports and what the documentation names, side by side. Usage: npm run check
+// Types, lint, format, the direction of imports, unused code and what the documentation names, side by side.
+// Usage: npm run check
 import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -7,6 +8,7 @@ import { projectRoot } from './projectRoot.mjs';
 // Node.js runs the packages' entry scripts directly: the wrappers in `.bin` need a shell on Windows.
 const tsc = join(projectRoot, 'node_modules/typescript/bin/tsc');
 const biome = join(projectRoot, 'node_modules/@biomejs/biome/bin/biome');
+const knip = join(projectRoot, 'node_modules/knip/bin/knip.js');
 
 const checks = [
   { name: 'types of the host, the service and the scripts', command: [tsc, '-p', 'tsconfig.json'] },
@@ -15,6 +17,8 @@ const checks = [
   { name: 'types of the tests', command: [tsc, '-p', 'tests'] },
   { name: 'lint and format', command: [biome, 'check', '--error-on-warnings', '.'] },
   { name: 'direction of imports', command: ['scripts/checkImports.mjs'] },
+  { name: 'unused files, exports and packages', command: [knip] },
+  { name: 'code that only tests use', command: [knip, '--production'] },
   { name: 'paths that differ only in case', command: ['scripts/checkCase.mjs'] },
   { name: 'files named in the documentation', command: ['scripts/checkDocs.mjs'] },
 ];

@@ -74,6 +74,7 @@ export async function startService(options: ServiceOptions = {}) {
   };
 }
 
+/** @internal */
 export type PracticeService = Awaited<ReturnType<typeof startService>>;
 
 async function serve(app: FastifyInstance, current: () => ServiceState): Promise<void> {

@@ -40,7 +40,10 @@ type Subscriptions<Table> = {
     : never;
 };
 
-/** The object `orvanta`. `Bytes` and `PickedFile` are the page's own types, which are unknown here. */
+/**
+ * The object `orvanta`. `Bytes` and `PickedFile` are the page's own types, which are unknown here.
+ * @public
+ */
 export type PageBridge<Bytes, PickedFile> = BridgeValues &
   Omit<Members<typeof channels, Bytes>, 'probeVideoToolFile'> &
   Subscriptions<typeof bridgeEvents> & {

@@ -13,9 +13,6 @@ export interface BridgeEvent<Payload> {
   readonly payload?: Payload;
 }
 
-/** A record whose fields are settled by the work that builds the channel. */
-export type Later = Record<string, unknown>;
-
 export function channel<Call extends (...args: never[]) => unknown>(name: string): Channel<Call> {
   return { name };
 }

@@ -70,7 +70,10 @@ function requireOffer(response: unknown, modelId: GenerationV2ModelId, workflowI
   return { model, workflow };
 }
 
-/** The model, when it and the workflow may be used now. */
+/**
+ * The model, when it and the workflow may be used now.
+ * @public
+ */
 export function requireGenerationV2Capability(
   response: unknown,
   model: GenerationV2ModelId,

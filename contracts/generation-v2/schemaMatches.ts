@@ -47,7 +47,10 @@ export function schemaMatches(actual: unknown, expected: unknown): boolean {
   return schemaMismatch(actual, expected, 'any') === null;
 }
 
-/** Whether two schemas ask for the same, whatever their descriptions and labels. */
+/**
+ * Whether two schemas ask for the same, whatever their descriptions and labels.
+ * @public
+ */
 export function workflowSchemaMatches(actual: unknown, expected: unknown): boolean {
   return schemaMismatch(actual, expected, 'annotations') === null;
 }

@@ -182,6 +182,7 @@ export function exactCanvasSizeForRatio(width: number, height: number, ratio: st
   return { width: parts.width * scale, height: parts.height * scale };
 }
 
+/** @public */
 export function validateCanvasRatio(width: number, height: number, ratio: string): void {
   const parts = ratioParts(ratio);
   if (width * parts.height !== height * parts.width) {

@@ -235,6 +235,7 @@ export function validateImageModelSelection(
   return { ok: true, model, ratio, resolution, aspectRatio: imageModelAspectRatio(model, ratio, resolution) };
 }
 
+/** @public */
 export function validateVessa25Selection(ratio: unknown, resolution: unknown): ImageModelSelectionCheck {
   return validateImageModelSelection('image_vessa2_5', { ratio, resolution });
 }
@@ -273,7 +274,10 @@ export function productRatiosForModel(model: string): readonly string[] {
   return model === 'image_vessa2_5' ? vessa25RatioOptions : ['1:1', '3:4', '9:16'];
 }
 
-/** The ratio when the product and poster pages offer it for the model, else the square. */
+/**
+ * The ratio when the product and poster pages offer it for the model, else the square.
+ * @public
+ */
 export const productRatioForModel = (model: string, ratio: string): string =>
   productRatiosForModel(model).includes(ratio) ? ratio : '1:1';
 

@@ -8,7 +8,10 @@ export const looksLikeLocalReference = (text: string): boolean =>
 export const isLocalPreviewAsset = (text: string): boolean =>
   text.startsWith('orvx-local://') || /^file:\/\//i.test(text) || isWindowsPath(text);
 
-/** A path of this computer. Only here "/…" counts: elsewhere it may be an address on the service. */
+/**
+ * A path of this computer. Only here "/…" counts: elsewhere it may be an address on the service.
+ * @public
+ */
 export const isAbsoluteLocalPath = (text: string): boolean => /^\/(?!\/)/.test(text) || isWindowsPath(text);
 
 const isWindowsPath = (text: string): boolean => DRIVE_PATH.test(text) || text.startsWith('\\\\');

@@ -8,7 +8,10 @@ export function normalizeTaskKey(value: unknown): string {
     : '';
 }
 
-/** A code that has no label of its own, made readable; Chinese texts stay as they are. */
+/**
+ * A code that has no label of its own, made readable; Chinese texts stay as they are.
+ * @public
+ */
 export function readableCode(text: string): string {
   return /[a-z_]/i.test(text) ? text.replaceAll('_', ' ') : text;
 }

@@ -216,7 +216,10 @@ export function getPageTitle(page: PageKey, businessMode: BusinessMode): string 
   return businessMode === 'crossBorder' ? title[1] : title[0];
 }
 
-/** What the video studio opens with. */
+/**
+ * What the video studio opens with.
+ * @public
+ */
 export const videoEntryByPage: { readonly [page in PageKey]?: string } = {
   video: 'general',
   motion_transfer: 'motion_transfer',

@@ -54,6 +54,7 @@ export function formatVideoEstimatedPoints(value: unknown): string {
   return (decimalWithin(value) ?? new Big(0)).round(0, Big.roundUp).toFixed();
 }
 
+/** @public */
 export function formatPointsPerSecond(value: unknown): string {
   return (decimalWithin(value) ?? new Big(0)).toFixed(2);
 }

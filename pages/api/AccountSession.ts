@@ -39,6 +39,7 @@ export function mergeSessionProfile(
   return { ...session, ...profile, access_token, actor_user_id };
 }
 
+/** @public */
 export const accountDisplayName = (actor: { kind: string; displayName: string }): string =>
   actor.kind === 'main' ? '主账号' : actor.displayName;
 

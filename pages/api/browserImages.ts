@@ -72,7 +72,10 @@ export async function resultImageBlob(address: string): Promise<Blob> {
   }
 }
 
-/** The picture centred on white in exactly the size; unchanged when its shape is right already. */
+/**
+ * The picture centred on white in exactly the size; unchanged when its shape is right already.
+ * @public
+ */
 export async function padImageToSize(address: string, size: string): Promise<string> {
   const target = parsePixelSize(size);
   if (!target) return address;

@@ -41,6 +41,7 @@ const browser: Surroundings = {
 
 export let surroundings = browser;
 
+/** @internal */
 export function enterSurroundings(next: Surroundings = browser): void {
   surroundings = next;
 }

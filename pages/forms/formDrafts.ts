@@ -165,7 +165,10 @@ export function saveFormDraftFromElement(
   saveFormDraft(page, businessMode, params, locked);
 }
 
-/** Writes the draft into a form whose fields hold their own values. It raises no events, so nothing is saved anew. */
+/**
+ * Writes the draft into a form whose fields hold their own values. It raises no events, so nothing is saved anew.
+ * @public
+ */
 export function restoreFormDraft(
   form: HTMLFormElement | null | undefined,
   page: PageKey,
@@ -182,10 +185,16 @@ export function restoreFormDraft(
   }
 }
 
-/** Batch pages keep records of their own form. */
+/**
+ * Batch pages keep records of their own form.
+ * @public
+ */
 export const readBatchDraft = (businessMode: BusinessMode, kind: string): PlainRecord =>
   asPlainObject(readAll(BATCH_DRAFTS)[draftName(kind, businessMode)]);
 
-/** Replaces the record whole. */
+/**
+ * Replaces the record whole.
+ * @public
+ */
 export const writeBatchDraft = (businessMode: BusinessMode, kind: string, draft: PlainRecord): void =>
   writeEntry(BATCH_DRAFTS, draftName(kind, businessMode), draft);

@@ -144,5 +144,3 @@ export function createNodeMedia({ document, notify, outputDir }: NodeMediaOption
     },
   };
 }
-
-export type NodeMedia = ReturnType<typeof createNodeMedia>;

@@ -66,7 +66,10 @@ async function handToHost({ images, savedPaths = [], ...target }: SaveRequest): 
   return { ...outcome, failureMessage: customerMessage(outcome.failureMessage) };
 }
 
-/** Saves pictures into a folder. Throws when not one of them could be saved. */
+/**
+ * Saves pictures into a folder. Throws when not one of them could be saved.
+ * @public
+ */
 export async function saveResultImages(request: SaveRequest): Promise<SaveOutcome> {
   const outcome = await handToHost(request);
   if (outcome.savedCount === 0 && outcome.expectedCount > 0) {
