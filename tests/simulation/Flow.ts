@@ -10,7 +10,7 @@ export type Account = (typeof ACCOUNTS)[number];
 
 /** A way to spend points. Each history plays one flow; the faults and the checks are shared. */
 export interface Flow {
-  /** Selects the flow in `ORVX_FLOW`. */
+  /** Selects the flow in `npm run simulate`. */
   name: string;
   /** How many `npm test` plays. Keep them to about ten seconds of one core. */
   histories: number;

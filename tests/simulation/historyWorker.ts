@@ -1,22 +1,35 @@
-import { parentPort, workerData } from 'node:worker_threads';
 import { flows } from './flows/flows';
-import type { FlowReport, WorkerOrder } from './playHistories';
+import type { FlowReport, FlowSize, WorkerOrder } from './playHistories';
 import { playHistory } from './playHistory';
 
-const { flowNames, histories, seed: onlySeed, place, workers }: WorkerOrder = workerData;
+// A child process of `playHistories.ts`: announces the flows, then answers each order with a report.
 
-for (const flow of flows.filter(({ name }) => flowNames?.includes(name) ?? true)) {
-  const report: FlowReport = { flow: flow.name, played: 0, milliseconds: 0, failures: [] };
-  const start = performance.now();
-  const last = onlySeed ?? histories ?? flow.histories;
-  for (let seed = (onlySeed ?? 1) + place; seed <= last; seed += workers) {
-    const violations = await playHistory(flow, seed).catch((error: Error) => [String(error.stack)]);
-    report.played += 1;
-    if (violations.length === 0 && !onlySeed) continue;
-    // Only the first failure is printed, so only it is played again for its log.
-    const log: string[] = [];
-    if (report.failures.length === 0) await playHistory(flow, seed, (line) => log.push(line)).catch(() => {});
-    report.failures.push({ seed, violations, log });
-  }
-  parentPort?.postMessage({ ...report, milliseconds: performance.now() - start } satisfies FlowReport);
+/** Errors that the code under test left unhandled. They fail the current history, not the process. */
+const unhandled: string[] = [];
+process.on('unhandledRejection', (error) => unhandled.push(`unhandled: ${stackOf(error)}`));
+
+const stackOf = (error: unknown): string => String(error instanceof Error ? error.stack : error);
+
+function cpuMilliseconds(): number {
+  const { user, system } = process.cpuUsage();
+  return (user + system) / 1_000;
 }
+
+async function play({ flow: name, first, last, withLog }: WorkerOrder): Promise<FlowReport> {
+  const flow = flows.find((each) => each.name === name);
+  if (!flow) throw new Error(`No flow ${name}`);
+  const report: FlowReport = { flow: name, played: 0, cpuMilliseconds: 0, failures: [], log: [] };
+  const print = withLog ? (line: string) => report.log.push(line) : undefined;
+  const start = cpuMilliseconds();
+  for (let seed = first; seed <= last; seed += 1) {
+    const found = await playHistory(flow, seed, print).catch((error) => [stackOf(error)]);
+    const violations = [...found, ...unhandled.splice(0)];
+    report.played += 1;
+    if (violations.length > 0) report.failures.push({ seed, violations });
+  }
+  return { ...report, cpuMilliseconds: cpuMilliseconds() - start };
+}
+
+process.on('message', async (order: WorkerOrder) => process.send?.(await play(order)));
+process.on('disconnect', () => process.exit());
+process.send?.(flows.map(({ name, histories }): FlowSize => ({ name, histories })));

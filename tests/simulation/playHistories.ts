@@ -1,89 +1,135 @@
-import { once } from 'node:events';
+import { type ChildProcess, fork } from 'node:child_process';
 import { rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
-import { Worker } from 'node:worker_threads';
-import { build, normalizePath, type Plugin } from 'vite';
-import { projectRoot } from '../../scripts/projectRoot.mjs';
+import { buildWorker } from './buildWorker';
 
 interface Selection {
   /** All flows when absent. */
   flowNames?: string[];
   /** Replaces each flow's own number. */
   histories?: number;
-  /** Plays only this history, and reports its log even if it passes. */
+  firstSeed?: number;
+  /** Plays only this history, with its log. */
   seed?: number;
   cores?: number;
 }
 
-/** A worker plays every `workers`th seed of each flow, starting at its `place`. */
-export interface WorkerOrder extends Selection {
-  place: number;
-  workers: number;
+export interface FlowSize {
+  name: string;
+  histories: number;
+}
+
+/** A range of seeds of one flow. */
+export interface WorkerOrder {
+  flow: string;
+  first: number;
+  last: number;
+  withLog: boolean;
 }
 
 export interface FlowReport {
   flow: string;
   played: number;
-  milliseconds: number;
-  failures: { seed: number; violations: string[]; log: string[] }[];
+  cpuMilliseconds: number;
+  failures: { seed: number; violations: string[] }[];
+  log: string[];
 }
 
-/** Plays the selected histories in worker threads, and returns one report for each flow. */
-export async function playHistories(selection: Selection): Promise<FlowReport[]> {
-  const workers = selection.seed ? 1 : (selection.cores ?? availableParallelism());
-  const program = await buildWorker();
-  const reports = new Map<string, FlowReport>();
-  const add = (part: FlowReport) => {
-    const { played = 0, milliseconds = 0, failures = [] } = reports.get(part.flow) ?? {};
-    reports.set(part.flow, {
-      flow: part.flow,
-      played: played + part.played,
-      milliseconds: milliseconds + part.milliseconds,
-      failures: [...failures, ...part.failures].sort((a, b) => a.seed - b.seed),
-    });
-  };
+/** Few enough that all workers end a flow at about the same time. */
+const MOST_SEEDS_PER_ORDER = 50;
+/** A worker that takes longer for one order is in an endless loop. */
+const ORDER_TIMEOUT_MS = 10 * 60_000;
+/** Histories make much short-lived garbage, and every core has a worker of its own. */
+const NODE_FLAGS = ['--max-semi-space-size=64', '--single-threaded-gc'];
+
+/** Plays the selected histories in child processes, flow after flow, and reports each flow as it ends. */
+export async function playHistories(
+  selection: Selection,
+  onFlowEnded: (report: FlowReport) => void,
+): Promise<FlowReport[]> {
+  const cores = selection.seed ? 1 : (selection.cores ?? availableParallelism());
+  const folder = await buildWorker();
+  const workers: ChildProcess[] = [];
+  async function startWorker() {
+    const worker = fork(join(folder, 'historyWorker.js'), { execArgv: NODE_FLAGS });
+    workers.push(worker);
+    return { worker, flows: await nextMessage<FlowSize[]>(worker) };
+  }
+
   try {
+    const started = await Promise.all(Array.from({ length: cores }, startWorker));
+    const waiting = planOrders(started[0]?.flows ?? [], selection, cores);
+    const open = new Set(waiting);
+    const reports = new Map<string, FlowReport>();
     await Promise.all(
-      Array.from({ length: workers }, async (_, place) => {
-        const workerData: WorkerOrder = { ...selection, place, workers };
-        const worker = new Worker(join(program, 'historyWorker.js'), { workerData });
-        worker.on('message', add);
-        await once(worker, 'exit');
+      started.map(async ({ worker }) => {
+        for (let order = waiting.shift(); order; order = waiting.shift()) {
+          const { flow, first, last } = order;
+          const report = reports.get(flow) ?? { flow, played: 0, cpuMilliseconds: 0, failures: [], log: [] };
+          reports.set(flow, report);
+          try {
+            worker.send(order);
+            addReport(report, await nextMessage<FlowReport>(worker));
+          } catch (error) {
+            report.failures.push({ seed: first, violations: [`${error} before the end of seed ${last}`] });
+            ({ worker } = await startWorker());
+          }
+          open.delete(order);
+          if (![...open].some((other) => other.flow === flow)) onFlowEnded(report);
+        }
       }),
     );
+    return [...reports.values()];
   } finally {
-    rmSync(program, { recursive: true });
+    for (const worker of workers) if (worker.connected) worker.disconnect();
+    rmSync(folder, { recursive: true });
   }
-  return [...reports.values()];
 }
 
-/** What the host's code imports, and the file in `system/` that it gets instead. */
-const REPLACED_MODULES: [RegExp, string][] = [
-  [/^node:fs(?:\/promises)?$/, 'files'],
-  [/^undici$/, 'network'],
-  [/^node:timers\/promises$|\/timeLimit$/, 'timers'],
-];
-
-const simulatedSystem: Plugin = {
-  name: 'simulated-system',
-  enforce: 'pre',
-  resolveId(source, importer) {
-    if (!importer?.startsWith(normalizePath(join(projectRoot, 'host/')))) return null;
-    const file = REPLACED_MODULES.find(([pattern]) => pattern.test(source))?.[1];
-    return file && normalizePath(join(projectRoot, `tests/simulation/system/${file}.ts`));
-  },
-};
-
-/** Worker threads can't load TypeScript. The bundle is written inside the project so that it finds its packages. */
-async function buildWorker(): Promise<string> {
-  const outDir = join(projectRoot, `.cache/simulation-${process.pid}`);
-  await build({
-    root: projectRoot,
-    configFile: false,
-    logLevel: 'warn',
-    plugins: [simulatedSystem],
-    build: { ssr: 'tests/simulation/historyWorker.ts', outDir, target: 'node20', sourcemap: 'inline' },
+function planOrders(flows: readonly FlowSize[], selection: Selection, cores: number): WorkerOrder[] {
+  const known = flows.map(({ name }) => name);
+  const { flowNames = known, seed, firstSeed = 1 } = selection;
+  return flowNames.flatMap((flow): WorkerOrder[] => {
+    const own = flows.find(({ name }) => name === flow);
+    if (!own) throw new Error(`No flow ${flow}; there are: ${known.join(', ')}`);
+    if (seed) return [{ flow, first: seed, last: seed, withLog: true }];
+    const count = selection.histories ?? own.histories;
+    // Flows of which the suite plays few histories have long ones.
+    const size = Math.min(MOST_SEEDS_PER_ORDER, Math.ceil(Math.min(count, own.histories) / cores));
+    return Array.from({ length: Math.ceil(count / size) }, (_, index) => {
+      const first = firstSeed + index * size;
+      return { flow, first, last: Math.min(first + size, firstSeed + count) - 1, withLog: false };
+    });
   });
-  return outDir;
+}
+
+function addReport(sum: FlowReport, part: FlowReport): void {
+  sum.played += part.played;
+  sum.cpuMilliseconds += part.cpuMilliseconds;
+  sum.failures = [...sum.failures, ...part.failures].sort((a, b) => a.seed - b.seed);
+  sum.log = sum.log.concat(part.log);
+}
+
+function nextMessage<Message>(worker: ChildProcess): Promise<Message> {
+  const timeout = setTimeout(() => worker.kill('SIGKILL'), ORDER_TIMEOUT_MS);
+  return new Promise<Message>((resolve, reject) => {
+    worker.once('message', (message) => resolve(message as Message));
+    worker.once('exit', (code, signal) => reject(new Error(`The worker ended with ${signal ?? code}`)));
+  }).finally(() => {
+    clearTimeout(timeout);
+    worker.removeAllListeners('exit');
+  });
+}
+
+/** One line for the flow, then its first failures in full and the seeds of the others. */
+export function describeReport({ flow, played, cpuMilliseconds, failures, log }: FlowReport): string {
+  const time = `${(cpuMilliseconds / 1_000).toFixed(1)} s of one core (${(cpuMilliseconds / played).toFixed(1)} ms each)`;
+  const others = failures.slice(5).map(({ seed }) => seed);
+  return [
+    ...log,
+    `${flow}: ${played} histories, ${time}, ${failures.length} with violations`,
+    ...failures.slice(0, 5).map(({ seed, violations }) => `  seed ${seed}: ${violations.join('; ')}`),
+    ...(others.length > 0 ? [`  also seeds ${others.slice(0, 100).join(' ')}`] : []),
+  ].join('\n');
 }
