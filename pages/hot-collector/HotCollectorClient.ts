@@ -10,8 +10,10 @@ import { API_BASE_URL } from '../api/transport/pageRoute';
 import { aliasReader } from './records/aliasReader';
 import { parseHotProduct } from './records/HotProduct';
 import { parseHotProductBatch } from './records/HotProductBatch';
+import { parseCreatedPluginToken, parsePluginToken } from './records/PluginTokenRecord';
 
 const PRODUCTS = '/client/hot-products';
+const PLUGIN_TOKENS = '/client/hot-collector/plugin-tokens';
 const HOT_PRODUCT_QUERY_MAX_LIMIT = 100;
 const CLOUD_TIMEOUT_MS = 12_000;
 
@@ -31,13 +33,23 @@ function hotProductQuery(filter: HotProductFilter, paging = true): string {
   return String(new URLSearchParams([...pageParams, ...hotProductFilterParams(filter)]));
 }
 
+function hotProductExportUrl(baseUrl: string, filter: HotProductFilter, format: string): string {
+  const query = new URLSearchParams([...hotProductFilterParams(filter), ['format', format]]);
+  return `${baseUrl}${PRODUCTS}/export?${query}`;
+}
+
+const payloadTotal = (reply: unknown, count: number): number =>
+  Number(aliasReader(collectorPayload(reply))(HOT_PRODUCT_FIELD_NAMES.total)) || count;
+
 const batchPath = (id: string) => `${PRODUCTS}/batches/${encodeURIComponent(id)}`;
 
 /** The same operations on the local library or on the service. It never retries. */
 export class HotCollectorClient {
+  readonly baseUrl: string;
   readonly #options: ClientOptions;
 
   constructor(options: ClientOptions) {
+    this.baseUrl = (options.baseUrl ?? API_BASE_URL).replace(/\/+$/, '');
     this.#options = options;
   }
 
@@ -53,6 +65,21 @@ export class HotCollectorClient {
     this.#request('DELETE', `${PRODUCTS}?${hotProductQuery(filter, false)}`);
   clearAllProducts = () => this.#request('DELETE', PRODUCTS);
 
+  listPluginTokens = async () =>
+    listFromPayload(await this.#request('GET', PLUGIN_TOKENS), ['tokens', 'items', 'data', 'results']).map(
+      parsePluginToken,
+    );
+
+  createPluginToken = async (name: string) =>
+    parseCreatedPluginToken(await this.#request('POST', PLUGIN_TOKENS, { name }));
+
+  revokePluginToken = (id: string) => this.#request('DELETE', `${PLUGIN_TOKENS}/${encodeURIComponent(id)}`);
+
+  /** With `exportHeaders`, the request for `orvanta.hotCollectorExport`. */
+  exportUrl = (filter: HotProductFilter, format: string) => hotProductExportUrl(this.baseUrl, filter, format);
+
+  exportHeaders = () => ({ Authorization: `Bearer ${this.#options.accessToken}` });
+
   async #list<Item>(
     path: string,
     key: string,
@@ -61,10 +88,7 @@ export class HotCollectorClient {
   ) {
     const reply = await this.#request('GET', `${path}?${hotProductQuery(filter)}`);
     const items = listFromPayload(reply, [key, 'items', 'data', 'results']).map(parse);
-    return {
-      items,
-      total: Number(aliasReader(collectorPayload(reply))(HOT_PRODUCT_FIELD_NAMES.total)) || items.length,
-    };
+    return { items, total: payloadTotal(reply, items.length) };
   }
 
   async #request(method: string, path: string, body?: object): Promise<unknown> {
@@ -88,10 +112,10 @@ export class HotCollectorClient {
   }
 
   #send(method: string, path: string, body?: object): Promise<BridgeHttpResult> | undefined {
-    const { accessToken, localOnly, baseUrl = API_BASE_URL } = this.#options;
+    const { accessToken, localOnly } = this.#options;
     if (localOnly) return globalThis.orvanta?.hotCollectorLocalRequest({ method, path, body });
     return globalThis.orvanta?.apiRequest({
-      url: baseUrl.replace(/\/+$/, '') + path,
+      url: this.baseUrl + path,
       method,
       headers: {
         Authorization: `Bearer ${accessToken}`,
