@@ -7,13 +7,20 @@ afterEach(() => vi.unstubAllGlobals());
 const client = createApiClient({ baseUrl: `${SERVICE}//`, accessToken: 'mine' });
 
 test('signing in sends no older login, signing out the one it ends', async () => {
-  const { sent } = fakeService();
+  const { sent } = fakeService({ 'POST /account/login': [200, { access_token: 'new' }] });
   await client.login({ username: 'a', password: 'b', device_id: 'c' });
   await client.logout('other');
   expect(sent.map(({ call, headers }) => [call, headers.authorization])).toEqual([
     ['POST /account/login', undefined],
     ['POST /account/logout', 'Bearer other'],
   ]);
+});
+
+test('a login reply without a token is a failure, in the words of the service', async () => {
+  fakeService({ 'POST /account/login': [200, { success: false, message: '账号已停用' }] });
+  await expect(client.login({ username: 'a', password: 'b', device_id: 'c' })).rejects.toThrow(
+    '账号已停用。',
+  );
 });
 
 test('a missing route leads to the next, a refusal ends the search', async () => {

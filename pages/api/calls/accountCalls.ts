@@ -1,4 +1,6 @@
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { describeHttpError } from '../../../contracts/errors/describeHttpError';
+import { recordText } from '../../../contracts/values/fieldText';
 import type { AccountSession } from '../AccountSession';
 import { firstAvailableRoute } from '../transport/firstAvailableRoute';
 import type { ServiceConnection } from '../transport/ServiceConnection';
@@ -28,9 +30,13 @@ export const accountCalls = (service: ServiceConnection) => {
   const subaccountPath = (id: string | number) => `/account/subaccounts/${encodeURIComponent(String(id))}`;
 
   return {
-    /** Sends no token: an older login must not lend itself to a new one. */
-    login: (request: LoginRequest) =>
-      service.withToken('').post('/account/login', request) as Promise<AccountSession>,
+    /** Sends no token, even from a signed-in client. A 2xx reply without a token is a refusal. */
+    async login(request: LoginRequest): Promise<AccountSession> {
+      const reply = await service.withToken('').post('/account/login', request);
+      if (!recordText(reply, ['access_token']))
+        throw new ApiRequestError(200, reply, describeHttpError(200, reply));
+      return reply as AccountSession;
+    },
     logout: (token: string) => service.withToken(token).post('/account/logout'),
     fetchAccountProfile: () => service.get('/account/me'),
     fetchQuota: () => service.get('/account/quota'),
