@@ -29,6 +29,7 @@ it('keeps every page once, and the two keys of the tools page together', () => {
     'domestic:video_tools',
     'domestic:history',
   ]);
+  expect(state.kept[1]?.page).toBe('video_subtitle_erase');
 });
 
 it('returns from the guide to where it was first opened from', () => {

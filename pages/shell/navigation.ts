@@ -53,12 +53,18 @@ export function keepWorkspaces(
   return missing.length > 0 ? [...kept, ...missing] : kept;
 }
 
+/** Two pages can share a key; the workspace then takes the page that was opened last. */
+function keepShown(kept: readonly KeptWorkspace[], shown: KeptWorkspace): readonly KeptWorkspace[] {
+  const other = kept.find(({ key, page }) => key === shown.key && page !== shown.page);
+  return other ? kept.map((entry) => (entry === other ? shown : entry)) : keepWorkspaces(kept, [shown]);
+}
+
 export const show = (state: Navigation, place: Place): Navigation => ({
   ...state,
   developmentPage: undefined,
   ...place,
   overviewOpen: false,
-  kept: keepWorkspaces(state.kept, [workspace(place)]),
+  kept: keepShown(state.kept, workspace(place)),
 });
 
 const lists = (catalogue: readonly FeatureCatalogueSection[], page: PageKey) =>
@@ -88,9 +94,11 @@ export function navigate(state: Navigation, target: string, businessMode?: Busin
   return show(from, { page, businessMode: businessMode ?? marketFor(page, state.businessMode) });
 }
 
-/** The market's own first page. */
+const defaultPageForSection = (businessMode: BusinessMode): PageKey =>
+  businessMode === 'domestic' ? 'dashboard' : 'multi_image';
+
 export function changeBusinessMode(state: Navigation, businessMode: BusinessMode): Navigation {
-  return show(state, { businessMode, page: businessMode === 'domestic' ? 'dashboard' : 'multi_image' });
+  return show(state, { businessMode, page: defaultPageForSection(businessMode) });
 }
 
 export function returnFromGuide(state: Navigation): Navigation {

@@ -1,25 +1,16 @@
 import { Hourglass, type LucideIcon, VideoOff } from 'lucide-react';
+import type { ReactNode } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { FeatureCatalogueEntry } from '../../../contracts/values/pages';
 import { Button } from '../../ui/Button';
 import { pageIcons } from '../pageIcons';
 import styles from './ComingSoonPage.module.css';
 
-interface PlaceholderProps {
-  title: string;
-  /** What can be used in the meantime. */
-  open: readonly FeatureCatalogueEntry[];
-  onNavigate: (page: string, businessMode?: BusinessMode) => void;
-}
-
-/** Stands where a page will be, and leads on to some that are there. */
-export function ComingSoonPage({
-  reason = '该功能待开放',
-  ...props
-}: PlaceholderProps & { reason?: string }) {
+/** The placeholder for a page key without a screen. */
+export function ComingSoonPage({ title, reason = '该功能待开放' }: { title: string; reason?: string }) {
   return (
     <Placeholder
-      {...props}
+      title={title}
       icon={Hourglass}
       reason={reason}
       note="暂时无法使用，当前不会提交任务或产生扣点。"
@@ -27,22 +18,42 @@ export function ComingSoonPage({
   );
 }
 
-/** Stands in for the video studio and the video tools, which this client doesn't have. */
-export function NotIncludedPage({ wasGivenVideo, ...props }: PlaceholderProps & { wasGivenVideo: boolean }) {
+interface NotIncludedPageProps {
+  title: string;
+  wasGivenVideo: boolean;
+  /** Features to offer instead. */
+  open: readonly FeatureCatalogueEntry[];
+  onNavigate: (page: string, businessMode?: BusinessMode) => void;
+}
+
+/** The placeholder for the video studio and the video tools, which this client doesn't have. */
+export function NotIncludedPage({ title, wasGivenVideo, open, onNavigate }: NotIncludedPageProps) {
   const note = wasGivenVideo
     ? '来自画布的视频没有被处理，也没有扣点，仍保留在画布中。'
     : '这里不会提交任务或产生扣点。';
-  return <Placeholder {...props} icon={VideoOff} reason="本客户端不包含此功能" note={note} />;
+  return (
+    <Placeholder title={title} icon={VideoOff} reason="本客户端不包含此功能" note={note}>
+      <h2>现在可以使用</h2>
+      <div className={styles.open}>
+        {open.map(({ key, label, businessMode }) => (
+          <Button key={key} icon={pageIcons[key]} onClick={() => onNavigate(key, businessMode)}>
+            {label}
+          </Button>
+        ))}
+      </div>
+    </Placeholder>
+  );
 }
 
-function Placeholder({
-  title,
-  icon: Icon,
-  reason,
-  note,
-  open,
-  onNavigate,
-}: PlaceholderProps & { icon: LucideIcon; reason: string; note: string }) {
+interface PlaceholderProps {
+  title: string;
+  icon: LucideIcon;
+  reason: string;
+  note: string;
+  children?: ReactNode;
+}
+
+function Placeholder({ title, icon: Icon, reason, note, children }: PlaceholderProps) {
   return (
     <section className={styles.page}>
       <div className={styles.card}>
@@ -50,14 +61,7 @@ function Placeholder({
         <h1>{title}</h1>
         <p>{reason}</p>
         <small>{note}</small>
-        <h2>现在可以使用</h2>
-        <div className={styles.open}>
-          {open.map(({ key, label, businessMode }) => (
-            <Button key={key} icon={pageIcons[key]} onClick={() => onNavigate(key, businessMode)}>
-              {label}
-            </Button>
-          ))}
-        </div>
+        {children}
       </div>
     </section>
   );

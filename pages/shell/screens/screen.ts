@@ -4,13 +4,10 @@ import type { ScreenProps } from '../ScreenProps';
 
 export type Screen = ComponentType<ScreenProps>;
 
-/** The row of a page that is not built yet; its comment says where the page will live. */
-export const later = null;
-
 /** The row of a page that the navigation names but this client doesn't have. */
 export const notIncluded = 'not-included';
 
-export type ScreenRows = { readonly [page in PageKey]?: Screen | typeof later | typeof notIncluded };
+export type ScreenRows = { readonly [page in PageKey]?: Screen | typeof notIncluded };
 
 const fetches: (() => Promise<void>)[] = [];
 

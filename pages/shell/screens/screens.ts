@@ -44,16 +44,15 @@ const screens: ScreenRows = mergeUnique(
   videoScreens,
 );
 
-/** Shown in place of a page that is not built yet. */
-const comingSoonScreen: Screen = ({ title, businessMode, onNavigate }) =>
-  createElement(ComingSoonPage, { title, onNavigate, open: openFeatures(businessMode) });
+/** Shown for a page key without a row. */
+const comingSoonScreen: Screen = ({ title }) => createElement(ComingSoonPage, { title });
 
 const notIncludedScreen: Screen = ({ page, title, businessMode, onNavigate, videoToolsRequest }) =>
   createElement(NotIncludedPage, {
     title,
     onNavigate,
     open: openFeatures(businessMode),
-    wasGivenVideo: page === 'video_tools' && videoToolsRequest !== undefined,
+    wasGivenVideo: page === 'video_tools' && videoToolsRequest?.source !== undefined,
   });
 
 export function screenFor(page: PageKey): Screen {
