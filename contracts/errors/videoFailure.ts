@@ -3,28 +3,30 @@ import { customerMessage } from './customerMessage';
 import { collectErrorTexts, errorPayloadOrSelf, permissionErrorCode } from './errorPayload';
 import { GENERIC_FAILURE_MESSAGE } from './safeUserMessage';
 
-const PERMISSION_DENIED = '当前账号没有视频生成功能权限';
-const CHANNEL_UNAVAILABLE = '视频生成通道暂时不可用，积分已返还，请稍后重试';
-const CHANNEL_NOT_CONFIGURED = '视频生成通道尚未配置';
+const VIDEO_PERMISSION_DENIED_MESSAGE = '当前账号没有视频生成功能权限';
+const VIDEO_CHANNEL_UNAVAILABLE_MESSAGE = '视频生成通道暂时不可用，积分已返还，请稍后重试';
+const VIDEO_CHANNEL_NOT_CONFIGURED_MESSAGE = '视频生成通道尚未配置';
 
 const MESSAGE_OF_CODE: Record<string, string> = {
-  account_permission_denied: PERMISSION_DENIED,
-  processor_not_configured: CHANNEL_NOT_CONFIGURED,
-  upstream_permission_denied: CHANNEL_UNAVAILABLE,
-  upstream_failed: CHANNEL_UNAVAILABLE,
+  account_permission_denied: VIDEO_PERMISSION_DENIED_MESSAGE,
+  processor_not_configured: VIDEO_CHANNEL_NOT_CONFIGURED_MESSAGE,
+  upstream_permission_denied: VIDEO_CHANNEL_UNAVAILABLE_MESSAGE,
+  upstream_failed: VIDEO_CHANNEL_UNAVAILABLE_MESSAGE,
 };
 
 /** The fixed text for a missing right or a closed channel; the service may also send these texts itself. */
 export function videoPermissionMessage(error: unknown): string {
   const texts = collectErrorTexts(error).map((text) => text.trim());
-  const sent = [PERMISSION_DENIED, CHANNEL_UNAVAILABLE, CHANNEL_NOT_CONFIGURED].find((message) =>
-    texts.includes(message),
-  );
+  const sent = [
+    VIDEO_PERMISSION_DENIED_MESSAGE,
+    VIDEO_CHANNEL_UNAVAILABLE_MESSAGE,
+    VIDEO_CHANNEL_NOT_CONFIGURED_MESSAGE,
+  ].find((message) => texts.includes(message));
   if (sent) return sent;
   const status = httpStatusOf(error);
   return (
     MESSAGE_OF_CODE[permissionErrorCode(error)] ??
-    (status === 502 || status === 503 ? CHANNEL_UNAVAILABLE : '')
+    (status === 502 || status === 503 ? VIDEO_CHANNEL_UNAVAILABLE_MESSAGE : '')
   );
 }
 

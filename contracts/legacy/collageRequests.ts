@@ -4,7 +4,7 @@ import {
   type SliceSpec,
   tileSizeFromMotherSize,
 } from '../values/collage';
-import { imageResolutionMaxEdge, tierPixelSize } from '../values/pixelSizes';
+import { imageResolutionMaxEdge, tierPixelSize, whiteFactoryDisplaySize } from '../values/pixelSizes';
 import type { PlainRecord } from '../values/records';
 import { paramValue } from './formFields';
 
@@ -56,7 +56,7 @@ export function requestSizeForImageModel(model: string, grid: Grid, ratio: strin
 
 /** What a form says about the size of one finished picture. */
 export function estimatedOutputSizeForPage(page: string, ratio: string, model: string): string {
-  if (page === 'white') return '标准清晰度';
+  if (page === 'white') return whiteFactoryDisplaySize;
   if (page !== 'product' && page !== 'detail') return '以服务端返回为准';
   const grid = { ...legacySliceSpec(page), tileRatio: ratio };
   const isWhole = page === 'product' && model === 'image_gpt_fast';

@@ -13,6 +13,13 @@ export const crossLanguageOptions = Object.entries({
   自定义: '自定义',
 }).map(([value, label]) => ({ value, label }));
 
+/** @public */
+export const crossLanguageValues = crossLanguageOptions.map(({ value }) => value);
+
+/** @public */
+export const crossLanguageDisplay = (language: string): string =>
+  crossLanguageOptions.find(({ value }) => value === language)?.label ?? language;
+
 export const crossPlatforms: readonly string[] = [
   'Amazon',
   'Shopify',

@@ -102,3 +102,10 @@ export function aspectRatioFromOutputSize(text: string): string {
   while (rest > 0) [divisor, rest] = [rest, divisor % rest];
   return `${size.width / divisor}:${size.height / divisor}`;
 }
+
+/**
+ * The fixed output size of white-background pictures.
+ * @public
+ */
+export const whiteFactoryOutputSize = '2048x2048';
+export const whiteFactoryDisplaySize = '标准清晰度';

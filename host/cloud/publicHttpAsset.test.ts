@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { openConnections } from './connections';
 import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
-import { publicHttpAssets } from './publicHttpAsset';
+import { assertPublicHttpUrl, publicHttpAssets } from './publicHttpAsset';
 import { testServer, testService } from './testing/testService';
 
 const limits = { maxBytes: 1_000, timeoutMs: 5_000, attempts: 1 };
@@ -52,6 +52,18 @@ test.each([
   ['no address', true],
 ])('%s: private or local is %s', (address, isPrivate) => {
   expect(isPrivateOrLocalIp(address)).toBe(isPrivate);
+});
+
+test.each([
+  ['https://cdn.test/a.png', '8.8.8.8', 'https://cdn.test/a.png'],
+  ['http://[2606:4700::1111]/', '127.0.0.1', 'http://[2606:4700::1111]/'],
+  ['https://cdn.test/a.png', '10.0.0.1', 'address_not_public'],
+  ['http://0x7f.1/', '8.8.8.8', 'address_not_public'],
+  ['http://[::1]/', '8.8.8.8', 'address_not_public'],
+  ['file:///etc/passwd', '8.8.8.8', 'invalid_url'],
+])('assertPublicHttpUrl of %s, with names resolving to %s, gives %s', async (address, resolved, expected) => {
+  const outcome = assertPublicHttpUrl(address, answering([resolved]));
+  expect(await outcome.then(String, ({ code }) => code)).toBe(expected);
 });
 
 test('nothing on this computer or its network is asked, by whatever name or form of address', async () => {

@@ -1,4 +1,6 @@
+import type { lookup as systemLookup } from 'node:dns';
 import { writeFile } from 'node:fs/promises';
+import { isIP } from 'node:net';
 import { pipeline, type Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
@@ -7,6 +9,7 @@ import { parseWebAddress } from '../../contracts/values/addresses';
 import { contentOfBytes, type FileContent, withFileContent } from '../files/FileContent';
 import { isWholeReply } from './isWholeReply';
 import { PublicAssetError } from './PublicAssetError';
+import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
 import { timeLimit } from './timeLimit';
 
 export interface PublicAssetOptions {
@@ -71,6 +74,24 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
         return start;
       }),
   };
+}
+
+/**
+ * Resolves to the parsed address when it is http(s) and its host is public. A later request would resolve the name
+ * again, so downloads don't rely on this: they check each connection.
+ * @public
+ */
+export async function assertPublicHttpUrl(address: string, lookup?: typeof systemLookup): Promise<URL> {
+  const url = webAddress(address, false);
+  const host = url.hostname.replace(/^\[|\]$/g, '');
+  if (isIP(host)) {
+    if (isPrivateOrLocalIp(host)) throw new PublicAssetError('address_not_public');
+    return url;
+  }
+  await new Promise<void>((resolve, reject) =>
+    lookUpPublic(lookup)(host, {}, (error) => (error ? reject(error) : resolve())),
+  ).catch(asFailure);
+  return url;
 }
 
 const signatureBytes = 16;

@@ -6,15 +6,15 @@ import { writeVerified } from '../base/writeVerified';
 
 /** Where results are saved. The choices belong to the computer, not to an account. */
 
-const ROOT_KEY = 'orvx.default.output.root.v1';
-const FOLDERS_KEY = 'orvx.output.dirs.v1';
-const PROMPTED_KEY = 'orvx.default.output.root.prompted.v1';
+const defaultOutputRootStorageKey = 'orvx.default.output.root.v1';
+const outputDirStorageKey = 'orvx.output.dirs.v1';
+const defaultOutputRootPromptedStorageKey = 'orvx.default.output.root.prompted.v1';
 /** Open folder fields show their folder anew on this event. */
-export const DEFAULT_OUTPUT_ROOT_CHANGE_EVENT = 'orvx.default.output.root.change';
+export const defaultOutputRootChangeEvent = 'orvx.default.output.root.change';
 
 export function rememberedDefaultOutputRoot(): string {
   try {
-    return surroundings.storage.getItem(ROOT_KEY)?.trim() ?? '';
+    return surroundings.storage.getItem(defaultOutputRootStorageKey)?.trim() ?? '';
   } catch {
     return '';
   }
@@ -23,12 +23,13 @@ export function rememberedDefaultOutputRoot(): string {
 /** Every page falls back to its folder under the new root. Throws, and changes nothing, when storage is full. */
 export function rememberDefaultOutputRoot(folder: string): void {
   if (!folder.trim()) return;
-  writeVerified(ROOT_KEY, folder.trim(), '本地存储空间不足，默认保存路径未能保存');
-  surroundings.storage.removeItem(FOLDERS_KEY);
-  surroundings.events.dispatchEvent(new Event(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT));
+  writeVerified(defaultOutputRootStorageKey, folder.trim(), '本地存储空间不足，默认保存路径未能保存');
+  surroundings.storage.removeItem(outputDirStorageKey);
+  surroundings.events.dispatchEvent(new Event(defaultOutputRootChangeEvent));
 }
 
-export const markDefaultOutputRootPrompted = (): void => void writeIfRoom(PROMPTED_KEY, '1');
+export const markDefaultOutputRootPrompted = (): void =>
+  void writeIfRoom(defaultOutputRootPromptedStorageKey, '1');
 
 /** Pages whose folder is called like them. */
 const FOLDER_PAGES = new Set([
@@ -74,28 +75,28 @@ export function defaultOutputDir(
   return root && joinWindowsPath(root, modeFolder, outputFolderForPage(page));
 }
 
-const folderKey = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;
+const outputDirKey = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;
 
-function rememberedFolders(): Record<string, unknown> {
+function readRememberedOutputDirs(): Record<string, unknown> {
   try {
-    return asPlainObject(JSON.parse(surroundings.storage.getItem(FOLDERS_KEY) ?? '{}'));
+    return asPlainObject(JSON.parse(surroundings.storage.getItem(outputDirStorageKey) ?? '{}'));
   } catch {
     return {};
   }
 }
 
 export function rememberedOutputDir(page: string, businessMode: BusinessMode): string {
-  const folder = rememberedFolders()[folderKey(page, businessMode)];
+  const folder = readRememberedOutputDirs()[outputDirKey(page, businessMode)];
   return typeof folder === 'string' ? folder.trim() : '';
 }
 
 export const rememberedOutputDirs = (): string[] =>
-  Object.values(rememberedFolders()).filter((folder) => typeof folder === 'string');
+  Object.values(readRememberedOutputDirs()).filter((folder) => typeof folder === 'string');
 
 export function rememberOutputDir(page: string, businessMode: BusinessMode, folder: string): void {
   if (!folder.trim() || outputFolderRefusal(folder)) return;
-  const folders = { ...rememberedFolders(), [folderKey(page, businessMode)]: folder.trim() };
-  writeIfRoom(FOLDERS_KEY, JSON.stringify(folders));
+  const folders = { ...readRememberedOutputDirs(), [outputDirKey(page, businessMode)]: folder.trim() };
+  writeIfRoom(outputDirStorageKey, JSON.stringify(folders));
 }
 
 /** Empty when nothing was chosen yet; the host knows a root of its own then. */

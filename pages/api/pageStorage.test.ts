@@ -3,8 +3,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { writeVerified } from '../base/writeVerified';
 import { normalizeExternalUrl, openExternalLink } from './openExternalLink';
 import {
-  DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
   defaultOutputDir,
+  defaultOutputRootChangeEvent,
   initialOutputDir,
   joinWindowsPath,
   rememberDefaultOutputRoot,
@@ -59,7 +59,7 @@ test.each([
 
 test('a chosen folder counts until another root is chosen', () => {
   const changed = vi.fn();
-  window.addEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, changed);
+  window.addEventListener(defaultOutputRootChangeEvent, changed);
   expect(initialOutputDir('poster', 'domestic')).toBe('');
   rememberDefaultOutputRoot(' /out ');
   expect(initialOutputDir('videoBatch', 'crossBorder')).toBe('/out/cross_border/video_batch');

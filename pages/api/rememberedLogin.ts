@@ -3,18 +3,18 @@ import { randomUuid } from '../base/requestIds';
 import { pageWide, surroundings } from '../base/surroundings';
 import { writeIfRoom } from '../base/writeIfRoom';
 
-const DEVICE_ID_KEY = 'orvx.device.id.v1';
-const REMEMBERED_LOGIN_KEY = 'orvx.remembered.login.v1';
+const deviceIdStorageKey = 'orvx.device.id.v1';
+const rememberedLoginStorageKey = 'orvx.remembered.login.v1';
 
 /** One for the run, also when storage refuses it. */
 const newDeviceId = pageWide(() => `orvx-${randomUuid()}`);
 
 /** This computer's id, which the service counts devices by. */
 export function getDeviceId(): string {
-  const stored = surroundings.storage.getItem(DEVICE_ID_KEY);
+  const stored = surroundings.storage.getItem(deviceIdStorageKey);
   if (stored) return stored;
   const id = newDeviceId();
-  writeIfRoom(DEVICE_ID_KEY, id);
+  writeIfRoom(deviceIdStorageKey, id);
   return id;
 }
 
@@ -24,7 +24,7 @@ export function getDeviceId(): string {
  */
 export function loadRememberedLogin(): { username: string; password: '' } {
   try {
-    const stored = surroundings.storage.getItem(REMEMBERED_LOGIN_KEY) ?? '{}';
+    const stored = surroundings.storage.getItem(rememberedLoginStorageKey) ?? '{}';
     const { username } = asPlainObject(JSON.parse(stored));
     const name = typeof username === 'string' ? username : '';
     if (stored !== JSON.stringify({ username: name })) storeName(name);
@@ -35,7 +35,7 @@ export function loadRememberedLogin(): { username: string; password: '' } {
 }
 
 const storeName = (username: string): boolean =>
-  writeIfRoom(REMEMBERED_LOGIN_KEY, JSON.stringify({ username }));
+  writeIfRoom(rememberedLoginStorageKey, JSON.stringify({ username }));
 
 export function saveRememberedLogin(username: string, password: string): void {
   storeName(username);
@@ -44,6 +44,6 @@ export function saveRememberedLogin(username: string, password: string): void {
 }
 
 export function clearRememberedLogin(): void {
-  surroundings.storage.removeItem(REMEMBERED_LOGIN_KEY);
+  surroundings.storage.removeItem(rememberedLoginStorageKey);
   globalThis.orvanta?.clearRememberedLogin().catch(() => {});
 }

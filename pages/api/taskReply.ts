@@ -106,7 +106,7 @@ export const taskProgressFromResponse = (reply: unknown): number | undefined =>
 const FAILURE_WORDS =
   /failed|error|timeout|失败|超时|取消|错误|异常|繁忙|不可用|未配置|未开通|未扣点|无结果|没有返回|拒绝/;
 
-const isFailureMessage = (text: string): boolean =>
+const isFailureMessageText = (text: string): boolean =>
   text !== '' && (isTaskFailed(text) || isTaskUnavailable(text) || FAILURE_WORDS.test(text.toLowerCase()));
 
 /** A known status word counts before anything else; an unknown one only when nothing speaks of a failure. */
@@ -116,7 +116,7 @@ export function taskStatusFromRecord(task: unknown, fallback = '生成中'): str
   if (status && isKnown) return status;
   const code = recordText(task, TASK_STATUS_CODE_FIELDS);
   const isFailureCode = ['-1', '3', '4'].includes(code) || Number(code) >= 400;
-  if (isFailureCode || isFailureMessage(recordText(task, TASK_MESSAGE_FIELDS))) return '生成失败';
+  if (isFailureCode || isFailureMessageText(recordText(task, TASK_MESSAGE_FIELDS))) return '生成失败';
   return status || fallback;
 }
 

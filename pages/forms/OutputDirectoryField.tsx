@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import {
-  DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
   defaultOutputDir,
+  defaultOutputRootChangeEvent,
   initialOutputDir,
   outputFolderRefusal,
   rememberedDefaultOutputRoot,
@@ -25,8 +25,8 @@ function useInitialFolder(page: string, businessMode: BusinessMode, show: (folde
   useEffect(() => {
     const reset = () => showInitial(initialOutputDir(page, businessMode));
     reset();
-    addEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, reset);
-    return () => removeEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, reset);
+    addEventListener(defaultOutputRootChangeEvent, reset);
+    return () => removeEventListener(defaultOutputRootChangeEvent, reset);
   }, [page, businessMode]);
 }
 

@@ -13,6 +13,9 @@ const FORMER_ENTRIES = new Map([
 export const defaultReplaceMode = 'person_replace';
 export const replaceTaskLabel = '视频换人';
 
+/** No entry starts with a model: it is chosen once the service's capabilities have loaded. */
+export const initialStudioModel = (_entry: string): string => '';
+
 export const normalizeStudioEntry = (entry: string): string => FORMER_ENTRIES.get(entry) ?? entry;
 
 export const isGeneralStudioEntry = (entry: string): boolean =>

@@ -6,6 +6,7 @@ import { clientVersion } from '../../api/clientVersion';
 import { limitTicketText } from '../../api/limitTicketText';
 import { getDeviceId } from '../../api/rememberedLogin';
 import { taskIdFromResponse, taskProgressFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import { publicTaskCode } from '../../tasks/records/taskDisplay';
 
 /** What a ticket tells of a stored task. */
 export interface TicketTask {
@@ -51,7 +52,7 @@ const SECRETS: readonly (readonly [RegExp, string])[] = [
 export const sanitizeTicketDiagnosticText = (text: string): string =>
   SECRETS.reduce((masked, [pattern, shown]) => masked.replace(pattern, shown), text).trim();
 
-const DIAGNOSTIC_FIELDS = new Set([
+const diagnosticErrorKeys = new Set([
   ...['message', 'reason', 'msg', 'error', 'detail', 'status_message', 'statusMessage'],
   ...['failure_reason', 'failureReason', 'request_id', 'requestId', 'status_code', 'statusCode'],
   ...['http_status', 'httpStatus', 'upstream_status', 'upstreamStatus', 'raw_code', 'rawCode'],
@@ -68,7 +69,7 @@ export function collectDiagnosticTexts(value: unknown, depth = 0, field = ''): s
   if (fields) {
     return Object.entries(fields).flatMap(([name, inner]) => collectDiagnosticTexts(inner, depth + 1, name));
   }
-  const text = DIAGNOSTIC_FIELDS.has(field) ? sanitizeTicketDiagnosticText(contentFieldText(value)) : '';
+  const text = diagnosticErrorKeys.has(field) ? sanitizeTicketDiagnosticText(contentFieldText(value)) : '';
   return text !== '' && text.length <= LONGEST_TEXT ? [text] : [];
 }
 
@@ -132,7 +133,7 @@ export async function buildTicketDiagnosticLog(
   const hostLog = (await globalThis.orvanta?.diagnosticLog().catch(() => '')) ?? '';
   const recent = tasks.slice(0, 5).map(({ id, taskId, workspace, status, progress, message, updatedAt }) => ({
     id: id.slice(-8),
-    task: taskId ? `任务尾号 ${taskId.slice(-6)}` : '',
+    task: publicTaskCode(taskId),
     workspace,
     status,
     progress,

@@ -4,7 +4,7 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const BASE = '/client/digital-human';
-const SUBMIT_TIMEOUT_MS = 1_200_000;
+const DIGITAL_HUMAN_TASK_TIMEOUT_MS = 1_200_000;
 
 /** Scripts, voices and talking videos. Replies keep their envelope. */
 export function digitalHumanCalls(service: ServiceConnection) {
@@ -23,8 +23,8 @@ export function digitalHumanCalls(service: ServiceConnection) {
     checkDigitalHumanAvatar: post('/avatar/check'),
     previewDigitalHumanTts: post('/tts/preview'),
     estimateDigitalHumanTask: post('/estimate'),
-    submitDigitalHumanTtsTask: post('/tts/tasks', SUBMIT_TIMEOUT_MS),
-    submitDigitalHumanTask: post('/tasks', SUBMIT_TIMEOUT_MS),
+    submitDigitalHumanTtsTask: post('/tts/tasks', DIGITAL_HUMAN_TASK_TIMEOUT_MS),
+    submitDigitalHumanTask: post('/tasks', DIGITAL_HUMAN_TASK_TIMEOUT_MS),
     getDigitalHumanTtsTask: (id: string) => get(`/tts/tasks/${encodeURIComponent(id)}`),
     getDigitalHumanTask: (id: string) => get(`/tasks/${encodeURIComponent(id)}`),
     listDigitalHumanTtsTasks: (limit = 20, offset = 0) => get(`/tts/tasks?limit=${limit}&offset=${offset}`),

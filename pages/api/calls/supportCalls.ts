@@ -18,7 +18,7 @@ export interface Ticket {
   proof_urls?: string[];
 }
 
-const TICKET_RETRY_LIMIT = 2600;
+const TICKET_CONTENT_RETRY_LIMIT = 2600;
 const RETRY_NOTE = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
 
 const MISSING_NOTICE_ROUTE = new RegExp(`${MISSING_ROUTE.source}|HTTP 404`, 'i');
@@ -47,7 +47,7 @@ export const supportCalls = (service: ServiceConnection) => ({
       const content = contentFieldText(ticket.content) + RETRY_NOTE;
       return service.post(
         '/client/tickets',
-        truncateTicketContent({ ...ticket, content }, TICKET_RETRY_LIMIT),
+        truncateTicketContent({ ...ticket, content }, TICKET_CONTENT_RETRY_LIMIT),
       );
     }
   },

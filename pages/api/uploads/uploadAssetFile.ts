@@ -101,12 +101,12 @@ async function uploadDirectly(
   kinds: readonly string[],
   timeoutMs?: number,
 ): Promise<AssetReference> {
-  const preparation = mergedReply(await prepareUpload(client, file, kinds));
+  const preparation = mergedReply(await prepareUploadWithKinds(client, file, kinds));
   const address = recordText(preparation, ['uploadUrl', 'upload_url']);
   const objectKey = recordText(preparation, ['objectKey', 'object_key']);
   const uploadId = recordText(preparation, ['uploadId', 'upload_id']) || undefined;
   if (!address || !objectKey) throw new Error('服务端未返回上传地址');
-  const headers = headersFor(preparation);
+  const headers = directUploadHeaders(preparation);
   const put = () => client.uploadToOss(address, file, headers, timeoutMs ? { timeoutMs } : {});
   await withRetries(put, () => false).catch(() => {
     // Whatever the storage answers, another place or the other channel may still take the file.
@@ -119,14 +119,18 @@ async function uploadDirectly(
   );
 }
 
-function headersFor(preparation: PlainRecord): PlainRecord {
+function directUploadHeaders(preparation: PlainRecord): PlainRecord {
   const headers = asPlainObject(preparation.headers);
   const type = recordText(preparation, ['contentType', 'content_type']);
   const hasType = Object.keys(headers).some((name) => name.trim().toLowerCase() === 'content-type');
   return type && !hasType ? { ...headers, 'Content-Type': type } : headers;
 }
 
-async function prepareUpload(client: UploadClient, file: File, kinds: readonly string[]): Promise<unknown> {
+async function prepareUploadWithKinds(
+  client: UploadClient,
+  file: File,
+  kinds: readonly string[],
+): Promise<unknown> {
   const type = file.type || 'application/octet-stream';
   const about = {
     filename: file.name,
@@ -180,7 +184,7 @@ export async function uploadAssetFile(
   ];
   const isOversize = options.respectDirectSizeLimits === true && exceedsProxyLimit(config, file, kind);
 
-  const throughServer = () =>
+  const uploadThroughServer = () =>
     withRetries(
       async () => assetReferenceFrom(await client.uploadViaServer(config.serverUploadUrl, file, kind)),
       isFinalFailure,
@@ -189,9 +193,9 @@ export async function uploadAssetFile(
 
   const channels: (() => Promise<AssetReference>)[] = [];
   if (config.serverEnabled && !isOversize && config.preferredMode === 'server_proxy')
-    channels.push(throughServer);
+    channels.push(uploadThroughServer);
   if (config.directEnabled) channels.push(...Array(DIRECT_PASSES).fill(direct));
-  if (config.serverEnabled && !isOversize) channels.push(throughServer);
+  if (config.serverEnabled && !isOversize) channels.push(uploadThroughServer);
 
   let lastFailure: unknown;
   for (const upload of channels) {

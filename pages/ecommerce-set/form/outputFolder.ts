@@ -1,6 +1,6 @@
 import {
-  DEFAULT_OUTPUT_ROOT_CHANGE_EVENT,
   defaultOutputDir,
+  defaultOutputRootChangeEvent,
   initialOutputDir,
   rememberOutputDir,
 } from '../../api/outputFolders';
@@ -27,6 +27,6 @@ export function followOutputFolder(designer: SetDesigner): () => void {
   show();
   if (!designer.state.outputDir) globalThis.orvanta?.getDefaultOutputRoot().then(showHostDefault, () => {});
   const { events } = surroundings;
-  events.addEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, show);
-  return () => events.removeEventListener(DEFAULT_OUTPUT_ROOT_CHANGE_EVENT, show);
+  events.addEventListener(defaultOutputRootChangeEvent, show);
+  return () => events.removeEventListener(defaultOutputRootChangeEvent, show);
 }

@@ -1,4 +1,5 @@
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { GENERIC_FAILURE_MESSAGE } from '../../../contracts/errors/safeUserMessage';
 import { taskStatusFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
@@ -15,6 +16,8 @@ import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder
 
 /** Photos on their way to the service at a time, whatever their number: the client stays light. */
 export const WHITE_BG_CONCURRENCY = 3;
+
+const whiteBgErrorText = (reason: unknown): string => customerMessage(reason) || GENERIC_FAILURE_MESSAGE;
 
 type Uploads = Parameters<typeof uploadFiles>[0];
 
@@ -78,7 +81,7 @@ export async function prepareWhitePhotos(
   const prepare = async (photo: File, index: number): Promise<PendingImageRequest> => {
     const id = makeClientRequestId(`white-gpt25-${index + 1}`);
     const url = await uploadPhoto(api, photo).catch((error) => {
-      const reason = customerMessage(error);
+      const reason = whiteBgErrorText(error);
       throw new UserRefusal(`第 ${index + 1} 张商品图上传失败，尚未提交生成：${reason}`);
     });
     uploaded += 1;

@@ -19,7 +19,7 @@ const picture = (file: string, alt: string) => (
 
 const shots = ['镜头 1 · 正面展示', '镜头 2 · 自然行走', '镜头 3 · 细节收尾'];
 
-const entries: readonly HomeEntry[] = [
+const HOME_FEATURE_ENTRIES: readonly HomeEntry[] = [
   {
     key: 'multi_image',
     label: '图片生成',
@@ -74,7 +74,7 @@ const entries: readonly HomeEntry[] = [
 export function HomeEntries({ onNavigate }: { onNavigate: (page: string) => void }) {
   return (
     <section className={styles.grid} aria-label="常用功能">
-      {entries.map(({ key, label, description, look, art }) => (
+      {HOME_FEATURE_ENTRIES.map(({ key, label, description, look, art }) => (
         <div key={key} className={classNames(edge.edged, styles.entry, look)}>
           {art}
           <button type="button" title={description} onClick={() => onNavigate(key)}>

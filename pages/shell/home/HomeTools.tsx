@@ -8,7 +8,7 @@ import { Popover } from '../../ui/Popover';
 import styles from './HomeTools.module.css';
 import { routeHomeCommand } from './homeCommand';
 
-const links: readonly (readonly [PageKey, string])[] = [
+const HOME_TOOL_LINKS: readonly (readonly [PageKey, string])[] = [
   ['product_package', '商品素材包'],
   ['content_agent', '文案脚本'],
   ['asset_library', '资产库'],
@@ -79,7 +79,7 @@ export function HomeTools({ onNavigate }: { onNavigate: (page: string) => void }
       </p>
       <p className={styles.title}>常用入口</p>
       <div className={styles.links}>
-        {links.map(([page, label]) =>
+        {HOME_TOOL_LINKS.map(([page, label]) =>
           page === 'content_agent' ? (
             <Button
               key={page}

@@ -6,6 +6,7 @@ import {
   isZeroPointValue,
 } from '../../../contracts/values/points';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
+import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import type { Tone } from '../../ui/Tone';
 
 export interface RecentTask {
@@ -77,7 +78,7 @@ export function recentTask(task: PlainRecord, position: number): RecentTask {
   const [image] = Array.isArray(task.resultImages) ? task.resultImages : [];
   return {
     key: recordText(task, ['id', 'taskId'], String(position)),
-    name: recordText(task, ['taskName', 'title'], taskId ? `任务尾号 ${taskId.slice(-6)}` : '生成任务'),
+    name: recordText(task, ['taskName', 'title'], publicTaskCode(taskId) || '生成任务'),
     image: typeof image === 'string' ? image : '',
     workspace: workspaceShortLabels[workspace] ?? (workspace || '-'),
     status: status || '-',
