@@ -42,3 +42,32 @@ it('a pan or zoom renders no card, and a drag only the dragged card and its edge
   expect(renderedBy(() => gestures.move({ x: 30, y: 30 }))).toEqual(['n0', 'n1']);
   expect(renderedBy(() => gestures.release({ x: 30, y: 30 }))).toEqual(['n0', 'n1']);
 });
+
+it('keeps a text whose save failed while its card is out of view', async () => {
+  const { editor, api, view } = await openTestEditor({ nodes: [aNode('a'), aNode('far', 50_000)] });
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  onTestFinished(() => act(() => root.unmount()));
+  act(() =>
+    root.render(
+      <EditorContext value={editor}>
+        <Board />
+      </EditorContext>,
+    ),
+  );
+  const field = () => page.querySelector<HTMLTextAreaElement>('[data-node-id="a"] textarea');
+
+  api.patchCanvasNode.mockRejectedValueOnce(new Error('offline'));
+  act(() => {
+    // React ignores a value that is set through the element's own property.
+    Reflect.set(HTMLTextAreaElement.prototype, 'value', '还没保存', field());
+    field()?.dispatchEvent(new Event('input', { bubbles: true }));
+  });
+  await act(async () => view.panTo({ x: 50_000, y: 0 }));
+  await act(() => editor.document.flushLayout());
+  expect(field()).toBeNull();
+
+  await act(async () => view.panTo({ x: 0, y: 0 }));
+  expect(field()?.value).toBe('还没保存');
+  expect(page.textContent).toContain('未保存');
+});

@@ -79,13 +79,18 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
 });
 
 function cardActions(editor: Editor, id: string): CardActions {
-  const { document, media, mediaFit, selection } = editor;
+  const { document, media, mediaFit, selection, unsavedTexts } = editor;
   return {
     onSelect: () => selection.selectNode(id),
     onRename: (title) => document.patchNode(id, { title }),
     onReplaceLocal: () => media.openLocalPicker(id),
     onReplaceAsset: () => media.openAssetPicker(id),
-    onEditText: async (text) => Boolean(document.findNode(id)) && writeNodeText(editor, id, text),
+    unsavedText: () => unsavedTexts.get(id),
+    async onEditText(text) {
+      const saved = Boolean(document.findNode(id)) && (await writeNodeText(editor, id, text));
+      if (!saved) unsavedTexts.set(id, text);
+      return saved;
+    },
     onExpandText: () => openTextEdit(editor, id),
     onMediaDimensions: mediaFit.fitNodeToMedia,
     onVideoDuration: (node, seconds) => void document.persistVideoMetadata(node, seconds),

@@ -15,6 +15,7 @@ export interface CardActions {
   onRename(title: string): Promise<unknown>;
   onReplaceLocal(): void;
   onReplaceAsset(): void;
+  unsavedText(): string | undefined;
   /** True when the text was saved. */
   onEditText(text: string): Promise<boolean>;
   onExpandText(): void;
@@ -104,7 +105,14 @@ function CardBody({
     );
   }
   if (node.type === 'markdown') {
-    return <NodeTextEditor text={nodeText(node)} disabled={readOnly} onCommit={actions.onEditText} />;
+    return (
+      <NodeTextEditor
+        text={nodeText(node)}
+        unsaved={actions.unsavedText()}
+        disabled={readOnly}
+        onCommit={actions.onEditText}
+      />
+    );
   }
   const url = nodeMediaUrl(node);
   const Preview = node.type === 'video' ? NodeVideoPreview : NodeImagePreview;

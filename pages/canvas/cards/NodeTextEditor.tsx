@@ -6,15 +6,17 @@ import styles from './NodeTextEditor.module.css';
 
 interface NodeTextEditorProps {
   text: string;
+  /** The draft of a save that failed before this field was mounted. */
+  unsaved: string | undefined;
   disabled: boolean;
   /** True when the text was saved. */
   onCommit: (text: string) => Promise<boolean>;
 }
 
 /** The text of a card, saved when the field is left. A draft stays on screen until the service has accepted it. */
-export function NodeTextEditor({ text, disabled, onCommit }: NodeTextEditorProps) {
-  const [draft, setDraft] = useState<string | null>(null);
-  const [failed, setFailed] = useState(false);
+export function NodeTextEditor({ text, unsaved, disabled, onCommit }: NodeTextEditorProps) {
+  const [draft, setDraft] = useState(unsaved ?? null);
+  const [failed, setFailed] = useState(unsaved !== undefined);
   const dirty = useRef(false);
   const savesInFlight = useRef(0);
 
@@ -22,7 +24,7 @@ export function NodeTextEditor({ text, disabled, onCommit }: NodeTextEditorProps
     if (!dirty.current || draft === null) return;
     dirty.current = false;
     // While a save is in flight, `text` is about to change and says nothing about what needs saving.
-    const unchanged = draft === text && savesInFlight.current === 0;
+    const unchanged = draft === text && !failed && savesInFlight.current === 0;
     savesInFlight.current++;
     const saved = unchanged || (await onCommit(draft));
     savesInFlight.current--;

@@ -32,6 +32,8 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     history,
     view,
     mediaFit,
+    /** By node id: typed texts that the service has not accepted. They outlive a card that leaves the view. */
+    unsavedTexts: new Map<string, string>(),
     gestures: createGestures({ document, state, selection, history, view, mediaFit }),
     groups: createCanvasGroups(document),
     arrangement: createArrangement({ document, history, notify, fitView: view.fitView }),

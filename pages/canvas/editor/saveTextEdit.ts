@@ -8,8 +8,11 @@ export async function openTextEdit({ document, state }: Editor, nodeId: string):
   if (node) state.setState({ textEdit: { nodeId, baseText: nodeText(node) } });
 }
 
-export const writeNodeText = ({ document }: Editor, nodeId: string, text: string): Promise<boolean> =>
-  document.writeNodePayload(nodeId, { markdown: text, text }, 'edit');
+export async function writeNodeText({ document, unsavedTexts }: Editor, nodeId: string, text: string) {
+  const saved = await document.writeNodePayload(nodeId, { markdown: text, text }, 'edit');
+  if (saved) unsavedTexts.delete(nodeId);
+  return saved;
+}
 
 /** Saves and closes the full-size editor, or returns why it could not. Never overwrites a change made meanwhile. */
 export async function saveTextEdit(editor: Editor, text: string): Promise<string> {
