@@ -1,6 +1,6 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { contentFieldText, recordText, textList } from '../values/fieldText';
-import { asPlainObject, type PlainRecord, record, recordsIn } from '../values/records';
+import { asArray, asPlainObject, type PlainRecord, record, recordsIn } from '../values/records';
 import {
   assertEcommerceItemIndexes,
   type EcommerceSetAsset,
@@ -58,13 +58,13 @@ export function buildEcommerceSetAnalyzeBody(request: PlainRecord): PlainRecord 
 export function buildEcommerceSetGenerateBody(request: PlainRecord): PlainRecord {
   const isManual = request.input_mode === 'manual';
   const assets = isManual ? normalizeEcommerceSetAssets(request.assets) : [];
-  const given = listOf(request.items);
+  const given = asArray(request.items);
   const count = requireEcommerceSetCount(isManual ? request.image_count : given.length);
   // What the user typed is sent as typed; the prompts of an analysis lose their mentions of a ratio.
   const items = normalizeEcommerceSetItems(given, isManual ? (prompt) => prompt : stripRatioMentions);
   assertEcommerceItemIndexes(items, count);
   if ((request.item_contract_version ?? 2) !== 2) throw new UserRefusal('套图逐图合同版本不受支持');
-  if (isManual && assets.length < listOf(request.assets).length) {
+  if (isManual && assets.length < asArray(request.assets).length) {
     throw new UserRefusal('参考图片尚未上传完成，请稍后再生成');
   }
   return stripForbiddenFieldsKeepingImageTokens({
@@ -83,8 +83,6 @@ export function buildEcommerceSetGenerateBody(request: PlainRecord): PlainRecord
     client_request_id: request.client_request_id,
   });
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 function normalizePromptQualityRequirements(value: unknown): typeof setPromptQualityRules {
   const given = asPlainObject(value);

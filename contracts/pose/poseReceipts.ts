@@ -1,6 +1,6 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { hasLogin, parseWebAddress } from '../values/addresses';
-import { asPlainObject, type PlainRecord, record } from '../values/records';
+import { asPlainObject, isSameJson, type PlainRecord, record } from '../values/records';
 import { isQueuedPoseTaskId, type PoseChangeMode, type PoseTask } from './PoseTask';
 import { isFilledText } from './poseAssets';
 import {
@@ -131,7 +131,7 @@ function singleResultUrl(receipt: PlainRecord): string | undefined {
   const images = receipt.image_urls;
   const results = receipt.result_urls ?? receipt.resultUrls;
   const urls = images ?? results ?? [];
-  const differ = JSON.stringify(urls) !== JSON.stringify(results ?? urls);
+  const differ = !isSameJson(urls, results ?? urls);
   if (differ || !Array.isArray(urls) || urls.length > 1) throw invalidPoseReceipt();
   return urls.map(assertPoseResultUrl)[0];
 }

@@ -53,3 +53,6 @@ export function textList(value: unknown): string[] {
 /** Each name in snake case, followed by its camel-case form. */
 export const bothCases = (...names: string[]): string[] =>
   names.flatMap((name) => [name, name.replace(/_(\w)/g, (_, letter: string) => letter.toUpperCase())]);
+
+export const isNonBlankText = (value: unknown): value is string =>
+  typeof value === 'string' && value.trim() !== '';

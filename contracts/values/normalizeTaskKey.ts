@@ -8,10 +8,7 @@ export function normalizeTaskKey(value: unknown): string {
     : '';
 }
 
-/**
- * A code that has no label of its own, made readable; Chinese texts stay as they are.
- * @public
- */
+/** A code that has no label of its own, made readable; Chinese texts stay as they are. */
 export function readableCode(text: string): string {
   return /[a-z_]/i.test(text) ? text.replaceAll('_', ' ') : text;
 }

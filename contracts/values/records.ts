@@ -31,3 +31,9 @@ export function frozen<Value>(value: Value): Value {
 export function recordsIn(value: unknown): PlainRecord[] {
   return Array.isArray(value) ? value.filter(isPlainObject) : [];
 }
+
+/** The value itself when it is a list; otherwise an empty one. */
+export const asArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+/** Equal when stored as JSON, so the order of fields counts. */
+export const isSameJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);

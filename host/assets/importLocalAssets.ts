@@ -6,6 +6,7 @@ import type {
   LocalAssetImportResult,
   LocalAssetRecord,
 } from '../../contracts/bridge/assetChannels';
+import { isNonBlankText } from '../../contracts/values/fieldText';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';
 import { shortenName } from '../files/shortenName';
@@ -24,7 +25,7 @@ export async function importLocalAssets(
   const root = localAssetRoot(host);
   const { files, urls } = request;
   if (urls !== undefined && !Array.isArray(urls)) throw new Error('公开媒体列表格式不正确');
-  let paths = Array.isArray(request.paths) ? request.paths.filter(isFilled) : [];
+  let paths = Array.isArray(request.paths) ? request.paths.filter(isNonBlankText) : [];
   if (paths.length === 0 && !Array.isArray(files) && !urls) {
     paths = await chooseFiles(host);
     if (paths.length === 0) return { ok: false, canceled: true, items: [], errors: [], root };
@@ -64,8 +65,6 @@ export async function importLocalAssets(
 }
 
 const localAssetThumbnailRoot = (root: string): string => join(root, '缩略图');
-
-const isFilled = (value: unknown): boolean => typeof value === 'string' && value.trim() !== '';
 
 const chooseFiles = ({ desktop, mainWindow }: Host): Promise<string[]> =>
   desktop.dialogs.open({

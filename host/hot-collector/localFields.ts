@@ -1,6 +1,6 @@
 import { FIRST_ON_LIST_WORDS } from '../../contracts/hot-collector/fieldNames';
 import { isHttpUrlWithHost } from '../../contracts/values/addresses';
-import { type PlainRecord, record } from '../../contracts/values/records';
+import { asArray, type PlainRecord, record } from '../../contracts/values/records';
 
 // Readers for untrusted rows. None of them fails, whatever the value.
 
@@ -9,8 +9,6 @@ function textOf(value: unknown): string {
   if (Array.isArray(value)) return value.map(textOf).join(',');
   return value === undefined || typeof value === 'object' ? '' : String(value);
 }
-
-export const asArray = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 /** The value as one line of at most `limit` characters. */
 export const localString = (value: unknown, limit: number): string =>

@@ -21,11 +21,14 @@ const STEPS = [
   { id: 'video', label: '3 视频', View: VideoStep },
 ] as const;
 
-function serviceState(options: DigitalHumanOptions, error: string): string {
-  if (!options.enabled) return '服务未开放';
-  if (!options.received) return error ? '配置未返回' : '等待配置';
-  if (options.voices.length === 0) return '音色未配置';
-  return options.videoEnabled ? '' : '视频合成未开放';
+/** The header's chips: why the page isn't ready, and why it makes no videos. */
+function serviceStates(options: DigitalHumanOptions, error: string): string[] {
+  const states: string[] = [];
+  if (!options.enabled) states.push('服务未开放');
+  else if (!options.received) states.push(error ? '配置未返回' : '等待配置');
+  if (options.received && options.voices.length === 0) states.push('音色未配置');
+  else if (!options.enabled || !options.videoEnabled) states.push('视频合成未开放');
+  return states;
 }
 
 interface DigitalHumanPageProps {
@@ -48,7 +51,6 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
     return studio.tracker.start();
   }, [studio, active]);
 
-  const state = serviceState(options, optionsError);
   const acknowledge = () => setMediaFailed(false);
   return (
     <div className={styles.page}>
@@ -66,7 +68,9 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
             </button>
           ))}
         </nav>
-        {state && <StatusChip label={state} tone="warning" />}
+        {serviceStates(options, optionsError).map((state) => (
+          <StatusChip key={state} label={state} tone="warning" />
+        ))}
         <Button
           look="quiet"
           size="small"

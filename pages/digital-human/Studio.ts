@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { hasHttpScheme } from '../../contracts/values/addresses';
 import { formatExactPoints } from '../../contracts/values/points';
 import type { ApiClient } from '../api/ApiClient';
 import { uploadFiles } from '../api/uploads/uploads';
@@ -119,6 +120,8 @@ export class Studio {
       const points = parseSellingPoints(form.sellingPoints);
       if (!image && !form.productName.trim())
         return refusal('请填写商品或主题名称，或上传商品图让 AI 识别。');
+      if (image && !hasHttpScheme(image))
+        return refusal('商品图必须是服务端可访问的 http/https 地址，正式任务不支持本地路径或 base64。');
       if (!image && points.length === 0) return refusal('请至少填写一个卖点，或上传商品图让 AI 识别卖点。');
       const count = formNumbers.count(form.count);
       const scripts: string[] = [];

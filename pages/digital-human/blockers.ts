@@ -1,3 +1,4 @@
+import { hasHttpScheme } from '../../contracts/values/addresses';
 import { CHANNEL_CLOSED, toUserFacingDigitalHumanError } from './digitalHumanErrors';
 import type { DigitalHumanOptions } from './options/readOptions';
 import type { StudioForm } from './studioForm';
@@ -32,7 +33,7 @@ export function videoSubmitBlocker(
   if (!options.videoEnabled) return closedText(options, CHANNEL_CLOSED);
   if (audios.selected === 0)
     return audios.listed > 0 ? '请选择一个已完成的音频。' : '请先生成或刷新历史音频。';
-  if (!/^https?:\/\//i.test(form.photo.url)) return '请先上传数字人图片。';
+  if (!hasHttpScheme(form.photo.url)) return '请先上传数字人图片。';
   if (form.subtitles && !form.subtitleStyle) return '服务端未返回可用字幕样式，请先关闭字幕或等待配置返回。';
   return form.authorized ? '' : '请确认该人物图片为本人或已获得合法授权后再提交生成。';
 }

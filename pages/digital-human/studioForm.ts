@@ -1,3 +1,4 @@
+import { clamp } from '../../contracts/values/clamp';
 import { emotionsForVoice } from './options/groupVoices';
 import type { DigitalHumanOptions } from './options/readOptions';
 import type { DigitalHumanTask } from './tasks/DigitalHumanTask';
@@ -40,7 +41,6 @@ export const EMPTY_FORM = {
 export type StudioForm = Readonly<typeof EMPTY_FORM>;
 
 const DRAFT_LIMIT = 20;
-const clamp = (value: number, least: number, most: number) => Math.min(most, Math.max(least, value));
 
 /** The value that each number field stands for. */
 export const formNumbers = {

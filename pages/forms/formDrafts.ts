@@ -185,16 +185,10 @@ export function restoreFormDraft(
   }
 }
 
-/**
- * Batch pages keep records of their own form.
- * @public
- */
+/** Batch pages keep records of their own form. */
 export const readBatchDraft = (businessMode: BusinessMode, kind: string): PlainRecord =>
   asPlainObject(readAll(BATCH_DRAFTS)[draftName(kind, businessMode)]);
 
-/**
- * Replaces the record whole.
- * @public
- */
+/** Replaces the record whole. */
 export const writeBatchDraft = (businessMode: BusinessMode, kind: string, draft: PlainRecord): void =>
   writeEntry(BATCH_DRAFTS, draftName(kind, businessMode), draft);

@@ -1,9 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { asArray } from '../../../contracts/values/records';
 import type { HostContext } from '../../bridge/HostContext';
 import { queuePerKey, replaceFile } from '../../files/replaceFile';
 import { hotCollectorBridgeApprovedOrigins } from '../collectorSession';
-import { asArray } from '../localFields';
 import { createExtensionPairing, type ExtensionPairing } from './createExtensionPairing';
 
 export const isExtensionOrigin = (origin: unknown): origin is string =>

@@ -1,10 +1,10 @@
 import { join } from 'node:path';
-import { asPlainObject, record } from '../../../contracts/values/records';
+import { asArray, asPlainObject, record } from '../../../contracts/values/records';
 import { jsonListPieces } from '../../files/jsonListPieces';
 import { ParsedFileCache } from '../../files/ParsedFileCache';
 import { queuePerKey, replaceFile } from '../../files/replaceFile';
 import { assertHotCollectorSessionCurrent, type HotCollectorSession } from '../collectorSession';
-import { asArray, localNumber } from '../localFields';
+import { localNumber } from '../localFields';
 import type { LocalHotProduct, LocalHotProductBatch } from './LocalHotProduct';
 
 /** The library that all accounts of this computer share. Both lists are newest first. */

@@ -1,11 +1,11 @@
 import { collectorPayload } from '../../../contracts/hot-collector/collectorPayload';
 import { HOT_PRODUCT_FIELD_NAMES as names } from '../../../contracts/hot-collector/fieldNames';
 import type { HotProductFilter } from '../../../contracts/hot-collector/HotProductFilter';
-import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { asArray, asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { uniqueStamp } from '../../../contracts/values/stamps';
 import { PAGE_URL_NAMES } from '../library/capturedRows';
 import { DEFAULT_PLATFORM } from '../library/LocalHotProduct';
-import { asArray, localBool, localFieldString, localSafeUrl, localString, localValue } from '../localFields';
+import { localBool, localFieldString, localSafeUrl, localString, localValue } from '../localFields';
 
 /** The filters of a pull request, which stand in its `query` or at its top level. */
 export function readPullFilter(request: unknown): HotProductFilter {

@@ -1,5 +1,5 @@
+import { isoNow } from '../../base/isoNow';
 import { randomUuid } from '../../base/requestIds';
-import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { AgentAssetRef } from './agentAssets';
 
@@ -61,8 +61,6 @@ export const defaultAgentSettings: Readonly<AgentSettings> = {
   resolution: '1K',
   ratio: '3:4',
 };
-
-export const isoNow = (): string => new Date(surroundings.now()).toISOString();
 
 export function newConversation(settings: AgentSettings = defaultAgentSettings): AgentConversation {
   const now = isoNow();

@@ -10,6 +10,7 @@ import { initialOutputDir } from '../../api/outputFolders';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { createPollBackoff } from '../../base/createPollBackoff';
+import { isoNow } from '../../base/isoNow';
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -18,7 +19,6 @@ import {
   type AgentImageRun,
   type AgentMessage,
   type ContextChanges,
-  isoNow,
   newConversation,
   selectedAssets,
 } from '../conversation/AgentConversation';

@@ -9,13 +9,9 @@ import {
 import { hasBlankOrBackslash, hasLogin, parseWebAddress } from '../../../contracts/values/addresses';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { joinWindowsPath } from '../../api/outputFolders';
+import { isoNow } from '../../base/isoNow';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
-import {
-  type AgentConversation,
-  type AgentImageAction,
-  type AgentImageRun,
-  isoNow,
-} from '../conversation/AgentConversation';
+import type { AgentConversation, AgentImageAction, AgentImageRun } from '../conversation/AgentConversation';
 
 export interface RunOwner {
   accountScope: string;

@@ -1,8 +1,8 @@
+import { isoNow } from '../../base/isoNow';
 import {
   type AgentConversation,
   type AgentMessage,
   defaultAgentSettings,
-  isoNow,
 } from '../conversation/AgentConversation';
 import type { AgentView } from '../conversation/AgentWorkspaceState';
 import { normalizeAgentAssets } from '../conversation/agentAssets';

@@ -1,3 +1,4 @@
+import { hasHttpScheme } from '../../../contracts/values/addresses';
 import { API_BASE_URL } from './pageRoute';
 import { type RequestOptions, requestJson } from './requestJson';
 
@@ -38,7 +39,7 @@ export function connectService({
   return {
     accessToken,
     apiUrl,
-    resolveApiUrl: (address) => (/^https?:\/\//i.test(address) ? address : apiUrl(address)),
+    resolveApiUrl: (address) => (hasHttpScheme(address) ? address : apiUrl(address)),
     get: (path, options) => send('GET', path, undefined, options),
     send,
     post: (path, body, options) => send('POST', path, body, options),

@@ -4,7 +4,7 @@ import type {
   CanvasNodeType,
   CanvasPoint,
 } from '../../../contracts/canvas/CanvasDocument';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { CanvasReplica } from './CanvasReplica';
 import { defaultNodeTitle, NEW_NODE_SIZE } from './canvasNodes';
 import { nextCanvasOpId, PLACEHOLDER_NODE_PREFIX, placeholderEdgeId } from './canvasProtocol';
@@ -21,7 +21,7 @@ export function createPlaceholders(replica: CanvasReplica, layout: LayoutSaver) 
 
     add(type: CanvasNodeType, position: CanvasPoint, fields: Partial<CanvasNode> = {}, sourceId?: string) {
       const { nodes, edges } = replica.getState();
-      const now = new Date(surroundings.now()).toISOString();
+      const now = isoNow();
       const node: CanvasNode = {
         id: PLACEHOLDER_NODE_PREFIX + nextCanvasOpId(),
         type,

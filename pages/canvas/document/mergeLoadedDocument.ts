@@ -1,4 +1,5 @@
 import type { CanvasDocument, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { isSameJson } from '../../../contracts/values/records';
 import type { CanvasDocumentState } from './CanvasDocumentState';
 import { isPlaceholderId } from './canvasProtocol';
 
@@ -21,7 +22,7 @@ export const withLayoutOf = (node: CanvasNode, { position, size, z_index }: Node
 });
 
 const reuse = <Value>(before: Value | undefined, loaded: Value): Value =>
-  before && JSON.stringify(before) === JSON.stringify(loaded) ? before : loaded;
+  before && isSameJson(before, loaded) ? before : loaded;
 
 /** Reuses equal entries, and the list itself when all are, so that a reload renders only what changed. */
 function reuseList<Entry extends { id: string }>(

@@ -1,5 +1,6 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoute } from '../../../contracts/canvas/CanvasModelRoutes';
+import { asArray } from '../../../contracts/values/records';
 import { isSchemaModel, isUsableModel, WORKFLOW_MODEL_KEY } from './modelRoutes';
 
 export interface CanvasModelOptions {
@@ -12,10 +13,8 @@ export interface CanvasModelOptions {
 const MAX_IMAGE_COUNT = 4;
 const MAX_DURATION_SPAN = 120;
 
-const listOf = (values: unknown): unknown[] => (Array.isArray(values) ? values : []);
-
 const texts = (values: unknown): string[] =>
-  listOf(values).filter((value): value is string => typeof value === 'string' && value !== '');
+  asArray(values).filter((value): value is string => typeof value === 'string' && value !== '');
 
 const isPositiveWhole = (value: unknown): value is number => Number.isInteger(value) && Number(value) > 0;
 
@@ -54,7 +53,7 @@ export function modelOptionsFor(
       resolutions: texts(allowed.resolution ?? allowed.size),
       ratios: texts(allowed.aspect_ratio ?? allowed.aspectRatio),
       counts,
-      durations: listOf(allowed.duration ?? allowed.duration_seconds).filter(
+      durations: asArray(allowed.duration ?? allowed.duration_seconds).filter(
         (seconds): seconds is number => typeof seconds === 'number' && seconds > 0,
       ),
     };

@@ -1,3 +1,4 @@
+import { hasHttpScheme } from '../../../contracts/values/addresses';
 import { API_BASE_URL } from '../../api/transport/pageRoute';
 
 /** Types that can't run scripts when they are opened on the pages' origin. */
@@ -11,7 +12,7 @@ const TYPES: Record<string, string> = {
 
 /** Empty for an address that can't be fetched. */
 export function resolveMediaUrl(address: string): string {
-  if (/^https?:\/\//i.test(address)) return address;
+  if (hasHttpScheme(address)) return address;
   return address.startsWith('/') ? (URL.parse(address, `${API_BASE_URL}/`)?.href ?? '') : '';
 }
 

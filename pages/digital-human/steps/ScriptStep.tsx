@@ -7,13 +7,14 @@ import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { SectionHeader } from '../../ui/SectionHeader';
+import { plainOptions } from '../../ui/selectOptions';
 import { scriptBlocker } from '../blockers';
 import page from '../DigitalHumanPage.module.css';
 import { scriptPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import type { Studio } from '../Studio';
 import { scriptsForVoicing } from '../studioForm';
-import { formFields, PictureField, plainOptions } from './formFields';
+import { formFields, PictureField } from './formFields';
 import { StepLayout } from './StepLayout';
 
 const SCRIPT_TYPES = plainOptions(['带货', '种草', '知识讲解', '品牌介绍', '直播预告', '售后说明']);

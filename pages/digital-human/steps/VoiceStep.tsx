@@ -115,7 +115,10 @@ export function VoiceStep({ studio }: { studio: Studio }) {
             <Button
               look="strong"
               size="large"
-              disabled={selected.length === 0}
+              disabled={
+                selected.length === 0 &&
+                (audios.length > 0 ? '请选择一个已完成的音频后再进入视频合成。' : '请先生成或刷新历史音频。')
+              }
               onClick={() => studio.goTo('video')}
             >
               下一步：合成视频

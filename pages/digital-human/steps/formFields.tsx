@@ -26,8 +26,6 @@ export function formFields(studio: Studio, form: StudioForm) {
   return { text, number };
 }
 
-export const plainOptions = (values: readonly string[]) => values.map((value) => ({ value, label: value }));
-
 interface PictureFieldProps {
   title: string;
   note: string;

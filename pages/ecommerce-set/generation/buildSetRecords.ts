@@ -1,6 +1,6 @@
 import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { SET_PAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -8,7 +8,7 @@ import type { SetDesigner } from '../state/SetDesigner';
 /** The fields that a set's records have on both routes. Each route adds its status and its request. */
 export function buildSetRecords(designer: SetDesigner, batchId: string, modelLabel: string) {
   const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   const modeLabel = imageSetModeLabel(mode);
   const details = { 模式: modeLabel, 模型: modelLabel, 比例: ratio, 分辨率: resolution, 格式: format };
   const family = {

@@ -1,3 +1,4 @@
+import { isSameJson } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import { neverSentTexts } from '../../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -8,14 +9,12 @@ import { childrenOf, designerTaskRecords, isWholeSetV2, parentIdOf } from './set
 import { setRecordView } from './setRecordView';
 import { refreshSetParentSummary } from './summariseSet';
 
-const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
-
 /** Only what changed in the records is shown anew: a later message about the form or a redo stays. */
 function showCurrentSet(designer: SetDesigner): void {
   const { records, currentSetId, lastView, mode } = designer.state;
   const record = records.find(({ id }) => id === currentSetId);
   const view = record && setRecordView(record, records, mode);
-  if (!view || isSame(view, lastView)) return;
+  if (!view || isSameJson(view, lastView)) return;
   const { results, spec, phase, statusLine } = view;
   const hasNews = phase !== lastView?.phase || statusLine !== lastView.statusLine;
   designer.set({ lastView: view, results, spec, ...(hasNews && { phase, statusLine }) });

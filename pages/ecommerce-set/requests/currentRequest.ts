@@ -1,4 +1,5 @@
 import { defaultSetItems } from '../../../contracts/ecommerce-set/setModes';
+import { isSameJson } from '../../../contracts/values/records';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
@@ -12,7 +13,7 @@ export function updatePendingRequest(
   changes: Partial<EcommerceSetPendingRequest> = {},
 ): EcommerceSetPendingRequest {
   const pending = { ...request, ...changes };
-  if (JSON.stringify(pending) === JSON.stringify(designer.state.pending)) return pending;
+  if (isSameJson(pending, designer.state.pending)) return pending;
   // Guarded by the id: the page of the other market may have parked this request and stored its own.
   replacePendingSetRequest(pending);
   designer.set({ pending });

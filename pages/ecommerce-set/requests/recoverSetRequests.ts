@@ -1,4 +1,5 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { isSameJson } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
@@ -118,7 +119,7 @@ export async function sweepParkedRequests(designer: SetDesigner): Promise<void> 
   const isCurrent = designer.beginOperation();
   const showParked = () => {
     const parked = listParkedSetRequests(ownerKey);
-    if (JSON.stringify(parked) !== JSON.stringify(designer.state.parked)) designer.set({ parked });
+    if (!isSameJson(parked, designer.state.parked)) designer.set({ parked });
     return parked;
   };
   for (const request of showParked()) {

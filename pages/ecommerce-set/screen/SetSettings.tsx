@@ -10,13 +10,11 @@ import {
 import { useSelector } from '../../base/useSelector';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { LabeledSelectField, type SelectOption } from '../../ui/LabeledSelectField';
+import { plainOptions } from '../../ui/selectOptions';
 import { changeSetModel, changeSetRatio } from '../form/formActions';
 import type { SetDesigner } from '../state/SetDesigner';
 import { pageBusy } from '../state/setFormStatus';
 import styles from './SetSettings.module.css';
-
-const plainOptions = (values: readonly string[]): SelectOption[] =>
-  values.map((value) => ({ value, label: value }));
 
 const withCurrent = (options: SelectOption[], current: string): SelectOption[] =>
   options.some(({ value }) => value === current)

@@ -1,4 +1,5 @@
 import { memo } from 'react';
+import { isSameJson } from '../../../contracts/values/records';
 import { LabeledSelectField, type SelectOption } from '../../ui/LabeledSelectField';
 import { StepperField } from '../../ui/StepperField';
 import { useHandler } from '../../ui/useHandler';
@@ -37,7 +38,7 @@ const sameField = (
 ): boolean =>
   field.value === next.value &&
   field.label === next.label &&
-  (options === next.options || JSON.stringify(options) === JSON.stringify(next.options));
+  (options === next.options || isSameJson(options, next.options));
 
 const Field = memo(function Field({ label, value, options, onChange, stepper }: ComposerSelectFieldProps) {
   const none = options.length === 0;

@@ -4,7 +4,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import { currentAccountScope } from '../../base/accountScope';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import { resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
@@ -35,7 +35,7 @@ async function transientTask(
   const text = (fallback: string, ...names: string[]) => recordText(record, names, fallback);
   const workspace = text('product', 'workspace', 'workspace_name', 'workspaceName', 'task_name', 'taskName');
   const page = workspacePageKind(workspace);
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     id: `history-resave-${taskId || text('', 'id')}`,
     storageAccountScope: currentAccountScope().accountScope,

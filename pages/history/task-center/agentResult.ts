@@ -1,6 +1,6 @@
 import { safeHttpUrl } from '../../../contracts/values/addresses';
-import { recordText } from '../../../contracts/values/fieldText';
-import { asPlainObject } from '../../../contracts/values/records';
+import { isNonBlankText, recordText } from '../../../contracts/values/fieldText';
+import { asArray, asPlainObject } from '../../../contracts/values/records';
 import { labelTable } from './taskVocabulary';
 
 export interface AgentResultFile {
@@ -18,14 +18,11 @@ const ACTIVE =
 export const isAgentRequestActive = (status: unknown): boolean =>
   typeof status === 'string' && ACTIVE.test(status);
 
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
-const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
-
 export function agentResultText(result: unknown): string {
   const data = asPlainObject(asPlainObject(result).data);
   const fields = Object.keys(data).length > 0 ? data : asPlainObject(result);
   const section = (label: string, field: string) => {
-    const lines = listOf(fields[field]).filter(isFilled);
+    const lines = asArray(fields[field]).filter(isNonBlankText);
     return lines.length > 0 ? [`${label}：`, ...lines].join('\n') : '';
   };
   const parts = [
@@ -35,7 +32,7 @@ export function agentResultText(result: unknown): string {
     section('配图建议', 'image_text_suggestions'),
     section('内容提示', 'risk_warnings'),
   ];
-  return [...new Set(parts.filter(isFilled))].join('\n\n');
+  return [...new Set(parts.filter(isNonBlankText))].join('\n\n');
 }
 
 export function agentResultFiles(result: unknown): AgentResultFile[] {
@@ -56,13 +53,13 @@ export function agentResultFiles(result: unknown): AgentResultFile[] {
     }
   };
   add([result]);
-  add(['files', 'outputs', 'images', 'items', 'result_urls'].flatMap((field) => listOf(fields[field])));
+  add(['files', 'outputs', 'images', 'items', 'result_urls'].flatMap((field) => asArray(fields[field])));
   add(['video_url', 'audio_url', 'voice_url', 'background_url', 'image_url'].map((field) => fields[field]));
   if (!isSliced || !recordText(processing.source, ['relative_path'])) {
-    add(listOf(fields.image_urls), isSliced ? 'source' : 'result');
+    add(asArray(fields.image_urls), isSliced ? 'source' : 'result');
   }
   if (isSliced) {
-    add(listOf(processing.files));
+    add(asArray(processing.files));
     add([processing.source], 'source');
   }
   return [...files.values()];

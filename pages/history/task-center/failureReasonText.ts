@@ -1,5 +1,5 @@
-import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
-import { labelTable, readableCode } from './taskVocabulary';
+import { normalizeTaskKey, readableCode } from '../../../contracts/values/normalizeTaskKey';
+import { labelTable } from './taskVocabulary';
 
 const INPUT_REFUSED = '提交内容未通过安全审核，请调整素材或描述后重试';
 const CONTENT_REFUSED = '内容安全审核未通过，请调整素材或描述后重试';

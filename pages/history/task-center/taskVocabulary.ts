@@ -1,4 +1,4 @@
-import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
+import { normalizeTaskKey, readableCode } from '../../../contracts/values/normalizeTaskKey';
 import {
   formatExactPoints,
   formatVideoEstimatedPoints,
@@ -79,8 +79,6 @@ export const TASK_STATUS_FILTERS = [
   { value: 'failed', label: '失败' },
   { value: 'unknown', label: '其他' },
 ];
-
-export const readableCode = (text: string): string => text.replaceAll('_', ' ');
 
 export const taskTypeLabel = (text: string): string =>
   TASK_TYPE_LABELS.get(normalizeTaskKey(text)) || readableCode(text) || '生成任务';

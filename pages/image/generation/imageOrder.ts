@@ -5,7 +5,7 @@ import { imageSizeForRatio } from '../../../contracts/values/pixelSizes';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -50,7 +50,7 @@ function sizeLabel({ model, ratio, resolution }: ImageForm): string {
 /** The record of an order: its card is on screen from the press on. */
 export function orderedTask(order: ImageOrder, id: string, businessMode: BusinessMode): GenerationTask {
   const { form, images, outputDir, operator, estimatedPoints } = order;
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   const size = sizeLabel(form);
   return {
     id,

@@ -1,7 +1,7 @@
 import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { compactNumberText } from '../../../contracts/values/points';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
@@ -34,7 +34,7 @@ export function splitImageTask(task: GenerationTask): GenerationTask[] {
   const paths = details?.已保存路径?.split('\n') ?? [];
   const partial = partialResultText(task, count);
   // The same for all, so that they keep their order.
-  const updatedAt = new Date(surroundings.now()).toISOString();
+  const updatedAt = isoNow();
   return resultImages.map((image, index) => ({
     ...task,
     id: `${id}-${index + 1}`,

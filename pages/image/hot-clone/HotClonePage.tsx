@@ -7,6 +7,7 @@ import { Button } from '../../ui/Button';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { FolderPath } from '../../ui/FolderPath';
 import { StatusLine } from '../../ui/StatusLine';
+import { plainOptions } from '../../ui/selectOptions';
 import { CloneOptions } from './CloneOptions';
 import type { CloneForm } from './cloneOrder';
 import { assignCloneRoles } from './cloneRoles';
@@ -14,7 +15,7 @@ import styles from './HotClonePage.module.css';
 import { type HotCloneOptions, useHotClone } from './useHotClone';
 
 const only = (value: string, label = value) => [{ value, label }];
-const OLDER_RATIOS = ['1:1', '3:4', '9:16'].map((value) => ({ value, label: value }));
+const OLDER_RATIOS = plainOptions(['1:1', '3:4', '9:16']);
 
 /** The user's own product in the place of the one on a best-seller's picture. */
 export function HotClonePage(options: HotCloneOptions) {

@@ -3,8 +3,8 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { validateImageModelSelection } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { surroundings } from '../../base/surroundings';
 import { useBatchPrice } from '../../forms/batch/useBatchPrice';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
@@ -21,8 +21,6 @@ export interface HotCloneOptions {
   apiClient: ApiClient;
   session: AccountSession;
 }
-
-const isoNow = () => new Date(surroundings.now()).toISOString();
 
 /** The form of the hot-clone page, and what becomes of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {

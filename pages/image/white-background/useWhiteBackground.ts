@@ -4,7 +4,7 @@ import type { ImageModelId } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import { useBatchPrice } from '../../forms/batch/useBatchPrice';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
@@ -24,8 +24,6 @@ export interface WhiteBackgroundOptions {
   apiClient: ApiClient;
   session: AccountSession;
 }
-
-const isoNow = () => new Date(surroundings.now()).toISOString();
 
 /** The form of the white-background page, and what becomes of its photos. */
 export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBackgroundOptions) {

@@ -2,8 +2,8 @@ import { legacySliceSpec } from '../../../contracts/legacy/collageRequests';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { workspaceLabelForTemplate } from '../../../contracts/values/pages';
 import type { AccountSession } from '../../api/AccountSession';
+import { isoNow } from '../../base/isoNow';
 import { makeClientRequestId } from '../../base/requestIds';
-import { surroundings } from '../../base/surroundings';
 import type { FieldTexts } from '../../forms/formDrafts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 
@@ -53,7 +53,7 @@ export function orderRefusal({ page, model, files, session }: GenerationOrder): 
 export function newGenerationTask(order: GenerationOrder): GenerationTask {
   const { page, businessMode, session } = order;
   const { displayOutputCount, singleOutput } = legacySliceSpec(page);
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     id: makeClientRequestId(`${businessMode}-${page.replace('_', '-')}`, session),
     businessMode,

@@ -3,6 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName, validateOrdinaryModelSelection } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import { accountScopeOf } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
 import { ordinaryImageRequest } from '../ordinaryImageRequest';
 import { type PosePoolEntry, poseKey } from './assignPoses';
@@ -68,7 +69,7 @@ export function buildPoseGenerationTask(input: PoseGenerationTaskInput) {
   if (!isV2) assertReferenceUrlsFresh(urls, surroundings.now());
   const imageRefs = isV2 ? references.map(({ assetId }) => ({ asset_id: assetId })) : undefined;
   const isCustom = Boolean(referenceLayout || draft.background);
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     id,
     storageAccountScope: accountScopeOf(session),

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { isSameJson } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
@@ -13,7 +14,7 @@ vi.mock('../detection/outfitPoseDetection', () => ({
   detectOutfitPoseSignature: async ({ name }: File) => ({ letter: name[0] }),
 }));
 vi.mock('../detection/poseSignature', () => ({
-  poseSignaturesSimilar: (a: object, b: object) => JSON.stringify(a) === JSON.stringify(b),
+  poseSignaturesSimilar: (a: object, b: object) => isSameJson(a, b),
 }));
 vi.mock('../library/importPoseFile', () => ({
   PoseEntryUnavailableError: class extends Error {},

@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isNonBlankText } from '../../../contracts/values/fieldText';
 import type { OutfitPoseGroups } from '../detection/groupPosesBySignature';
 
 /** The most pictures in a batch, and the most garments or base photos in a workspace. */
@@ -25,10 +26,9 @@ export interface OutfitAllocationInput {
 export const isOutfitQuantity = (value: unknown): value is number =>
   typeof value === 'number' && Number.isInteger(value) && value >= 0 && value <= OUTFIT_LIMIT;
 
-const isId = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
-
 export function outfitPairId(garmentId: string, modelId: string, variant?: number): string {
-  if (!isId(garmentId) || !isId(modelId)) throw new UserRefusal('服装和模特素材标识不能为空');
+  if (!isNonBlankText(garmentId) || !isNonBlankText(modelId))
+    throw new UserRefusal('服装和模特素材标识不能为空');
   if (variant === undefined) return JSON.stringify([garmentId, modelId]);
   if (!isOutfitQuantity(variant) || variant < 2) throw new UserRefusal('换装生成序号无效');
   return JSON.stringify([garmentId, modelId, variant]);
@@ -37,7 +37,7 @@ export function outfitPairId(garmentId: string, modelId: string, variant?: numbe
 /** Throws what would stop an allocation. It needs no pose groups, so it can run before the slow detection. */
 export function assertAllocatable({ garments, models, quantities }: OutfitAllocationInput): void {
   for (const list of [garments, models]) {
-    const ids = new Set(list.map(({ id }) => id).filter(isId));
+    const ids = new Set(list.map(({ id }) => id).filter(isNonBlankText));
     if (ids.size !== list.length) throw new UserRefusal('素材标识为空或重复');
   }
   const counts = garments.map(({ id }) => quantities[id] ?? 0);

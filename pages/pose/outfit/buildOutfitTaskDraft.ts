@@ -9,7 +9,7 @@ import {
 } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import { accountScopeOf, currentAccountScope } from '../../base/accountScope';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { ordinaryImageRequest } from '../ordinaryImageRequest';
 import { type OutfitPair, outfitPairId } from './allocateOutfitPairs';
@@ -77,7 +77,7 @@ export function buildOutfitTaskDraft(input: OutfitTaskInput): OutfitTask {
     urls,
     clientRequestId: id,
   });
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     id,
     storageAccountScope: accountScope,

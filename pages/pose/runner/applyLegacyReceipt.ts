@@ -16,6 +16,7 @@ import {
   taskIdFromResponse,
   taskStatusFromResponse,
 } from '../../api/taskReply';
+import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -167,7 +168,7 @@ export async function applyLegacyReceipt(
   // Dated only when the status changes: a date on every poll would rewrite the whole journal each time.
   const isNews = status !== stored.details.legacyLastConfirmedStatus;
   const confirmed = {
-    legacyLastConfirmedAt: new Date(surroundings.now()).toISOString(),
+    legacyLastConfirmedAt: isoNow(),
     legacyLastConfirmedStatus: status,
   };
   const changes = {

@@ -4,6 +4,7 @@ import {
   PoseGenerationImageExpiredError,
 } from '../../../contracts/pose/poseReferences';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { isSameJson } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import {
   canonicalLegacyRequest,
@@ -64,8 +65,7 @@ export async function sendLegacyRequest(
   const { list } = run;
   const stored = list.find(id);
   if (!stored || !isSendable(run, stored)) return;
-  if (JSON.stringify(stored.regenerateRequest) !== JSON.stringify(regenerateRequest))
-    throw new UserRefusal('原换装请求已变化');
+  if (!isSameJson(stored.regenerateRequest, regenerateRequest)) throw new UserRefusal('原换装请求已变化');
   const { payload } = regenerateRequest;
   let record = stored;
   let sent = false;

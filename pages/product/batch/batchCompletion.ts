@@ -1,7 +1,7 @@
 import { asPlainObject } from '../../../contracts/values/records';
 import { scopedStorageKey } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { readStoredJson } from '../../base/readStoredJson';
-import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { CardStep } from '../../tasks/cards/cardState';
 import { batchStorageGroupId } from '../../tasks/records/taskRetention';
@@ -15,7 +15,7 @@ const readBatchCompletionAcks = () =>
   asPlainObject(readStoredJson(scopedStorageKey(batchCompletionAckStorageKey)));
 
 export function markBatchCompletionAcked(key: string): void {
-  const acks = { ...readBatchCompletionAcks(), [key]: new Date(surroundings.now()).toISOString() };
+  const acks = { ...readBatchCompletionAcks(), [key]: isoNow() };
   writeIfRoom(scopedStorageKey(batchCompletionAckStorageKey), JSON.stringify(acks));
 }
 

@@ -4,13 +4,9 @@ import {
   imageModelRatioOptions,
   selectableImageModelFromDraft,
 } from '../../../contracts/values/imageModels';
-import { asPlainObject } from '../../../contracts/values/records';
 import { normalizeBatchVideoModel } from '../../../contracts/video/videoCapabilities';
 import { initialOutputDir } from '../../api/outputFolders';
-import { scopedStorageKey } from '../../base/accountScope';
-import { readStoredJson } from '../../base/readStoredJson';
-import { surroundings } from '../../base/surroundings';
-import { writeIfRoom } from '../../base/writeIfRoom';
+import * as formDrafts from '../../forms/formDrafts';
 import type { BatchKind } from './BatchKind';
 import { BATCH_VIDEO_DURATIONS, BATCH_VIDEO_RATIOS, MAX_VIDEO_TASKS } from './batchVideo';
 
@@ -32,17 +28,12 @@ export interface BatchDraft {
   matchMode: 'normal' | 'exact';
 }
 
-const batchDraftStorageKey = 'orvx.batch.drafts.v1';
-
-const readDrafts = () =>
-  asPlainObject(readStoredJson(scopedStorageKey(batchDraftStorageKey), surroundings.windowStorage));
-
 const oneOf = (choices: readonly string[], value: unknown, fallback: string): string =>
   choices.find((choice) => choice === value) ?? fallback;
 
 /** The stored draft, with a default in place of every missing or invalid value. */
 export function readBatchDraft(businessMode: BusinessMode, kind: BatchKind): BatchDraft {
-  const stored = asPlainObject(readDrafts()[`${businessMode}:${kind}`]);
+  const stored = formDrafts.readBatchDraft(businessMode, kind);
   const { outputDir, videoDuration, videoTaskCount, videoScripts } = stored;
   const ratios = imageModelRatioOptions('image_gpt_2_5', '1K').map(({ value }) => value);
   const count = typeof videoTaskCount === 'number' ? Math.trunc(videoTaskCount) : 3;
@@ -63,7 +54,5 @@ export function readBatchDraft(businessMode: BusinessMode, kind: BatchKind): Bat
   };
 }
 
-export function writeBatchDraft(businessMode: BusinessMode, kind: BatchKind, draft: BatchDraft): void {
-  const drafts = JSON.stringify({ ...readDrafts(), [`${businessMode}:${kind}`]: draft });
-  writeIfRoom(scopedStorageKey(batchDraftStorageKey), drafts, surroundings.windowStorage);
-}
+export const writeBatchDraft = (businessMode: BusinessMode, kind: BatchKind, draft: BatchDraft): void =>
+  formDrafts.writeBatchDraft(businessMode, kind, { ...draft });

@@ -7,8 +7,8 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { accountScopeOf } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { makeClientRequestId } from '../../base/requestIds';
-import { surroundings } from '../../base/surroundings';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
@@ -52,7 +52,7 @@ export async function buildDetailGpt25Lines(
     const { main, model, scene } = await upload(line);
     const id = `${groupId}-${index}`;
     const productHint = fileBaseName(line.file.name);
-    const now = new Date(surroundings.now()).toISOString();
+    const now = isoNow();
     const fields = {
       model: 'image_gpt_2_5',
       business_mode: wireBusinessMode(businessMode),

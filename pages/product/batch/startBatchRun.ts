@@ -3,6 +3,7 @@ import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFile
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal, rememberOutputDir } from '../../api/outputFolders';
+import { isoNow } from '../../base/isoNow';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -96,7 +97,7 @@ function assertRoomFor(
 
 function lineRecord({ businessMode, kind, draft }: BatchForm, line: BatchLine): Omit<GenerationTask, 'id'> {
   const { template, file, name } = line;
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   const rule = template ? `模板：${template.name}` : '内置规则';
   return {
     businessMode,

@@ -6,10 +6,10 @@ import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFile
 import type { AccountSession } from '../../api/AccountSession';
 import { joinWindowsPath } from '../../api/outputFolders';
 import { currentAccountScope } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
-import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
@@ -212,7 +212,7 @@ export class BuyerShowBatch {
     const { businessMode } = this;
     const { options } = this.getState();
     const batchId = makeClientRequestId(`${businessMode}-buyer-batch`);
-    const stamp = new Date(surroundings.now()).toISOString().replace(/\D/g, '').slice(0, 14);
+    const stamp = isoNow().replace(/\D/g, '').slice(0, 14);
     const batchFolder = `buyer_show_batch_${stamp}_${batchId.slice(-8)}`;
     const assertWanted = () => {
       if (!this.isCurrent() || this.getState().run !== 'running') throw new UserRefusal('原操作已停止');

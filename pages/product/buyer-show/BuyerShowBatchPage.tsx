@@ -15,6 +15,7 @@ import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { StatusLine } from '../../ui/StatusLine';
+import { plainOptions } from '../../ui/selectOptions';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
 import type { ProductPageProps } from '../ProductPageProps';
@@ -178,7 +179,7 @@ function BatchSettings({ batch, options, businessMode, capability, disabled }: B
           />
           <LabeledSelectField
             label="单图比例"
-            options={['1:1', '3:4', '9:16'].map((value) => ({ value, label: value }))}
+            options={plainOptions(['1:1', '3:4', '9:16'])}
             value={options.ratio}
             disabled={disabled}
             onChange={(ratio) => onChange({ ratio })}

@@ -1,7 +1,7 @@
 import { Checkbox } from '../../ui/Checkbox';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { optionsOf } from '../../ui/selectOptions';
 import fields from '../layout/fields.module.css';
-import { optionsOf } from '../layout/selectOptions';
 import { BUYER_REFERENCE_STRENGTHS, BUYER_SHOW_STYLES, type BuyerShowOptions } from './buyerShowTask';
 
 export const BUYER_SHOW_MODEL_LABEL = 'Vessa 3.5（支持 4K）';

@@ -7,7 +7,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
 import { currentAccountScope } from '../../base/accountScope';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { cachedResultImagesForTask } from '../../tasks/records/resultImageCache';
@@ -125,7 +125,7 @@ export function buildBuyerShowTask(given: BuyerShowTaskInput): PendingImageReque
       tile_ratio: ratio,
     },
   };
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     id,
     storageAccountScope: currentAccountScope().accountScope,

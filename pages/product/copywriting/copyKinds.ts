@@ -1,4 +1,4 @@
-import { optionsOf } from '../layout/selectOptions';
+import { optionsOf } from '../../ui/selectOptions';
 
 export type CopyKind = 'douyin' | 'xiaohongshu';
 

@@ -2,6 +2,7 @@ import { customerMessage } from '../../../contracts/errors/customerMessage';
 import { localIsoWithOffset } from '../../../contracts/values/stamps';
 import { joinWindowsPath } from '../../api/outputFolders';
 import { createLimiter } from '../../base/createLimiter';
+import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
@@ -67,7 +68,7 @@ function submitStep(
       step,
       product,
       quantity,
-      createdAt: new Date(surroundings.now()).toISOString(),
+      createdAt: isoNow(),
     });
   };
   if (step === 'sku_images') {

@@ -3,9 +3,9 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
-import { surroundings } from '../../base/surroundings';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
@@ -28,7 +28,7 @@ export interface SkuOrder extends SkuForm {
 function skuTask(order: SkuOrder, id: string, quantity?: number): GenerationTask {
   const { model, resolution, referenceFiles } = order;
   const quantities = quantity ? [quantity] : skuQuantities(order);
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     id,
     businessMode: order.businessMode,

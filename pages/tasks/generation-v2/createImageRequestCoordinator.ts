@@ -11,6 +11,7 @@ import {
   PoseGenerationImageExpiredError,
 } from '../../../contracts/pose/poseReferences';
 import { sumPointsExact } from '../../../contracts/values/points';
+import { isSameJson } from '../../../contracts/values/records';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { pageWide, surroundings } from '../../base/surroundings';
@@ -178,7 +179,7 @@ export function createImageRequestCoordinator(
       const assertWanted = draftCheck(revision);
       assertWanted();
       const stored = tasks.map(({ id }) => list.get(id));
-      if (JSON.stringify(stored) !== JSON.stringify(tasks)) {
+      if (!isSameJson(stored, tasks)) {
         throw new UserRefusal(
           texts?.alreadyAccepted ?? '原请求记录已变化或已受理，不能重复提交；系统会继续查询',
         );

@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
+import { isSameJson } from '../../../contracts/values/records';
 import { withTimeout } from '../../base/withTimeout';
 import type { GenerationSubmissionState, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
@@ -32,7 +33,7 @@ export async function sendStoredRequest(
   const store = (state: GenerationSubmissionState) => {
     underway.note({ regenerateRequest: request, generationSubmissionState: state });
     const stored = underway.isCurrent() ? storedTask(underway.task.id) : undefined;
-    const isSame = JSON.stringify(stored?.regenerateRequest) === JSON.stringify(request);
+    const isSame = isSameJson(stored?.regenerateRequest, request);
     if (stored?.generationSubmissionState === state && isSame) return;
     // Without the body there may be room to say so.
     if (!isSame) underway.note({ regenerateRequest: undefined });

@@ -3,9 +3,11 @@ import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGen
 import { assertReferenceUrlsFresh } from '../../../contracts/pose/poseReferences';
 import { httpUrlList } from '../../../contracts/values/addresses';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { isSameJson } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { accountScopeOf, taskAccountScope } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
@@ -32,7 +34,7 @@ const replayDetails = (source: GenerationTask): Record<string, string> => ({
 
 /** A record of its own, with what the first one says of the page, the model and the folder. */
 function replayRecord(source: GenerationTask, id: string): GenerationTask {
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     ...source,
     id,
@@ -82,7 +84,7 @@ export async function replayTask(
   }
   const source = storedTask(task.id) ?? (findPoseTerminalReceipt(task) && task);
   const request = source?.regenerateRequest;
-  if (!request || JSON.stringify(request) !== JSON.stringify(task.regenerateRequest)) {
+  if (!request || !isSameJson(request, task.regenerateRequest)) {
     throw new UserRefusal('原任务记录已变化，请刷新结果后再试');
   }
   await onceForSource(source, async () => {

@@ -1,9 +1,9 @@
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../records/GenerationTask';
 
 /** A request of the image page, made now; a test names only what matters to it. */
 export function aTask(fields: Partial<GenerationTask> = {}): GenerationTask {
-  const now = new Date(surroundings.now()).toISOString();
+  const now = isoNow();
   return {
     id: 'request-1',
     businessMode: 'domestic',

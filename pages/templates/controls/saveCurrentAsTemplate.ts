@@ -1,9 +1,10 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { type PageKey, workspaceLabelForTemplate } from '../../../contracts/values/pages';
+import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { randomUuid } from '../../base/requestIds';
-import { nowIso, type SavedTemplate } from '../store/SavedTemplate';
+import type { SavedTemplate } from '../store/SavedTemplate';
 import { createTemplateInCloud, type TemplateClient } from '../store/templateChanges';
 import { templateGroupForPage } from '../store/templatePages';
 import { templatePayloadHasPromptContent } from '../store/templatePayload';
@@ -30,7 +31,7 @@ export async function saveCurrentAsTemplate(
   if (!templatePayloadHasPromptContent(payload))
     throw new UserRefusal('当前没有可保存的提示词内容，请先填写提示词后再保存模板');
 
-  const [id, now] = [randomUuid(), nowIso()];
+  const [id, now] = [randomUuid(), isoNow()];
   const template: SavedTemplate = {
     id,
     clientTemplateId: id,

@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { currentAccountScope, isCurrentAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { readStoredJson } from '../../base/readStoredJson';
 import { bytesToHex, sha256Hex } from '../../base/sha256Hex';
 import { surroundings } from '../../base/surroundings';
@@ -54,7 +55,7 @@ export async function setTemplateLibraryPassword(password: string): Promise<void
   const salt = randomSalt();
   const hash = await hashPassword(salt, password);
   if (!isCurrentAccountScope(scope)) return;
-  const updatedAt = new Date(surroundings.now()).toISOString();
+  const updatedAt = isoNow();
   const lock: TemplateLockRecord = { accountScope: scope.accountScope, salt, hash, updatedAt };
   writeVerified(
     scopedStorageKey(templateLockStorageKey),

@@ -1,7 +1,7 @@
 import { type BusinessMode, clientBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText, textList } from '../../../contracts/values/fieldText';
 import { asPlainObject } from '../../../contracts/values/records';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { FieldTexts } from '../../forms/formDrafts';
 import { normalizeTemplatePayload, templatePayloadHasContent } from './templatePayload';
 
@@ -33,8 +33,6 @@ export type TemplateIds = Partial<Pick<SavedTemplate, 'id' | 'clientTemplateId'>
 export const sameTemplateIdentity = (a: TemplateIds, b: TemplateIds): boolean =>
   Boolean((b.id && b.id === a.id) || (b.clientTemplateId && b.clientTemplateId === a.clientTemplateId));
 
-export const nowIso = (): string => new Date(surroundings.now()).toISOString();
-
 export function readRevision(value: unknown): number | undefined {
   const revision = Number(value ?? Number.NaN);
   return Number.isFinite(revision) ? revision : undefined;
@@ -62,8 +60,8 @@ export function normalizeTemplateRecord(value: unknown): SavedTemplate | undefin
       : clientBusinessMode(fields.businessMode ?? fields.business_mode),
     group: text('group') || 'main',
     workspace,
-    createdAt: text('createdAt', 'created_at', 'updatedAt', 'updated_at') || nowIso(),
-    updatedAt: text('updatedAt', 'updated_at', 'createdAt', 'created_at') || nowIso(),
+    createdAt: text('createdAt', 'created_at', 'updatedAt', 'updated_at') || isoNow(),
+    updatedAt: text('updatedAt', 'updated_at', 'createdAt', 'created_at') || isoNow(),
     deletedAt: text('deletedAt', 'deleted_at') || undefined,
     revision: readRevision(fields.revision),
     payload: normalizeTemplatePayload(fields.payload),

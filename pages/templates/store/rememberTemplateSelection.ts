@@ -1,6 +1,7 @@
 import { scopedStorageKey } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { writeIfRoom } from '../../base/writeIfRoom';
-import { nowIso, type SavedTemplate } from './SavedTemplate';
+import type { SavedTemplate } from './SavedTemplate';
 import { pageForTemplate } from './templatePages';
 
 /** Records the template that was read last, and returns the confirmation. */
@@ -13,7 +14,7 @@ export function rememberTemplateSelection(template: SavedTemplate): string {
     businessMode,
     group,
     page: pageForTemplate(template),
-    savedAt: nowIso(),
+    savedAt: isoNow(),
   };
   writeIfRoom(scopedStorageKey('orvx.template.last.selection'), JSON.stringify(selection));
   return `已读取：${name}`;

@@ -1,7 +1,8 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
+import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { nowIso, type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
+import { type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
 import { mergeEditableTemplateNotes } from './templatePayload';
 import { loadSavedTemplates, writeSavedTemplates } from './templateStore';
 import { addPendingTemplateDelete, clearPendingTemplateDelete } from './templateTombstones';
@@ -66,7 +67,7 @@ export async function updateSavedTemplate(
   // The caller's copy may predate the service's id or latest revision.
   const stored = storedCopyOf(template) ?? template;
   const payload = mergeEditableTemplateNotes(stored.payload, notes, combinedPrompt);
-  const edited = { ...stored, name: name.trim(), payload, updatedAt: nowIso() };
+  const edited = { ...stored, name: name.trim(), payload, updatedAt: isoNow() };
   writeSavedTemplates([edited, ...othersThan(edited)]);
   if (edited.revision === undefined) return { template: edited, synced: false };
 

@@ -1,9 +1,10 @@
 import { recordText } from '../../../contracts/values/fieldText';
 import { recordsIn } from '../../../contracts/values/records';
 import { scopedStorageKey } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { readStoredJson } from '../../base/readStoredJson';
 import { surroundings } from '../../base/surroundings';
-import { nowIso, readRevision, sameTemplateIdentity, type TemplateIds } from './SavedTemplate';
+import { readRevision, sameTemplateIdentity, type TemplateIds } from './SavedTemplate';
 
 /** Hides a deleted template while the host's mirror or the service may still list it. */
 interface PendingTemplateDelete extends TemplateIds {
@@ -20,7 +21,7 @@ export const readPendingTemplateDeletes = (): PendingTemplateDelete[] =>
       id: recordText(entry, ['id']) || undefined,
       clientTemplateId: recordText(entry, ['clientTemplateId', 'client_template_id']) || undefined,
       revision: readRevision(entry.revision),
-      deletedAt: recordText(entry, ['deletedAt', 'deleted_at']) || nowIso(),
+      deletedAt: recordText(entry, ['deletedAt', 'deleted_at']) || isoNow(),
     }))
     .filter(({ id, clientTemplateId, deletedAt }) => {
       const expired = surroundings.now() - Date.parse(deletedAt) > LIFETIME_MS;
@@ -40,7 +41,7 @@ export function addPendingTemplateDelete({
   clientTemplateId,
   revision,
 }: TemplateIds & { revision?: number }): void {
-  const tombstone = { id, clientTemplateId, revision, deletedAt: nowIso() };
+  const tombstone = { id, clientTemplateId, revision, deletedAt: isoNow() };
   writePendingTemplateDeletes([...readPendingTemplateDeletes(), tombstone]);
 }
 

@@ -48,7 +48,3 @@ export const totalLengthUs = (clips: readonly Parameters<typeof playingLengthUs>
 
 export const secondsText = (microseconds: number): string =>
   (Math.max(0, microseconds) / SECOND_US).toFixed(1);
-
-/** The upper bound wins when the bounds cross. */
-export const clamp = (value: number, low: number, high: number): number =>
-  Math.min(high, Math.max(low, value));

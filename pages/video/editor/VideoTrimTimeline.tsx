@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef } from 'react';
+import { clamp } from '../../../contracts/values/clamp';
 import { classNames } from '../../ui/classNames';
 import { SECOND_US } from '../ExportPlan';
 import { draggable } from './draggable';
 import { dragRange, type TrimGrip, type TrimRange } from './dragRules';
-import { clamp } from './EditorProject';
 import grips from './grips.module.css';
 import type { Player } from './usePlayer';
 import styles from './VideoTrimTimeline.module.css';

@@ -1,5 +1,6 @@
 import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
-import { type CropRect, clamp } from './EditorProject';
+import { clamp } from '../../../contracts/values/clamp';
+import type { CropRect } from './EditorProject';
 
 export interface TrimRange {
   sourceInUs: number;

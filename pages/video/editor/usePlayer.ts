@@ -1,8 +1,8 @@
 import { useRef, useState } from 'react';
+import { clamp } from '../../../contracts/values/clamp';
 import { useHandler } from '../../ui/useHandler';
 import { SECOND_US } from '../ExportPlan';
 import type { TrimRange } from './dragRules';
-import { clamp } from './EditorProject';
 import { useWindowKeys } from './useWindowKeys';
 
 const FRAME_US = SECOND_US / 30;

@@ -1,4 +1,5 @@
 import { POSE_FAILURE_STATUSES, type PoseTask } from '../../../../contracts/pose/PoseTask';
+import { isSameJson } from '../../../../contracts/values/records';
 import { createLimiter } from '../../../base/createLimiter';
 import { createPollBackoff } from '../../../base/createPollBackoff';
 import { isWithin } from '../../../base/isWithin';
@@ -57,8 +58,7 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     if (stored && isStalePoseTaskSnapshot(stored, incoming)) return;
     if (stored && hasNewerAttempt(stored, incoming)) polls.delete(mainTaskId);
     const task = stored ? mergePoseTaskSnapshot(stored, incoming) : incoming;
-    if (JSON.stringify(task) !== JSON.stringify(stored))
-      set({ tasks: { ...get().tasks, [mainTaskId]: task } });
+    if (!isSameJson(task, stored)) set({ tasks: { ...get().tasks, [mainTaskId]: task } });
     saving.saveAutomatically(mainTaskId);
   }
 

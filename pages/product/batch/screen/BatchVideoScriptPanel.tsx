@@ -1,6 +1,7 @@
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../../ui/LabeledTextareaField';
 import { SectionHeader } from '../../../ui/SectionHeader';
+import { plainOptions } from '../../../ui/selectOptions';
 import type { BatchDraft } from '../batchDraft';
 import { MAX_VIDEO_TASKS } from '../batchVideo';
 import { scriptSlots } from '../planBatchLines';
@@ -30,7 +31,7 @@ export function BatchVideoScriptPanel({ draft, onChange }: BatchVideoScriptPanel
             <LabeledSelectField
               label="任务数量"
               value={draft.videoTaskCount}
-              options={COUNTS.map((value) => ({ value, label: value }))}
+              options={plainOptions(COUNTS)}
               onChange={(count) => onChange({ videoTaskCount: Number(count) })}
             />
           </div>

@@ -1,4 +1,4 @@
-import type { SelectOption } from '../../ui/LabeledSelectField';
+import type { SelectOption } from './LabeledSelectField';
 
 /** From a table of values and their labels. */
 export const optionsOf = (labels: Readonly<Record<string, string>>): SelectOption[] =>
