@@ -22,9 +22,9 @@ export class Prices {
     return toHundredths(this.table[model]?.[tier] ?? 1) * pictures;
   }
 
-  /** A second of video costs one point, until the model's 1K price is changed. */
+  /** Half a point for OMNI, as the pages estimate, and one for other videos, until the model's 1K price is changed. */
   perSecond(model: string): Hundredths {
-    return this.of(model, '1K', 1);
+    return model === 'video_google_omni' && !this.knows(model) ? toHundredths(0.5) : this.of(model, '1K', 1);
   }
 
   /** New points for one picture; tiers that are not named keep theirs. */

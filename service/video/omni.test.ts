@@ -42,7 +42,7 @@ test('each task gives a video of its length and ratio, paid from the video walle
   await follow(client, (await submit('failed')).body);
   expect(await client.get('/account/quota')).toMatchObject({
     image_remaining_balance: 500,
-    video_remaining_balance: 492,
+    video_remaining_balance: 496,
   });
 });
 

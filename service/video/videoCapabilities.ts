@@ -6,6 +6,7 @@ export const omniCapability = {
   model_id: 'video_google_omni',
   display_name: 'OMNI',
   ...offered,
+  points_per_second: 0.5,
   required_fields: ['prompt'],
   field_schema: {
     prompt: {},

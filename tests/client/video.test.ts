@@ -160,7 +160,7 @@ test("each model's request is accepted, charged once and gives a video that play
   expect(await submissions(client)).toEqual(results.map(() => PAID_ONCE));
   expect(await client.page.evaluate(() => api.fetchQuota())).toMatchObject({
     image_remaining_balance: 500,
-    video_remaining_balance: 475,
+    video_remaining_balance: 480,
   });
 });
 
