@@ -7,6 +7,10 @@ export interface SaveGeneratedImagesRequest {
   subDirs?: string[];
   imageNumbers?: number[];
   imageBaseNames?: string[];
+  /** One for each image. A key that was saved into this folder before gives that file again, also after a restart. */
+  resultKeys?: string[];
+  /** Writes new files even so, and notes them under their keys. */
+  saveAgain?: boolean;
 }
 
 export interface SavedImageResult {

@@ -18,12 +18,19 @@ const linkRefusals = new Set(['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS
  * Lets a finished file appear whole, in the folder above its temporary one, under the first name that is free.
  * No step can replace a file that is there, whoever else saves at the same moment.
  */
-export async function publishFile(temporary: string, stem: string, extension: string): Promise<string> {
+export async function publishFile(
+  temporary: string,
+  stem: string,
+  extension: string,
+  beforeAppearing?: (path: string) => Promise<void>,
+): Promise<string> {
   // A name must not outlive a power cut that its content doesn't.
   await writeToDisk(temporary);
   const folder = dirname(dirname(temporary));
   for (let number = 0; number < mostNames; number++) {
     const path = join(folder, usableName(`${stem}${number ? `_${number}` : ''}.${extension}`));
+    if (existsSync(path)) continue;
+    await beforeAppearing?.(path);
     if (await appearAs(path, temporary)) return path;
   }
   throw codedError('EEXIST', '无法分配保存文件名');

@@ -9,6 +9,7 @@ import { fileUrls, localPreviewExists, previewFile } from './localPreviews';
 import { showMediaContextMenu } from './mediaContextMenu';
 import { prepareProductPackage, writeProductPackage } from './productPackage';
 import { saveGeneratedImages } from './saveGeneratedImages';
+import { limitReceipts } from './saveReceipts';
 import { sliceForPage } from './sliceForPage';
 import { removeAbandonedFolders } from './temporaryFolders';
 
@@ -16,6 +17,8 @@ export function registerResultChannels(host: HostContext): void {
   const { handle, handleFrom, desktop } = host;
   // What can't be removed now stays noted for the next start.
   removeAbandonedFolders(host).catch(() => {});
+  // Not during the start, which it would slow down.
+  setTimeout(() => limitReceipts(host).catch(() => {}), 60_000).unref();
 
   desktop.files.serveScheme(localPreviewProtocol, (address) => previewFile(host, address));
   handle(channels.fileUrls, fileUrls);

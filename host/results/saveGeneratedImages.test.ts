@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs';
@@ -74,6 +75,30 @@ it.each(['', 'EPERM', 'EISDIR'])(
     });
   },
 );
+
+it.each(['', 'EPERM'])('a keyed result is saved once (hard links refused with "%s")', async (linkRefusal) => {
+  disk.linkRefusal = linkRefusal;
+  const { outputDir, save } = start();
+  const images = Array<string>(3).fill(inline('', png));
+  const request = { images, imageNumbers: [1, 2, 3], resultKeys: ['a', 'b', 'c'] };
+  const [first, second] = await Promise.all([save(request), save({ ...request, imageNumbers: [4, 5, 6] })]);
+  expect(second.savedPaths).toEqual(first.savedPaths);
+  expect(readdirSync(outputDir)).toHaveLength(3);
+
+  // A kill between receipt and link leaves the same: no file, or later another one under that name.
+  const [kept, removed = '', replaced = ''] = first.savedPaths;
+  rmSync(removed);
+  writeFileSync(replaced, 'of the user');
+  const again = await save({ ...request, imageNumbers: [7, 8, 9] });
+  expect(again.savedPaths).toEqual([kept, join(outputDir, '8.png'), join(outputDir, '9.png')]);
+
+  const copies = await save({ ...request, saveAgain: true });
+  expect(readdirSync(outputDir)).toHaveLength(7);
+  expect((await save(request)).savedPaths).toEqual(copies.savedPaths);
+
+  await save({ ...request, subDirs: ['别处'] });
+  expect(readdirSync(join(outputDir, '别处'))).toHaveLength(3);
+});
 
 it('a file is on the disk before its name appears', async () => {
   await start().save({ images: [inline('', png)], imageNumbers: [1] });

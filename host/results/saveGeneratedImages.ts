@@ -16,6 +16,7 @@ import { openResult } from './openResult';
 import { publishFile, unfinished } from './publishFile';
 import { resolveOutputFolder } from './resolveOutputFolder';
 import { type SaveStage, saveFailure } from './saveFailure';
+import { publishedPath, receiptPath, writeReceipt } from './saveReceipts';
 import { makeTemporaryFolder, type TemporaryFolder } from './temporaryFolders';
 
 type Host = Pick<HostContext, 'cloud' | 'desktop' | 'userData'>;
@@ -37,9 +38,17 @@ export async function saveGeneratedImages(
   try {
     await mkdir(folder, { recursive: true });
     const save = async (index: number) => {
-      const asset = sources[index];
-      const place = { folder, name: names[index] ?? '', deadline: started + downloadTimeMs };
-      results[index] = await saveResult(host, typeof asset === 'string' ? asset : '', index, place);
+      const asset = typeof sources[index] === 'string' ? sources[index] : '';
+      const key = request.resultKeys?.[index];
+      const place = {
+        folder,
+        name: names[index] ?? '',
+        deadline: started + downloadTimeMs,
+        saveAgain: request.saveAgain,
+      };
+      results[index] = await (key
+        ? saveOnce(host, asset, index, place, key)
+        : saveResult(host, asset, index, place));
     };
     // The lanes share the list: each takes what no other has taken.
     const waiting = sources.keys();
@@ -77,6 +86,33 @@ interface Place {
   folder: string;
   name: string;
   deadline: number;
+  saveAgain?: boolean;
+  receipt?: string;
+}
+
+/** By receipt: a reloaded page can ask again while the save for its predecessor is still running. */
+const runningSaves = new WeakMap<Host, Map<string, Promise<SavedImageResult>>>();
+
+async function saveOnce(
+  host: Host,
+  asset: string,
+  index: number,
+  place: Place,
+  key: string,
+): Promise<SavedImageResult> {
+  const receipt = receiptPath(host, place.folder, key);
+  const running = runningSaves.get(host) ?? new Map();
+  runningSaves.set(host, running);
+  while (running.has(receipt)) await running.get(receipt);
+  const saving = publishedPath(receipt)
+    .then((path) =>
+      path && !place.saveAgain
+        ? { index, ok: true, path, error: '' }
+        : saveResult(host, asset, index, { ...place, receipt }),
+    )
+    .finally(() => running.delete(receipt));
+  running.set(receipt, saving);
+  return saving;
 }
 
 async function saveResult(host: Host, asset: string, index: number, place: Place): Promise<SavedImageResult> {
@@ -90,7 +126,10 @@ async function saveResult(host: Host, asset: string, index: number, place: Place
     stage = source.stage;
     const extension = await source.writeInto(file);
     stage = 'write';
-    return { index, ok: true, path: await publishFile(file, place.name, extension), error: '' };
+    const path = await publishFile(file, place.name, extension, async (chosen) => {
+      if (place.receipt) await writeReceipt(place.receipt, file, chosen);
+    });
+    return { index, ok: true, path, error: '' };
   } catch (error) {
     return saveFailure(index, stage, error);
   } finally {

@@ -39,7 +39,7 @@ beforeEach(async () => {
 });
 afterEach(() => client.close());
 
-test('photos times templates reach their folders across a lost reply and a restart; Vessa 3.5 ignores templates', async () => {
+test('photos times templates reach their folders across a lost reply and a kill while saving; Vessa 3.5 ignores templates', async () => {
   await steps.openDevelopmentPage('detail');
   await inPage().getByLabel('生成方式').selectOption({ label: '自由填写提示词' });
   await inPage('textarea').first().fill('首屏展示商品全貌');
@@ -63,7 +63,9 @@ test('photos times templates reach their folders across a lost reply and a resta
   await inPage('td').getByText('提交失败').waitFor(patiently);
   await button('开始批量生成').waitFor(patiently);
   await screenshots('detail-running');
-  await client.restart();
+  await expect.poll(() => savedFiles().length, { ...patiently, interval: 5 }).toBeGreaterThan(0);
+  await client.kill();
+  await client.start();
   await signInAgain(client);
   await openPage('详情页批量');
   await acknowledge('批量任务完成 5 条，失败 1 条');

@@ -25,7 +25,9 @@ function repeated(items: readonly string[]): [item: string, times: number][] {
 function savingViolations(result: string, saved: readonly SavedPicture[]): string[] {
   const copies = saved.filter((file) => file.picture === result);
   if (copies.length === 0) return [`${result} was paid and never saved`];
-  const paths = copies.filter(({ isWanted, isKnown }) => !isWanted && isKnown).map(({ path }) => path);
+  // A file may be written again only if neither the page nor the host could record it.
+  const isRecorded = ({ isKnown, lacksReceipt }: SavedPicture) => isKnown || !lacksReceipt;
+  const paths = copies.filter((file) => !file.isWanted && isRecorded(file)).map(({ path }) => path);
   // Once the user has chosen another folder, all of them belong there.
   const folders = new Set(paths.map((path) => dirname(path)));
   return folders.size < paths.length ? [`${result} was saved as ${paths.join(' and ')}`] : [];

@@ -169,7 +169,12 @@ export class AgentRunPass {
     const images = [url];
     const pictures = { generationOriginalResultImages: images, resultImages: images };
     this.#change({ ...pictures, status: '保存中', progress: 95, chargedPoints }, isThis);
-    const outcome = await saveResultsForPreview({ images, outputDir: this.#run.outputDir, baseName: id });
+    const outcome = await saveResultsForPreview({
+      images,
+      outputDir: this.#run.outputDir,
+      baseName: id,
+      onceFor: id,
+    });
     this.#assertCurrent();
     cacheResultImages(id, outcome.previewImages, this.#context.accountScope);
     const status = outcome.complete ? '已完成' : '保存失败';

@@ -35,7 +35,7 @@ export const saveLegacyResult = (
       const noted = recordedSavedPaths(record, outputDir, 1);
       const outcome = await saveResultOnce(
         JSON.stringify([list.scope.accountScope, list.businessMode, list.page, id, outputDir, 1]),
-        (savedPaths) => saveResultsForPreview({ images, outputDir, baseName: id, savedPaths }),
+        (savedPaths) => saveResultsForPreview({ images, outputDir, baseName: id, savedPaths, onceFor: id }),
         { savedPaths: noted, byUser: byUser && noted[0] === '' },
       );
       const changes = {

@@ -100,6 +100,8 @@ async function saveResults(
           images: prepared,
           outputDir,
           savedPaths,
+          onceFor: id,
+          saveAgain: options.byUser,
           baseName: saving.resultFiles?.baseName ?? id,
           ...resultFileNaming(saving, count),
         }),

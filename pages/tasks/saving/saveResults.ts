@@ -6,10 +6,12 @@ import type { GenerationTask } from '../records/GenerationTask';
 /** Pictures that are ready to be shown and saved, with what the user should know about how they were made. */
 export type PreparedImages = string[] & { processingNotice?: string };
 
-export interface SaveRequest extends Omit<SaveGeneratedImagesRequest, 'images'> {
+export interface SaveRequest extends Omit<SaveGeneratedImagesRequest, 'images' | 'resultKeys'> {
   images: PreparedImages;
   /** Where an earlier try has saved some of them, one entry an image: only the others are handed over. */
   savedPaths?: readonly string[];
+  /** The request's id: files that an interrupted save has written are not written again, unless `saveAgain`. */
+  onceFor?: string;
 }
 
 export interface SaveOutcome {
@@ -42,7 +44,12 @@ function outcomeOf(savedPaths: string[], results: SavedImageResult[]): SaveOutco
   return { savedPaths, failures, savedCount, expectedCount, complete, failureMessage, results };
 }
 
-async function handToHost({ images, savedPaths = [], ...target }: SaveRequest): Promise<SaveOutcome> {
+async function handToHost({
+  images,
+  savedPaths = [],
+  onceFor,
+  ...target
+}: SaveRequest): Promise<SaveOutcome> {
   const missing = [...images.keys()].filter((index) => !savedPaths[index]);
   const ofMissing = <Value>(values: readonly Value[]) => values.filter((_, index) => !savedPaths[index]);
   const paths = images.map((_, index) => savedPaths[index] || '');
@@ -52,6 +59,7 @@ async function handToHost({ images, savedPaths = [], ...target }: SaveRequest): 
   const reply = await orvanta.saveGeneratedImages({
     ...target,
     images: ofMissing(images),
+    ...(onceFor && { resultKeys: missing.map((index) => `${onceFor} ${index + 1}/${images.length}`) }),
     ...(imageNumbers && { imageNumbers: ofMissing(imageNumbers) }),
     ...(imageBaseNames && { imageBaseNames: ofMissing(imageBaseNames) }),
   });

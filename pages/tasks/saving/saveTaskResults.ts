@@ -62,6 +62,8 @@ export async function saveTaskResults(
   const request = {
     images,
     outputDir,
+    onceFor: id,
+    saveAgain: byUser,
     baseName: `${resultFiles?.baseName ?? usualName}${isNamedAnew ? '_recovered' : ''}`,
     ...resultFileNaming(task, images.length),
   };

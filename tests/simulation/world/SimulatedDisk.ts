@@ -3,6 +3,8 @@ import { codedError } from '../../../host/files/errorCode';
 
 export interface DiskFile {
   bytes: Buffer;
+  /** Differs for every write. */
+  mtimeMs?: number;
   /** Its content would survive a power cut. */
   isSynced: boolean;
 }
@@ -11,7 +13,7 @@ interface DiskEvents {
   /** The time that a write or a sync takes. */
   delay(): Promise<void>;
   /** The code with which the next write fails; empty when it succeeds. */
-  writeError(): string;
+  writeError(path: string): string;
   /** A finished file has got its public name. */
   published(path: string, file: DiskFile): void;
 }
@@ -20,6 +22,7 @@ interface DiskEvents {
 export class SimulatedDisk {
   private readonly files = new Map<string, DiskFile>();
   private readonly events: DiskEvents;
+  private writes = 0;
 
   constructor(events: DiskEvents) {
     this.events = events;
@@ -39,13 +42,21 @@ export class SimulatedDisk {
     this.files.set(path, { bytes, isSynced: true });
   }
 
-  async writeFile(path: string, content: string | Uint8Array | AsyncIterable<Uint8Array>): Promise<void> {
+  async writeFile(
+    path: string,
+    content: string | Uint8Array | AsyncIterable<Uint8Array>,
+    options?: { flush?: boolean },
+  ): Promise<void> {
     const chunks: Uint8Array[] = [];
     if (typeof content === 'string' || content instanceof Uint8Array) chunks.push(Buffer.from(content));
     else for await (const chunk of content) chunks.push(chunk);
-    const code = this.events.writeError();
+    const code = this.events.writeError(path);
     if (code) throw codedError(code, `${code}: ${path}`);
-    this.files.set(path, { bytes: Buffer.concat(chunks), isSynced: false });
+    this.files.set(path, {
+      bytes: Buffer.concat(chunks),
+      mtimeMs: ++this.writes,
+      isSynced: options?.flush === true,
+    });
   }
 
   async readFile(path: string): Promise<Buffer> {
@@ -56,8 +67,9 @@ export class SimulatedDisk {
     await this.writeFile(to, this.get(from).bytes);
   }
 
-  async stat(path: string): Promise<{ size: number }> {
-    return { size: this.get(path).bytes.length };
+  async stat(path: string): Promise<{ size: number; mtimeMs?: number }> {
+    const { bytes, mtimeMs } = this.get(path);
+    return { size: bytes.length, mtimeMs };
   }
 
   async open(path: string) {

@@ -28,6 +28,8 @@ export interface SavedPicture {
   isWanted: boolean;
   /** A page was told where it is, and whoever opened the client next could read it in storage. */
   isKnown: boolean;
+  /** The host could not write into its own folder when it published this file. */
+  lacksReceipt: boolean;
 }
 
 interface World {
@@ -74,7 +76,7 @@ export class SimulatedHost {
   private readonly world: World;
   private readonly disk: SimulatedDisk;
   /** As much of it as that code uses. */
-  private readonly context: HostContext;
+  private context: HostContext;
   /** Counts the host's processes. */
   private run = 0;
   /** When the user last had a task saved, which then belongs to another folder. */
@@ -82,6 +84,7 @@ export class SimulatedHost {
   /** What pages were told, and when they had asked for it. */
   private reported: { file: SavedPicture; at: number }[] = [];
   private tileCount = 0;
+  private ownWriteFailedAt = 0;
 
   constructor(world: World) {
     const { time, chance, network, storage } = world;
@@ -89,7 +92,11 @@ export class SimulatedHost {
     this.world = world;
     this.disk = new SimulatedDisk({
       delay: () => wait(chance.between(1, 200)),
-      writeError: () => (storage.isDiskFull ? 'ENOSPC' : this.fails(0.1) ? 'EIO' : ''),
+      writeError: (path) => {
+        const code = storage.isDiskFull ? 'ENOSPC' : this.fails(0.1) ? 'EIO' : '';
+        if (code && path.startsWith(this.context.userData)) this.ownWriteFailedAt = time.now();
+        return code;
+      },
       published: (path, file) => this.notePublished(path, file),
     });
     enterMachine({
@@ -153,6 +160,8 @@ export class SimulatedHost {
   /** So has the host, in the middle of whatever it did. */
   ended(isPowerLost: boolean): void {
     this.run += 1;
+    // The host keeps its running saves by context.
+    this.context = { ...this.context };
     if (isPowerLost) this.disk.losePower();
     if (this.fails(0.1)) void this.disk.rm(TILES);
   }
@@ -172,6 +181,7 @@ export class SimulatedHost {
       },
       isWanted: isResave(basename(path)),
       isKnown: false,
+      lacksReceipt: this.ownWriteFailedAt === this.world.time.now(),
     });
   }
 

@@ -23,6 +23,7 @@ export const poseSavedMarkerKey = (accountScope: string, mainTaskId: string): st
 interface SaveOrder {
   outputDir: string;
   baseName: string;
+  isAutomatic?: boolean;
   /** Words the outcome. */
   saved(count: number): string;
   incomplete: string;
@@ -38,7 +39,7 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     surroundings.storage.getItem(poseSavedMarkerKey(accountScope, mainTaskId)) === '1';
 
   async function saveResults(task: PoseTask, key: string, order: SaveOrder): Promise<Message> {
-    const { outputDir, baseName, isWanted = () => true } = order;
+    const { outputDir, baseName, isAutomatic, isWanted = () => true } = order;
     try {
       const images = await Promise.all(
         poseResultsOf(task).map((item) => resolvePoseResultUrl(api, task.mainTaskId, item)),
@@ -48,6 +49,8 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
         images,
         outputDir,
         baseName,
+        onceFor: task.mainTaskId,
+        saveAgain: !isAutomatic,
       });
       if (!complete) return { text: failureMessage || order.incomplete, tone: 'error' };
       // Also after a save by hand, or the next start would write a second copy.
@@ -87,6 +90,7 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
       return save(task, {
         outputDir,
         baseName: poseFileBaseName(task.mainTaskId),
+        isAutomatic: true,
         saved: (count) => `已自动保存 ${count} 张图片`,
         incomplete: '自动保存失败，请点击保存结果重试',
       });
