@@ -20,6 +20,7 @@ beforeEach(() => {
     getItem: (key) => values.get(key) ?? null,
     setItem: (key, value) => void values.set(key, value),
     removeItem: (key) => void values.delete(key),
+    key: (index) => [...values.keys()][index] ?? null,
   };
   enterSurroundings(Object.create(surroundings, { storage: { value: storage } }));
   beginAccountScope({ actor_user_id: 1 });

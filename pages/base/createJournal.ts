@@ -6,8 +6,8 @@ import {
   isCurrentAccountScope,
   scopedStorageKey,
 } from './accountScope';
-import { pageWide, surroundings } from './surroundings';
-import { writeVerified } from './writeVerified';
+import { listLength, StoredList } from './StoredList';
+import { pageWide } from './surroundings';
 
 export interface JournalOptions<Entry> {
   /** A string gets the usual account suffix. A function must put the account into the key itself. */
@@ -32,11 +32,17 @@ export interface Journal<Entry> {
   remove(ids: readonly string[], scope: AccountScope): Entry[];
 }
 
-/** The last text read or written under each key, so that unchanged entries are validated only once. */
-const cache = pageWide(() => new Map<string, { text: string; entries: readonly unknown[] }>());
+interface Snapshot<Entry> {
+  list: StoredList;
+  /** The entries in their order, each with its JSON text. */
+  texts: Map<Entry, string>;
+}
+
+/** What was last read or written under each key, so that unchanged entries are validated and serialised only once. */
+const snapshots = pageWide(() => new Map<string, Snapshot<unknown>>());
 
 /**
- * A per-account list of paid requests in page storage, stored as a JSON array. Each write is read back, and no entry
+ * A per-account list of paid requests in page storage, kept as a `StoredList`. Each write is read back, and no entry
  * is ever dropped to make room. Changes take the scope that the caller's operation started with.
  */
 export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<Entry> {
@@ -50,39 +56,44 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
     return entry;
   }
 
-  function read(scope = currentAccountScope()): Entry[] {
+  function load(scope: AccountScope): Snapshot<Entry> {
     const key = keyOf(scope);
-    if (!scope.accountScope) return [];
     try {
-      const text = surroundings.storage.getItem(key) ?? '[]';
-      const cached = cache().get(key);
-      if (cached?.text === text) return [...cached.entries] as Entry[];
-      const stored: Entry[] = frozen(JSON.parse(text));
-      const entries = stored.map((entry) => validated(entry, scope));
+      const known = snapshots().get(key);
+      if (known && !known.list.isStale) return known as Snapshot<Entry>;
+      const list = new StoredList(key);
+      const entries = (list.read() as Entry[]).map((entry) => validated(frozen(entry), scope));
       if (hasDuplicates(entries)) throw new Error('Duplicate id');
-      cache().set(key, { text, entries });
-      return [...entries];
+      const snapshot = { list, texts: new Map(entries.map((entry) => [entry, JSON.stringify(entry)])) };
+      snapshots().set(key, snapshot);
+      return snapshot;
     } catch (cause) {
       throw new UserRefusal(messages.unreadable, { cause });
     }
   }
 
+  function read(scope = currentAccountScope()): Entry[] {
+    return scope.accountScope ? [...load(scope).texts.keys()] : [];
+  }
+
   function write(entries: readonly Entry[], scope: AccountScope): Entry[] {
     if (!isCurrentAccountScope(scope)) throw new UserRefusal(messages.accountSwitched);
     // Also refuses to overwrite a list that can't be read.
-    const before = read(scope);
-    const stored = entries.map((entry) =>
-      before.includes(entry) ? entry : validated(frozen(JSON.parse(JSON.stringify(entry))), scope),
-    );
+    const snapshot = load(scope);
+    const next = entries.map((entry): [Entry, string] => {
+      const known = snapshot.texts.get(entry);
+      const text = known ?? JSON.stringify(entry);
+      return [known ? entry : validated(frozen(JSON.parse(text)), scope), text];
+    });
+    const stored = next.map(([entry]) => entry);
+    const texts = next.map(([, text]) => text);
     if (hasDuplicates(stored)) throw new UserRefusal(messages.notSaved);
-    const text = JSON.stringify(stored);
-    const isOverLimit = text.length > limit.characters || stored.length > (limit.entries ?? Infinity);
+    const isOverLimit = listLength(texts) > limit.characters || stored.length > (limit.entries ?? Infinity);
     // A list that is over the limit can still shrink.
-    if (isOverLimit && stored.length >= before.length) throw new UserRefusal(messages.full);
-    const key = keyOf(scope);
-    writeVerified(key, text, messages.notSaved);
-    cache().set(key, { text, entries: stored });
-    return [...stored];
+    if (isOverLimit && stored.length >= snapshot.texts.size) throw new UserRefusal(messages.full);
+    if (!snapshot.list.write(texts)) throw new UserRefusal(messages.notSaved);
+    snapshot.texts = new Map(next);
+    return stored;
   }
 
   return {

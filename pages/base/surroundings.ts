@@ -19,7 +19,7 @@ export interface Surroundings {
   readonly events: EventTarget;
 }
 
-export type PageStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
+export type PageStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem' | 'key'>;
 
 const browser: Surroundings = {
   now: () => Date.now(),

@@ -5,9 +5,9 @@ import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { cardState } from '../../pages/tasks/cards/cardState';
-import type { GenerationTask } from '../../pages/tasks/records/GenerationTask';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
+import { storedTasks } from './storedTasks';
 import { submissions } from './submissions';
 
 // A long run: ORVX_LONG_TESTS=1 npx vitest run --project client kills
@@ -36,8 +36,7 @@ const stored = () =>
   client.page.evaluate(() => Object.entries(localStorage) as [key: string, text: string][]);
 
 async function cards(prompt: string) {
-  const [, text = '[]'] = (await stored()).find(([key]) => key.startsWith('orvx.generation.tasks.v2:')) ?? [];
-  const tasks: GenerationTask[] = JSON.parse(text);
+  const tasks = await storedTasks(client);
   return tasks.filter(({ details }) => details?.generationDraftKey?.includes(prompt)).map(cardState);
 }
 

@@ -151,6 +151,23 @@ it.each<[string, (text: string) => string, string, boolean]>([
   expect(hasLostTasks()).toBe(false);
 });
 
+it.each<[string, string, (text: string) => string | null, string, boolean]>([
+  ['its array is cut short', '', (text) => text.slice(0, 3), 'abc', false],
+  ['its array is garbled', '', () => 'x', 'abc', true],
+  ['a record is cut short', ':item:2', (text) => text.slice(0, -1), 'ac', true],
+  ['a record is missing', ':item:2', () => null, 'ac', true],
+])('recovers the complete records of a long list when %s', (_, suffix, damage, kept, hasLosses) => {
+  writeGenerationTasks([...'abc'].map((id) => aTask({ id, message: 'x'.repeat(20_000) })));
+  const { storage } = openTestPage(surroundings.storage);
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY) + suffix;
+  const damaged = damage(storage.getItem(key) ?? '');
+  if (damaged === null) storage.removeItem(key);
+  else storage.setItem(key, damaged);
+  expect(ids().sort().join('')).toBe(kept);
+  openTestPage(storage);
+  expect([ids().sort().join(''), hasLostTasks()]).toEqual([kept, hasLosses]);
+});
+
 it('shows the end of a request that took days, in the list and to its journal', () => {
   const createdAt = ago(72 * HOUR);
   upsertGenerationTask(aTask({ id: 'own', taskId: 'image_1', status: '生成中', createdAt }));

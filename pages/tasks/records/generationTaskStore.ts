@@ -142,7 +142,7 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
 }
 
 /**
- * Many new records at the cost of one: each write is of the whole list. What they say must be read back later, before
+ * Stores many changes in one write. What they say must be read back later, before
  * anything paid relies on it.
  */
 export const writeTogether = <Result>(write: () => Result): Result =>

@@ -2,6 +2,11 @@ import { record } from '../../../contracts/values/records';
 import type { GenerationTask } from './GenerationTask';
 import { readStoredTask } from './readStoredTask';
 
+interface Salvage {
+  tasks: GenerationTask[];
+  hasLosses: boolean;
+}
+
 /** Far more than any record; bounds the search for the end of a broken one. */
 const LONGEST_RECORD = 200_000;
 
@@ -30,7 +35,7 @@ function parseTask(text: string): GenerationTask | null {
 }
 
 /** Recovers every complete record from a list that isn't valid JSON, before and after the damage. */
-export function salvageTaskList(text: string): { tasks: GenerationTask[]; hasLosses: boolean } {
+function salvageArray(text: string): Salvage {
   const tasks: GenerationTask[] = [];
   let hasLosses = false;
   let done = 0;
@@ -45,4 +50,28 @@ export function salvageTaskList(text: string): { tasks: GenerationTask[]; hasLos
   }
   const isEndIntact = tasks.length > 0 ? ['', ']'].includes(text.slice(done)) : text === '[';
   return { tasks, hasLosses: hasLosses || !isEndIntact };
+}
+
+/** Recovers the records of a damaged `StoredList`, and names the text that could not be read. */
+export function salvageTaskList({
+  root,
+  items,
+}: {
+  root: string;
+  items: string[];
+}): Salvage & { damaged: string } {
+  const inArray = salvageArray(root);
+  if (items.length === 0) return { ...inArray, damaged: root };
+  const apart = items.map(parseTask);
+  const broken = items.filter((_, index) => !apart[index]);
+  const found = [...inArray.tasks, ...apart.filter((task) => task !== null)];
+  // An interrupted write can leave two versions of a record; the later one comes first.
+  const tasks = found.filter(({ id }, index) => found.findIndex((other) => other.id === id) === index);
+  // The slots are found without their numbers, so an array of numbers that is cut short has lost nothing.
+  const slotCount = /^\[[\d,]*\]?$/.test(root) ? root.split(',').length : Infinity;
+  return {
+    tasks,
+    hasLosses: broken.length > 0 || slotCount > items.length,
+    damaged: [root, ...broken].join('\n'),
+  };
 }

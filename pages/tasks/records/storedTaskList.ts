@@ -1,4 +1,5 @@
 import { recordsIn } from '../../../contracts/values/records';
+import { StoredList } from '../../base/StoredList';
 import { pageWide, surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
@@ -7,14 +8,12 @@ import { readStoredTask } from './readStoredTask';
 import { salvageTaskList } from './salvageTaskList';
 
 /**
- * An account's records as they stand in page storage. Each write is of the whole list, which the browser takes its
- * time over: word of progress waits for company, and only records that have changed are written out anew. All readers
- * share the records, so nobody changes one in place.
+ * An account's records in page storage. Progress is stored and announced with a delay, so that polling a large batch
+ * doesn't write and render for every reply. All readers share the records, so nobody changes one in place.
  */
 
 interface KnownList {
-  /** What stood in storage when it was last looked at. */
-  text?: string | null;
+  stored: StoredList;
   tasks: readonly GenerationTask[];
   /** More than storage has. */
   isAhead?: boolean;
@@ -38,12 +37,10 @@ function asStored(task: GenerationTask): GenerationTask {
   return stored;
 }
 
-/** Null when the text is damaged. */
-function parsed(text: string): GenerationTask[] | null {
+/** Null when the list is damaged. */
+function parsed(stored: StoredList): GenerationTask[] | null {
   try {
-    const list: unknown = JSON.parse(text);
-    if (!Array.isArray(list)) return null;
-    const tasks = recordsIn(list).map(readStoredTask);
+    const tasks = recordsIn(stored.read()).map(readStoredTask);
     return tasks.filter((task) => task !== null).map(asStored);
   } catch {
     return null;
@@ -51,30 +48,29 @@ function parsed(text: string): GenerationTask[] | null {
 }
 
 /** Replaces a damaged list by its complete records. The last damaged text stays beside it, for support. */
-function repair(key: string, list: KnownList, damaged: string): void {
-  const { tasks, hasLosses } = salvageTaskList(damaged);
+function repair(list: KnownList): void {
+  const { key } = list.stored;
+  const { tasks, hasLosses, damaged } = salvageTaskList(list.stored.remains());
   if (hasLosses) markTasksLost(key);
   writeIfRoom(`${key}:damaged`, damaged);
   list.tasks = tasks.map(asStored);
-  write(key, list, list.tasks);
+  write(list, list.tasks);
 }
 
 /** What another window has written meanwhile counts. */
 function listAt(key: string): KnownList {
-  const list = lists().get(key) ?? { tasks: [] };
+  const list = lists().get(key) ?? { stored: new StoredList(key), tasks: [] };
   lists().set(key, list);
-  const text = surroundings.storage.getItem(key);
-  if (text === list.text) return list;
-  const tasks = parsed(text ?? '[]');
-  Object.assign(list, { text, tasks, isAhead: false });
-  if (!tasks) repair(key, list, text ?? '');
+  if (!list.stored.isStale) return list;
+  const tasks = parsed(list.stored);
+  Object.assign(list, { tasks, isAhead: false });
+  if (!tasks) repair(list);
   return list;
 }
 
-function write(key: string, list: KnownList, tasks: readonly GenerationTask[]): boolean {
-  const text = `[${tasks.map((task) => texts.get(task)).join()}]`;
-  if (!writeIfRoom(key, text)) return false;
-  Object.assign(list, { text, tasks, isAhead: false });
+function write(list: KnownList, tasks: readonly GenerationTask[]): boolean {
+  if (!list.stored.write(tasks.map((task) => texts.get(task) ?? JSON.stringify(task)))) return false;
+  Object.assign(list, { tasks, isAhead: false });
   return true;
 }
 
@@ -84,7 +80,7 @@ export const readTaskList = (key: string): readonly GenerationTask[] => listAt(k
 export function storeTaskList(key: string, changed: readonly GenerationTask[]): boolean {
   const list = listAt(key);
   const tasks = changed.map(asStored);
-  if (!list.isHeld) return write(key, list, tasks);
+  if (!list.isHeld) return write(list, tasks);
   Object.assign(list, { tasks, isAhead: true });
   return true;
 }
@@ -112,7 +108,7 @@ export function storeTaskListSoon(
     surroundings.after(STORED_AFTER_MS, () => {
       list.isStoredSoon = false;
       const { isAhead, tasks } = listAt(key);
-      if (isAhead) write(key, list, tasks);
+      if (isAhead) write(list, tasks);
     });
   }
 }
@@ -125,6 +121,6 @@ export function holdTaskList<Result>(key: string, work: () => Result): Result {
     return work();
   } finally {
     list.isHeld = false;
-    if (list.isAhead && !write(key, list, list.tasks)) list.text = undefined;
+    if (list.isAhead && !write(list, list.tasks)) list.stored = new StoredList(key);
   }
 }

@@ -67,7 +67,7 @@ export class LegacyImageRecovery {
   private async pass(): Promise<void> {
     recoverReplayTasks(this.api, this.session).catch(() => {});
     const tasks = loadGenerationTasks();
-    // A killed batch leaves hundreds of these, and each write is of the whole list.
+    // A killed batch leaves hundreds of these.
     writeTogether(() => {
       for (const task of tasks) if (wasNeverSent(task, this.leftBehind.has(task.id))) endUnsent(task);
     });

@@ -40,6 +40,8 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
 
   getItem = (key: string): string | null => this.values.get(key) ?? null;
 
+  key = (index: number): string | null => [...this.values.keys()][index] ?? null;
+
   setItem = (key: string, value: string): void => {
     const growth = value.length - (this.values.get(key)?.length ?? 0);
     if (this.room < Infinity && growth > 0 && this.text.length + growth > this.room) {

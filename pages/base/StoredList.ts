@@ -1,0 +1,110 @@
+import { storageKeys } from './storageKeys';
+import { surroundings } from './surroundings';
+import { writeIfRoom } from './writeIfRoom';
+
+/** Up to this many characters, rewriting a whole list is as cheap as writing one item apart. */
+const INLINE_LIMIT = 32_000;
+
+const isWritten = (key: string, text: string): boolean =>
+  writeIfRoom(key, text) && surroundings.storage.getItem(key) === text;
+
+/** The length of the JSON array of these items. */
+export const listLength = (texts: readonly string[]): number =>
+  texts.reduce((sum, text) => sum + text.length + 1, 1);
+
+/**
+ * A list of JSON objects in page storage, in which a write costs only as much as the items that changed.
+ *
+ * The key holds a JSON array. In a short list its elements are the items. In a long one they are slot numbers, and each
+ * item is stored under `<key>:item:<slot>`. A changed item goes to a new slot before the array is replaced, so a crash
+ * at any point leaves either the old list or the new one.
+ */
+export class StoredList {
+  readonly key: string;
+  /** The array as it was last read or written; undefined before the first read. */
+  private root: string | null | undefined;
+  /** By the item's text. */
+  private slots = new Map<string, number>();
+  private lastSlot = 0;
+  /** A crash between two steps of a write leaves slots that the array doesn't name. */
+  private mayHaveOrphans = true;
+
+  constructor(key: string) {
+    this.key = key;
+  }
+
+  /** True before the first read, and after somebody else has written the list. */
+  get isStale(): boolean {
+    return surroundings.storage.getItem(this.key) !== this.root;
+  }
+
+  /** Throws when the array or one of its items is damaged or missing. */
+  read(): unknown[] {
+    this.root = surroundings.storage.getItem(this.key);
+    this.slots = new Map();
+    this.mayHaveOrphans = true;
+    const elements: unknown = JSON.parse(this.root ?? '[]');
+    if (!Array.isArray(elements)) throw new Error('Not a list');
+    return elements.map((element) =>
+      typeof element === 'number' ? JSON.parse(this.load(element)) : element,
+    );
+  }
+
+  /** For a list that `read` refused: the array's text, and the text of every slot, last written first. */
+  remains(): { root: string; items: string[] } {
+    const items = this.storedSlots()
+      .sort((a, b) => b - a)
+      .map((slot) => this.load(slot));
+    return { root: this.root ?? '', items };
+  }
+
+  /** Replaces the list that was last read, and reads it back. False when storage refuses; nothing has changed then. */
+  write(texts: readonly string[]): boolean {
+    if (this.mayHaveOrphans) this.removeOrphans();
+    const isLong = listLength(texts) > INLINE_LIMIT;
+    if (this.commit(texts, () => isLong)) return true;
+    // Moving unchanged items needs room for both copies. Without moving them, a removal always fits.
+    const hasSlot = (text: string) => this.slots.has(text);
+    return texts.some((text) => hasSlot(text) !== isLong) && this.commit(texts, hasSlot);
+  }
+
+  private commit(texts: readonly string[], isApart: (text: string) => boolean): boolean {
+    const slots = new Map<string, number>();
+    for (const text of new Set(texts.filter(isApart)))
+      slots.set(text, this.slots.get(text) ?? ++this.lastSlot);
+    const added = [...slots].filter(([text]) => !this.slots.has(text));
+    const root = `[${texts.map((text) => slots.get(text) ?? text).join()}]`;
+    const isStored =
+      added.every(([text, slot]) => isWritten(this.slotKey(slot), text)) && isWritten(this.key, root);
+    const unused = isStored ? [...this.slots].filter(([text]) => !slots.has(text)) : added;
+    if (isStored) Object.assign(this, { root, slots });
+    for (const [, slot] of unused) surroundings.storage.removeItem(this.slotKey(slot));
+    return isStored;
+  }
+
+  private removeOrphans(): void {
+    const used = new Set(this.slots.values());
+    for (const slot of this.storedSlots()) {
+      if (!used.has(slot)) surroundings.storage.removeItem(this.slotKey(slot));
+    }
+    this.mayHaveOrphans = false;
+  }
+
+  private load(slot: number): string {
+    const text = surroundings.storage.getItem(this.slotKey(slot)) ?? '';
+    this.slots.set(text, slot);
+    this.lastSlot = Math.max(this.lastSlot, slot);
+    return text;
+  }
+
+  private storedSlots(): number[] {
+    const prefix = this.slotKey('');
+    return storageKeys(prefix)
+      .map((key) => Number(key.slice(prefix.length)))
+      .filter(Number.isSafeInteger);
+  }
+
+  private slotKey(slot: number | ''): string {
+    return `${this.key}:item:${slot}`;
+  }
+}
