@@ -112,3 +112,17 @@ test('the refresh saves an open task once, and leaves claimed and failed ones al
   await refresh();
   expect(host.requests.map(({ outputDir }) => outputDir)).toEqual(['/open']);
 });
+
+test('the refresh saves the paid pictures of a task that failed in part', async () => {
+  const task = aTask({
+    page: 'multi_image',
+    taskId: 'image_1',
+    status: '生成中',
+    selectedClientModel: 'image_gpt',
+    outputCount: '2',
+  });
+  upsertGenerationTask(task);
+  const queryTask = async () => ({ data: { task_id: 'image_1', status: 'failed', result_urls: [RESULT] } });
+  await advanceOpenTasks({ ...context, api: { ...context.api, queryTask }, byUser: false });
+  expect([host.saved.length, storedTask(task.id)?.status]).toEqual([1, '部分完成']);
+});

@@ -21,6 +21,12 @@ import { saveTerminalReceipt } from './saveTerminalReceipt';
 
 const MODEL = 'image_gpt_2_5';
 
+const texts = {
+  failed: '生成失败，请稍后重试',
+  notWritten: '历史结果尚未完整写入，请保留原请求后重试保存',
+  kept: '原任务已保留，请重试保存，不必重新生成',
+};
+
 export const isGpt25Task = ({ regenerateRequest: request }: GenerationTask): boolean =>
   request?.submitMethod === 'generation-v2' && request.payload.model === MODEL;
 
@@ -51,7 +57,7 @@ export async function resaveGpt25Task(context: ResaveContext, task: GenerationTa
     const urls = receipt.data.result_urls;
     const count = isCollage ? displayCount(task) : urls.length;
     return saveTerminalReceipt(context, { ...(storedTask(id) ?? task), outputDir }, receipt, {
-      failureMessage: '生成失败，请稍后重试',
+      texts,
       async images() {
         if (prepared?.length === count) return [...prepared];
         const images = isCollage ? await slicedImagesFromResult(receipt, sliceSpecForStoredTask(task)) : urls;

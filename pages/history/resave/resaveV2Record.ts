@@ -100,7 +100,11 @@ export async function resaveV2Record(
       ...(isImage && { selectedClientModel: model }),
     };
     return saveTerminalReceipt(context, task, receipt, {
-      failureMessage: publicTaskFailureMessage(reply),
+      texts: {
+        failed: publicTaskFailureMessage(reply),
+        notWritten: '历史结果尚未完整写入，请保留原任务后重试保存',
+        kept: '原任务与输出索引已保留，请重试保存',
+      },
       images: async () => receipt.data.result_urls,
     });
   });

@@ -19,7 +19,7 @@ import type { Message } from '../../ui/Tone';
 import { assertCurrent, type ResaveContext, saveHistoryImages, saveNotice } from './ResaveContext';
 
 /** Writes a generation-v2 record to the task list and, while the request is open there, to its page's journal. */
-function createRecordWriter(context: ResaveContext, task: GenerationTask) {
+function createRecordWriter(context: ResaveContext, task: GenerationTask, notWritten: string) {
   const { id, businessMode } = task;
   const scope = currentAccountScope();
   const workflow = pendingWorkflowForTask(task);
@@ -42,7 +42,7 @@ function createRecordWriter(context: ResaveContext, task: GenerationTask) {
           of?.generationPreparedResultImages,
         ]);
       if (facts(storedTask(id)) === facts(record)) return record;
-      throw new UserRefusal('历史结果尚未完整写入，请保留原请求后重试保存');
+      throw new UserRefusal(notWritten);
     },
     /** Without this the request's page would save the results a second time. */
     closeJournal(): void {
@@ -57,9 +57,13 @@ export async function saveTerminalReceipt(
   context: ResaveContext,
   task: GenerationTask,
   receipt: GenerationV2TerminalReceipt,
-  options: { failureMessage: string; images(): Promise<PreparedImages> },
+  options: {
+    texts: { failed: string; notWritten: string; kept: string };
+    images(): Promise<PreparedImages>;
+  },
 ): Promise<Message> {
-  const { write, closeJournal } = createRecordWriter(context, task);
+  const { texts } = options;
+  const { write, closeJournal } = createRecordWriter(context, task, texts.notWritten);
   const { result_urls: urls, outputs } = receipt.data;
   const ended = {
     progress: 100,
@@ -68,9 +72,9 @@ export async function saveTerminalReceipt(
     chargedPoints: pointsValueText(receipt.charged_points) || task.chargedPoints,
   };
   if (receipt.status === 'failed') {
-    write({ ...ended, status: '生成失败', message: options.failureMessage });
+    write({ ...ended, status: '生成失败', message: texts.failed });
     closeJournal();
-    return { text: options.failureMessage, tone: 'error' };
+    return { text: texts.failed, tone: 'error' };
   }
   if (!generationV2TerminalReceiptHasResults(receipt)) {
     write({ ...ended, status: '等待恢复', message: '结果同步中' });
@@ -104,7 +108,7 @@ export async function saveTerminalReceipt(
   } catch (error) {
     write({
       status: '保存失败',
-      message: `${customerMessage(error)}；原任务已保留，请重试保存，不必重新生成`,
+      message: `${customerMessage(error)}；${texts.kept}`,
     });
     throw error;
   }

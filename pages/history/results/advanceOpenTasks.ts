@@ -1,11 +1,12 @@
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import { pointsOf } from '../../tasks/legacy/followTask';
+import { settleLegacyTask } from '../../tasks/legacy/settleLegacyTask';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
-import { publicTaskFailureMessage, publicTaskStatus, statusProgress } from '../../tasks/records/taskDisplay';
+import { publicTaskStatus, statusProgress } from '../../tasks/records/taskDisplay';
 import { restoreCompletedStoredTask } from '../../tasks/saving/sliceResults';
 import { type ResaveContext, withSaveClaim } from '../resave/ResaveContext';
 import { isGpt25Task } from '../resave/resaveGpt25Task';
@@ -42,13 +43,11 @@ async function advance(context: ResaveContext, underway: TaskUnderway): Promise<
   if (isTaskDone(status) || (!status && resultUrlsFromResponse(reply).length > 0)) {
     return withSaveClaim(task, () => restoreCompletedStoredTask(task, reply, { isStillWanted }));
   }
+  underway.note(pointsOf(reply, task));
+  // Some models charge for the pictures that a failed task has delivered, and those are saved.
+  if (isTaskFailed(status)) return settleLegacyTask(underway, reply);
   const word = publicTaskStatus(status);
-  underway.note({
-    ...pointsOf(reply, task),
-    ...(isTaskFailed(status)
-      ? { status: '生成失败', progress: 100, message: publicTaskFailureMessage(reply) }
-      : { status: word, progress: statusProgress(word, task.progress), message: word }),
-  });
+  underway.note({ status: word, progress: statusProgress(word, task.progress), message: word });
 }
 
 /** Queries each unfinished task that no page is working on, once, and saves those that have finished. */
