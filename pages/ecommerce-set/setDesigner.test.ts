@@ -6,12 +6,14 @@ import { createApiClient } from '../api/ApiClient';
 import { fakeService, SERVICE } from '../api/testing/fakeService';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
+import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
 import { aTask } from '../tasks/testing/aTask';
 import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
-import { resaveSetRecords } from './records/saveSetResults';
+import { restoreSetRecord } from './records/followSetRecords';
+import { resaveSetRecords, saveWholeSetV2 } from './records/saveSetResults';
 import type { EcommerceSetPendingRequest } from './requests/EcommerceSetPendingRequest';
 import { stopForegroundWait } from './requests/followSetRequest';
 import {
@@ -105,6 +107,9 @@ const storedRequest = (
   deadlineAt: 0,
   ...fields,
 });
+
+const setRecord = (fields: Partial<GenerationTask>): GenerationTask =>
+  aTask({ page: 'ecommerce_set_designer', ownerKey: '7', taskId: undefined, outputDir: '/out', ...fields });
 
 test('a slow analysis survives an interruption, a stopped wait and its deadline, and is sent once', async () => {
   const designer = signIn();
@@ -229,9 +234,7 @@ test.each<[string, Partial<EcommerceSetPendingRequest>, [number, unknown], numbe
 test('a whole-set request of an earlier version is followed to its end and saved once', async () => {
   const first = signIn();
   first.stop();
-  upsertGenerationTask(
-    aTask({ id: 'w', page: 'ecommerce_set_designer', ownerKey: '7', taskId: undefined, outputDir: '/out' }),
-  );
+  upsertGenerationTask(setRecord({ id: 'w' }));
   const request = storedRequest(first, { kind: 'generation', localTaskId: 'w' });
   values.set(ECOMMERCE_SET_PENDING_KEY, JSON.stringify({ ...request, task_id: ' g1 ' }));
   const made = [1, 2, 4].map((index) => ({ index, image_url: url(index) }));
@@ -244,6 +247,65 @@ test('a whole-set request of an earlier version is followed to its end and saved
   expect(designer.state).toMatchObject({ phase: 'partial_success', pending: null });
   expect(saves).toMatchObject([{ subDirs: ['商品套图_w'], imageNumbers: [1, 2, 4] }]);
   expect(storedTask('w')).toMatchObject({ status: '部分成功', details: { 自动保存: '成功' } });
+});
+
+test('a parked whole-set request is saved in the background, and then unparked', async () => {
+  const designer = signIn();
+  await pass();
+  upsertGenerationTask(setRecord({ id: 'w' }));
+  parkSetRequest(storedRequest(designer, { kind: 'generation', taskId: 'g1', localTaskId: 'w' }));
+  const made = items.map(({ index }) => ({ index, image_url: url(index) }));
+  service.answers['GET /client/ecommerce-set/tasks/g1'] = [200, { status: 'succeeded', items: made }];
+  await pass(45_000);
+  expect(saves).toMatchObject([{ imageNumbers: [1, 2, 3, 4] }]);
+  expect([storedTask('w')?.status, listParkedSetRequests('7')]).toEqual(['已完成', []]);
+});
+
+test('a redo that an earlier version left open is polled, saved once and shown in its set', async () => {
+  beginAccountScope({ actor_user_id: 7 });
+  const spec = { count: 4, mode: 'main_image_set', format: 'jpeg', resolution: '1K' };
+  const results = { 1: { status: 'succeeded', url: url(1) } };
+  const preview = JSON.stringify({ version: 1, index: 2, results, spec });
+  upsertGenerationTask(setRecord({ id: 'r', details: { ecommerceRegenerationPreview: preview } }));
+  upsertGenerationTask(
+    setRecord({
+      id: 'r-1',
+      generationBatchId: 'r',
+      taskId: 'image_9',
+      status: '生成中',
+      details: { 结果序号: '2/4' },
+      regenerateRequest: { submitMethod: 'generation', payload: {} },
+    }),
+  );
+  const done = { task_id: 'image_9', status: 'completed', result_urls: [url(9)] };
+  service.answers['GET /client/generation/tasks/image_9'] = [200, done];
+  const designer = openPage(7, 'domestic');
+  await pass(65_000);
+  expect(saves).toMatchObject([{ images: [url(9)], imageNumbers: [2] }]);
+  expect(designer.state).toMatchObject({
+    phase: 'all_success',
+    submissionGuard: '',
+    results: { 1: { url: url(1) }, 2: { status: 'succeeded' } },
+  });
+});
+
+test('a generation-v2 set of an earlier version is shown by image number, and saved again', async () => {
+  const designer = signIn();
+  upsertGenerationTask(
+    setRecord({
+      id: 'v',
+      taskId: 'v2_v',
+      generationRoute: 'v2',
+      status: '部分完成',
+      resultImages: [url(1), url(3)],
+      generationResultIndexes: [0, 2],
+      regenerateRequest: { submitMethod: 'generation-v2', payload: { items: items.slice(0, 3) } },
+    }),
+  );
+  for (const record of designer.state.records) restoreSetRecord(designer, record);
+  expect(designer.state.results).toMatchObject({ 2: { status: 'failed' }, 3: { url: url(3) } });
+  await saveWholeSetV2(designer);
+  expect(saves).toMatchObject([{ subDirs: ['商品套图_v'], imageNumbers: [1, 3] }]);
 });
 
 test('typed prompts survive a smaller count and a restart', () => {
