@@ -24,3 +24,9 @@ it('a result of two tasks is one card, its copy in the library another', () => {
     ['a-0', '商品主图-1'],
   ]);
 });
+
+it('a saved video result is a video, although its address has no extension', () => {
+  const resultImages = ['orvx-local://preview/L2EvYi5tcDQ'];
+  const task = { id: 'a', businessMode: 'domestic', workspace: '视频生成', page: 'video' } as const;
+  expect(generatedAssetsFromTask({ ...task, resultImages })).toMatchObject([{ kind: 'video' }]);
+});

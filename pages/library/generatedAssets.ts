@@ -4,6 +4,8 @@ import type { LocalAssetItem } from './localAssets';
 /** A task's results, as assets. */
 export function generatedAssetsFromTask(task: GenerationTask): LocalAssetItem[] {
   const { id, taskId, page = '', workspace, createdAt, updatedAt } = task;
+  // The address of a saved file has no extension to tell a video by.
+  const isVideo = page === 'video' || task.regenerateRequest?.payload.workspace === 'video';
   return (task.resultImages ?? []).map((url, index) => {
     const name = `${task.title || workspace || '生成资产'}-${index + 1}`;
     return {
@@ -11,7 +13,7 @@ export function generatedAssetsFromTask(task: GenerationTask): LocalAssetItem[] 
       type: 'generated_result',
       name,
       originalFileName: name,
-      kind: assetKindFromUrl(url),
+      kind: isVideo ? 'video' : assetKindFromUrl(url),
       source: 'generated',
       url,
       previewUrl: url,
