@@ -73,15 +73,19 @@ export class GenerationRuns {
     if (this.getState().step === 'refused') this.store.setState({ step: 'following' }, true);
   }
 
+  /** Records a press. Ignored presses count too: the answer can arrive between the two clicks of a double click. */
+  isSecondClick(): boolean {
+    const previous = this.lastPressAt;
+    this.lastPressAt = surroundings.now();
+    return Math.abs(this.lastPressAt - previous) < DOUBLE_CLICK_MS;
+  }
+
   /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
   async run(order: GenerationOrder): Promise<void> {
     const isSending = this.getState().step === 'sending';
     const refusal = isSending ? '' : orderRefusal(order);
     if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
-    // Ignored presses count too: the answer can arrive between the two clicks of a double click.
-    const isSecondClick = Math.abs(surroundings.now() - this.lastPressAt) < DOUBLE_CLICK_MS;
-    this.lastPressAt = surroundings.now();
-    if (isSending || isSecondClick) return;
+    if (this.isSecondClick() || isSending) return;
     const { id, answered } = sendLegacyGeneration(this.api, order);
     this.store.setState({ step: 'sending', id }, true);
     const { step, message } = await answered;

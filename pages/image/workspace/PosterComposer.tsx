@@ -102,7 +102,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
           </p>
         </>
       }
-      onContinuePreparedRequest={isContinued ? () => void runner.beginQuote(refuseNewRequests) : undefined}
+      onContinuePreparedRequest={isContinued ? () => state.sendV2(refuseNewRequests) : undefined}
       onSubmit={({ prompt }, images) =>
         state.runGenerationTask(
           { prompt, params: { 输出比例: ratio, 分辨率: resolution } },

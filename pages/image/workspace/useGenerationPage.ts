@@ -9,6 +9,7 @@ import { initialOutputDir, rememberedOutputDir } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
 import type { FormValues } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
@@ -93,7 +94,12 @@ export function useGenerationPage({
       change(...values);
     };
 
+  const sendV2 = (build: BuildRequests) => {
+    if (!runs.isSecondClick()) void runner.beginQuote(build);
+  };
+
   return {
+    sendV2,
     materials,
     choice,
     videoModel,
@@ -135,7 +141,7 @@ export function useGenerationPage({
         session,
       };
       setOutputDir(folder);
-      if (isV2) void runner.beginQuote(async () => [await prepareV2QuoteRequest(apiClient, order, tier)]);
+      if (isV2) sendV2(async () => [await prepareV2QuoteRequest(apiClient, order, tier)]);
       else void runs.run(order);
     },
   };
