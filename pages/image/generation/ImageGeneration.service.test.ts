@@ -111,6 +111,17 @@ test('a request that a restart kept from leaving waits, and the same form contin
   page.close();
 });
 
+test('a failed quote says why, and the next click continues the same request', async () => {
+  await practice.order('httpStatus', 502, { match: { path: '/client/generation-v2/quote' } });
+  const page = openPage(memoryStorage(), NEWEST);
+  await page.press();
+  const [failed] = cards();
+  expect(cards()).toMatchObject([{ status: '生成准备失败' }]);
+  await page.press();
+  await vi.waitFor(() => expect(cards()).toMatchObject([{ id: failed?.id, status: '已完成' }]));
+  page.close();
+});
+
 test('killed at any moment, the newest model is not paid twice, and nothing paid is lost', async () => {
   for (let moment = 1; ; moment += 1) {
     await practice.reset();

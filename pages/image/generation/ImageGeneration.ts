@@ -58,10 +58,10 @@ export class ImageGeneration {
   constructor(api: ApiClient, businessMode: BusinessMode) {
     this.api = api;
     this.businessMode = businessMode;
-    this.vessa35 = new Vessa35Requests(api, businessMode, {
-      onCapability: (capability) => this.change({ capability }),
-      onPending: (pending) => this.change({ pending }),
-      onProblem: (problem) => this.tell(problem, 'error'),
+    this.vessa35 = new Vessa35Requests(api, businessMode, (message) => this.tell(message, 'error'));
+    this.vessa35.workflow.subscribe(({ capability, pending }, earlier) => {
+      if (capability !== earlier.capability) this.change({ capability });
+      if (pending !== earlier.pending) this.change({ pending });
     });
   }
 
@@ -78,12 +78,12 @@ export class ImageGeneration {
   stop(): void {
     this.isOpen = false;
     surroundings.events.removeEventListener(TASK_STORE_CHANGE_EVENT, this.followStore);
-    this.vessa35.stop();
+    this.vessa35.workflow.stop();
   }
 
   /** What was said about the last press is over, and what is still being prepared for Vessa 3.5 is not sent. */
   formChanged = (): void => {
-    this.vessa35.formChanged();
+    this.vessa35.workflow.invalidateQuote();
     if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noMessage });
   };
 
@@ -106,7 +106,7 @@ export class ImageGeneration {
 
   cancelUnsent = (): void => {
     this.tell('已取消尚未提交的请求', 'neutral');
-    this.vessa35.cancelUnsent();
+    void this.vessa35.workflow.cancelPending();
   };
 
   /** Saves the selected pictures once more, into their task's folder; `folder` stands in when it has none. */
@@ -148,7 +148,7 @@ export class ImageGeneration {
     const isSame = (tasks: readonly GenerationTask[]) => pendingTasksForDraft(tasks, orderKey(order));
     const open = isSame(pageTasks('multi_image', this.businessMode)).find(mayHaveLeft);
     if (open) {
-      this.vessa35.askNow(open.id);
+      void this.vessa35.workflow.askNow(open.id);
       return this.tell('这份图片任务正在处理，结果会自动更新', 'working');
     }
     const isVessa35 = order.form.model === 'image_gpt_2_5';

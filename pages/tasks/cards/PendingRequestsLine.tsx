@@ -10,16 +10,21 @@ interface PendingRequestsLineProps {
   /** Gives up those that were never sent. */
   onCancel(): void;
   disabled?: boolean;
+  /** Follows the count while a sent request is open. */
+  suffix?: string;
 }
 
 /** How many requests of a page are open. For as long as one of them was never sent, it can be given up here. */
-export function PendingRequestsLine({ pending, onCancel, disabled }: PendingRequestsLineProps) {
+export function PendingRequestsLine({ pending, onCancel, disabled, suffix }: PendingRequestsLineProps) {
   if (pending.length === 0) return null;
   const hasUnsent = pending.some(isUnsent);
+  const hasSent = !pending.every(isUnsent);
   return (
     <div className={styles.line}>
-      {!pending.every(isUnsent) && <Ring small />}
-      <span role="status">{pending.length} 个任务处理中</span>
+      {hasSent && <Ring small />}
+      <span role="status">
+        {pending.length} 个任务处理中{hasSent && suffix}
+      </span>
       {hasUnsent && (
         <Button look="quiet" size="small" disabled={disabled} onClick={onCancel}>
           取消未提交请求

@@ -216,6 +216,9 @@ test('single pictures of an image set are made side by side, each once', async (
   expect(workflow.getState().pending.map(({ taskId }) => taskId)).toEqual(['v2_a', 'v2_b']);
   await single('b');
   expect(workflow.getState().message).toBe('这张图片仍有处理中任务，系统会继续查询原请求');
+  const poster = open();
+  await poster.beginQuote(async () => [aPendingRequest()], { independentKey: 'c' });
+  expect(poster.getState().message).toBe('当前工作流不支持独立单张请求');
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
 });
 

@@ -22,7 +22,7 @@ import {
   type ImageRequestCoordinator,
   type QuoteReview,
 } from './createImageRequestCoordinator';
-import type { ImageCalls, ImageRequestContext } from './ImageRequestContext';
+import type { ImageCalls, ImageRequestContext, ImageRequestTexts } from './ImageRequestContext';
 import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
 import { ImageRequestList } from './ImageRequestList';
 import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
@@ -34,6 +34,7 @@ import {
   type BatchHandoff,
   emptyState,
   type QuoteOptions,
+  type SendFailure,
   type WorkflowPage,
   type WorkflowState,
 } from './WorkflowState';
@@ -72,14 +73,15 @@ export class GenerationV2Workflow {
     apiClient: ImageCalls;
     businessMode: BusinessMode;
     pendingWorkflow: ImageWorkflow;
+    texts?: ImageRequestTexts;
     page: () => WorkflowPage;
   }) {
-    const { apiClient: api, businessMode, pendingWorkflow: workflow, page } = options;
+    const { apiClient: api, businessMode, pendingWorkflow: workflow, texts, page } = options;
     const scope = currentAccountScope();
     this.page = page;
     this.preview = new ResultPreview(page);
     this.list = new ImageRequestList({ businessMode, workflow, scope, isOpen: () => this.isStarted });
-    this.desk = { api, list: this.list, report: this.report };
+    this.desk = { api, list: this.list, report: this.report, texts };
     this.capabilities = new CapabilityWatch(api, capabilityWorkflowOf(workflow), (capability) =>
       this.change({ capability }),
     );
@@ -122,11 +124,43 @@ export class GenerationV2Workflow {
     return this.operate('preparing', async () => {
       assertDraftUnsent(this.list, draftKey);
       const revision = this.page().draftRevisionRef.current;
-      if (!(await this.capabilities.check())) throw new UserRefusal('服务端能力不可用，尚未提交生成');
+      await this.assertAvailable();
       const requests = await chooseFormRequests(this.list, build, draftKey);
       return this.quoteAndSend(this.coordinator, requests, revision, quoteOnly);
     });
   };
+
+  /**
+   * Prices and sends the journalled request of this id, or else the one that `build` makes. Unlike `beginQuote` it
+   * accepts a form whose earlier request is still running, and leaves a failure to the caller.
+   */
+  sendRequest = async (
+    id: string,
+    build: () => Promise<PendingImageRequest>,
+  ): Promise<SendFailure | null> => {
+    const { draftRevisionRef } = this.page();
+    const revision = draftRevisionRef.current;
+    const failure = (error?: unknown) => ({ error, hasFormChanged: revision !== draftRevisionRef.current });
+    const result = await this.operate('preparing', async () => {
+      try {
+        await this.assertAvailable();
+        await this.quoteAndSend(this.coordinator, [this.list.find(id) ?? (await build())], revision);
+        return null;
+      } catch (error) {
+        return failure(error);
+      }
+    });
+    return result === undefined ? failure() : result;
+  };
+
+  /** Undefined when the journal can't be read, or belongs to a closed page or another account. */
+  isJournalled(id: string): boolean | undefined {
+    try {
+      return this.list.find(id) !== undefined;
+    } catch {
+      return undefined;
+    }
+  }
 
   confirmQuote = async (): Promise<void> => {
     await this.operate('preparing', async () => {
@@ -156,6 +190,9 @@ export class GenerationV2Workflow {
       this.quoteAndSend(this.coordinator, requests, revision, quoteOnly),
     );
   };
+
+  /** Polls or looks up a sent request at once. */
+  askNow = (id: string): Promise<void> => this.follower.followAnew([id]);
 
   /** Gives up what was never sent. What was sent may cost points, and is followed to its end. */
   cancelPending = (ids?: readonly string[]): Promise<void> =>
@@ -218,7 +255,9 @@ export class GenerationV2Workflow {
     try {
       return await step();
     } catch (error) {
-      this.change({ message: errorText(error) || '原任务暂不能继续，系统会继续查询', tone: 'error' });
+      const message = errorText(error) || '原任务暂不能继续，系统会继续查询';
+      this.change({ message, tone: 'error' });
+      if (this.list.isCurrent) this.page().onError?.(message);
       return undefined;
     }
   }
@@ -243,6 +282,10 @@ export class GenerationV2Workflow {
     this.change({ busy: false });
     await this.takeUp();
     return result;
+  }
+
+  private async assertAvailable(): Promise<void> {
+    if (!(await this.capabilities.check())) throw new UserRefusal('服务端能力不可用，尚未提交生成');
   }
 
   private refresh(): Promise<void> {
@@ -292,7 +335,7 @@ export class GenerationV2Workflow {
 
   private dropUnsent(ids?: readonly string[]): void {
     const unsent = this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
-    this.list.drop(unsent, '已取消生成', '未提交生成，已取消此请求');
+    this.list.drop(unsent, '已取消生成', this.desk.texts?.cancelled ?? '未提交生成，已取消此请求');
     this.change({ review: null, message: '已取消未提交的生成请求', tone: 'neutral' });
   }
 

@@ -21,6 +21,7 @@ export interface ImageRequestTexts {
   quoteChanged: string;
   unverified: string;
   rejected: string;
+  cancelled: string;
   failed(receipt: unknown): string;
 }
 

@@ -11,7 +11,15 @@ export interface WorkflowPage extends PreviewOptions {
   /** Raised by the page whenever its form changes. */
   draftRevisionRef: { current: number };
   onEvent?(event: TaskLifecycleEvent): void;
+  /** Receives the failures that become `message`, for a page that shows nothing else of it. */
+  onError?(message: string): void;
   prepareResult?: PrepareResult;
+}
+
+/** Why `sendRequest` stopped. */
+export interface SendFailure {
+  error: unknown;
+  hasFormChanged: boolean;
 }
 
 export interface WorkflowState {

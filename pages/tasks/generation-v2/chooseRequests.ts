@@ -55,6 +55,7 @@ export async function chooseSingleRequest(
   build: BuildRequests,
   key: string,
 ): Promise<PendingImageRequest[]> {
+  if (list.workflow.page !== 'ecommerce_set_designer') throw new UserRefusal('当前工作流不支持独立单张请求');
   const isOwn = (entry: GenerationTask) => singlePictureKey(entry) === key;
   const earlier = list.read().filter(isOwn);
   if (earlier.some(isSent)) throw new UserRefusal('这张图片仍有处理中任务，系统会继续查询原请求');
