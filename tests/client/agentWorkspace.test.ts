@@ -97,6 +97,14 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
   expect(await submissions(client, '这只杯子')).toEqual([PAID_ONCE, PAID_ONCE, PAID_ONCE]);
 });
 
+test('after a lost reply the turn is found, and its text is not left in the box to be sent again', async () => {
+  await order('replyLost');
+  await say('没有回音的花瓶');
+  await picture(1).waitFor();
+  expect(await box().inputValue()).toBe('');
+  expect(await submissions(client, '没有回音')).toEqual([PAID_ONCE]);
+});
+
 test('killed with a pending message, the client replays its turn and never sends it again', async () => {
   await order('replyLate', { value: 600 });
   await say('断电前的台灯');

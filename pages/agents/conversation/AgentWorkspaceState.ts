@@ -16,6 +16,8 @@ export interface AgentView {
   ready: boolean;
   turns: Record<string, AgentTurnState>;
   balance?: string;
+  /** The latest message whose turn was found in the service's list, without a reply to its request. */
+  arrived?: { requestId: string; conversationId: string; text: string };
 }
 
 /** What the screen reads and calls, whether conversations live on the service or on this computer. */

@@ -276,11 +276,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       // A reply older than a saved change would undo it on the screen, so ask again.
       if (savedBefore !== this.#savedContexts) return void this.#refresh(id, withStreams);
       this.#merge(detail);
-      const accepted = pendingMessages
-        .read(this.#scope)
-        .map(({ body }) => body.client_request_id)
-        .filter((requestId) => detail.turns?.some((turn) => turn.client_request_id === requestId));
-      if (accepted.length > 0) pendingMessages.remove(accepted, this.#scope);
+      this.#closeArrivedMessages(detail);
       if (withStreams) this.#turns.follow(id, detail.turns);
       const runIds = (detail.pending_local_runs ?? []).flatMap((run) => run.run_id ?? run.id ?? []);
       this.#localSteps.sync(id, runIds);
@@ -292,6 +288,16 @@ export class AgentRuntime implements AgentWorkspaceState {
       if (next) void this.#refresh(id, next.withStreams);
     }
   };
+
+  #closeArrivedMessages({ turns }: AgentConversationDetail): void {
+    for (const { conversationId, body } of pendingMessages.read(this.#scope)) {
+      if (!turns?.some((turn) => turn.client_request_id === body.client_request_id)) continue;
+      pendingMessages.remove([body.client_request_id], this.#scope);
+      this.#store.setState({
+        arrived: { requestId: body.client_request_id, conversationId, text: body.text },
+      });
+    }
+  }
 
   async #flushContextDraft(conversationId: string): Promise<void> {
     const draft = this.#drafts.get(conversationId);

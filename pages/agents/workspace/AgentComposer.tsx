@@ -46,6 +46,13 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
     // What was typed while the first conversation loaded belongs to it.
     if (textOwner) setText('');
   }
+  // A message that came back after a lost reply leaves the box once it is found, so that it isn't paid for again.
+  const arrived = useSelector(state, (view) => view.arrived);
+  const [seenArrival, setSeenArrival] = useState(arrived);
+  if (seenArrival !== arrived) {
+    setSeenArrival(arrived);
+    if (arrived?.conversationId === activeId && arrived.text === text.trim()) setText('');
+  }
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(ref, () => ({
     focus(given) {
