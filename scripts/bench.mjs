@@ -1,8 +1,7 @@
-// How close the client comes to the fastest that this machine could be: each measurement in tests/bench answers
-// with its ratio to a floor that it measured in the same run, best on a machine with nothing else to do.
+// How close the client comes to the fastest that this machine could be. Each row of tests/bench/benches.ts measures
+// the client and a floor alternately, best on a machine with nothing else to do. Fails when a limit is missed.
 // Usage: npm run bench [-- --json] [NAME …]
-// `polling` runs only when it is named: it takes an hour, or BENCH_MINUTES.
-import { readdirSync } from 'node:fs';
+// `polling` runs only when it is named: it takes an hour, or BENCH_MINUTES. BENCH_DETAILS=1 prints every round.
 import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';
 import { projectRoot } from './projectRoot.mjs';
@@ -19,27 +18,35 @@ const { startVirtualDisplay } = await import('./virtualDisplay.mjs');
 const { display } = await startVirtualDisplay();
 process.env.DISPLAY = display;
 
-/** @type {Record<string, number>} */
-const ratios = {};
-const line = (/** @type {(string | number)[]} */ ...cells) =>
-  cells
-    .map((cell) => (typeof cell === 'number' ? cell.toFixed(2) : cell).padEnd(12))
-    .join('')
-    .trimEnd();
-if (!json) console.log(line('', 'ratio', 'goal', 'at most'));
-const folder = join(projectRoot, 'tests/bench');
-for (const file of readdirSync(folder).sort()) {
-  const {
-    name,
-    aim = { goal: '', atMost: '' },
-    onDemand,
-    measure,
-  } = await importTypeScript(join(folder, file));
-  // Files that only help others measure nothing themselves.
-  if (!measure || (wanted.length > 0 ? !wanted.includes(name) : onDemand)) continue;
-  const ratio = await measure();
-  ratios[name] = Math.round(ratio * 1000) / 1000;
-  if (!json) console.log(line(name, ratio, aim.goal, aim.atMost));
+/** @type {{ name: string, onDemand?: true, measure(): Promise<object> }[]} */
+const benches = (await importTypeScript(join(projectRoot, 'tests/bench/benches.ts'))).benches;
+const { summarize, tableHead, tableLine } = await importTypeScript(
+  join(projectRoot, 'tests/bench/report.ts'),
+);
+const names = benches.map(({ name }) => name);
+const unknown = wanted.find((name) => !names.includes(name));
+if (unknown) throw new Error(`There is no bench "${unknown}", only ${names.join(', ')}.`);
+
+const started = performance.now();
+const rows = [];
+let hasFailed = false;
+if (!json) console.log(tableHead);
+for (const bench of benches) {
+  if (wanted.length > 0 ? !wanted.includes(bench.name) : bench.onDemand) continue;
+  try {
+    for (const comparison of [await bench.measure()].flat()) {
+      const row = summarize(bench, comparison);
+      rows.push(row);
+      if (!json) console.log(tableLine(row));
+      if (process.env.BENCH_DETAILS)
+        console.error(JSON.stringify(comparison, (_, value) => value?.toPrecision?.(4) ?? value));
+    }
+  } catch (error) {
+    hasFailed = true;
+    console.error(`${bench.name} could not be measured:`, error);
+  }
 }
-if (json) console.log(JSON.stringify(ratios));
-process.exit();
+console.log(
+  json ? JSON.stringify(rows) : `Measured in ${Math.round((performance.now() - started) / 1000)} s.`,
+);
+process.exit(hasFailed || rows.some(({ limitMet }) => !limitMet) ? 1 : 0);

@@ -87,13 +87,12 @@ export async function readPixels({ bytes, width }: Mother, top: number, height: 
   }
 }
 
-export function encodeTile(
-  { data, top, raw }: Pixels,
-  job: SliceJob,
-  { format, quality }: TileFormat,
-): Sharp {
+export function encodeTile({ data, top, raw }: Pixels, job: SliceJob, format: TileFormat): Sharp {
   const { x, y, width, height } = job;
-  const tile = openPicture(data, { raw }).extract({ left: x, top: y - top, width, height });
+  return encodeAs(openPicture(data, { raw }).extract({ left: x, top: y - top, width, height }), format);
+}
+
+export function encodeAs(tile: Sharp, { format, quality }: TileFormat): Sharp {
   // JPEG knows nothing transparent: without a ground it would turn black.
   if (format === 'jpeg') return tile.flatten({ background: '#fff' }).jpeg({ quality });
   return tile.png({ compressionLevel: 2, adaptiveFiltering: false });

@@ -1,17 +1,14 @@
 import { spawn } from 'node:child_process';
 import type { Readable, Writable } from 'node:stream';
 import type { Protocol } from 'devtools-protocol';
-import { inTurn } from './inTurn';
+import { type Comparison, inTurn } from './inTurn';
 import { bareBrowser, client, StartedWindow } from './startedWindow';
-
-/** The smallest call of a page with a checked sender, against a bare binding there and back. */
-export const name = 'call';
-export const aim = { goal: 1.15, atMost: 2 };
 
 /** Calls one after another, each waiting for its answer, as a page makes them. */
 const times = 2000;
 
-export async function measure(): Promise<number> {
+/** The smallest call of a page with a checked sender, against a bare binding there and back. */
+export async function compareCalls(): Promise<Comparison> {
   const bare = await openBareBinding();
   const window = await StartedWindow.open(client());
   const ours = () =>
@@ -21,7 +18,7 @@ export async function measure(): Promise<number> {
       return performance.now() - started;
     }, times);
   try {
-    return await inTurn(bare.measure, ours);
+    return await inTurn(15, bare.measure, ours);
   } finally {
     await window.close();
     bare.close();
@@ -31,7 +28,7 @@ export async function measure(): Promise<number> {
 /** The least that the debugging protocol allows: a page calls, and the answer is an expression without content. */
 async function openBareBinding(): Promise<{ measure(): Promise<number>; close(): void }> {
   const { program, args } = bareBrowser();
-  const browser = spawn(program, ['--remote-debugging-pipe', ...args], {
+  const browser = spawn(program, args, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
   });
   const commands = browser.stdio[3] as Writable;

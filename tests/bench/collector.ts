@@ -4,19 +4,18 @@ import { startPracticeService } from '../../scripts/practiceService.mjs';
 import { drive } from '../client/drive';
 import { launchClient, type TestClient } from '../client/launchClient';
 import { signIn } from '../client/signIn';
-import { inTurn } from './inTurn';
+import { type Comparison, inTurn } from './inTurn';
+import { untilQuiet } from './processes';
 
 /** A filtered, sorted page with 100,000 matching products, against 2,000: the most that the page sorts. */
-export const name = 'collector';
-export const aim = { goal: 2, atMost: 10 };
-
-export async function measure(): Promise<number> {
+export async function compareCollectors(): Promise<Comparison> {
   const service = await startPracticeService(['--plain']);
   const [few, many] = [await launchClient({ service }), await launchClient({ service })];
   try {
     await openCollector(few, 2000);
     await openCollector(many, 100_000);
     return await inTurn(
+      7,
       () => filterAndSort(few),
       () => filterAndSort(many),
     );
@@ -52,13 +51,18 @@ async function filterAndSort(client: TestClient): Promise<number> {
   const round = (rounds.get(client) ?? 0) + 1;
   rounds.set(client, round);
   await client.page.getByLabel('商品关键词').fill('大容量不锈钢真空保温杯户外便携款'.slice(0, round + 5));
-  return client.page.getByRole('button', { name: '成交金额' }).evaluate(async (header: HTMLElement) => {
-    const firstTitle = () => document.querySelector('table[aria-label="爆款商品"] td')?.textContent;
-    const before = firstTitle();
-    const started = performance.now();
-    header.click();
-    while (firstTitle() === before) await new Promise((done) => setTimeout(done));
-    await new Promise(requestAnimationFrame);
-    return performance.now() - started;
-  });
+  const taken = await client.page
+    .getByRole('button', { name: '成交金额' })
+    .evaluate(async (header: HTMLElement) => {
+      const firstTitle = () => document.querySelector('table[aria-label="爆款商品"] td')?.textContent;
+      const before = firstTitle();
+      const started = performance.now();
+      header.click();
+      while (firstTitle() === before) await new Promise((done) => setTimeout(done));
+      await new Promise(requestAnimationFrame);
+      return performance.now() - started;
+    });
+  // The choice lists are read afterwards, and must not slow down the other client's round.
+  await untilQuiet(client.pid);
+  return taken;
 }

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { driveBoard, gridCanvas } from '../client/driveBoard';
 import { launchClient, type TestClient } from '../client/launchClient';
 import { signIn } from '../client/signIn';
-import { inTurn } from './inTurn';
+import { type Comparison, inTurn } from './inTurn';
 
 type Gesture = 'pan' | 'zoom' | 'drag';
 
@@ -13,12 +13,13 @@ const ORIGIN = { x: 700, y: 420 };
  * Mean frame time with 5,000 cards against 10, over a pan, a zoom and a drag of equal length. Frames never come faster
  * than the display refreshes, so 1 means that the large board drops no more of them than the small one.
  */
-export async function compareBoards(zoom: number): Promise<number> {
+export async function compareBoards(zoom: number): Promise<Comparison> {
   const [few, many] = [await launchClient(), await launchClient()];
   try {
     await openBoard(few, 10, 3, zoom);
     await openBoard(many, 5000, 70, zoom);
     return await inTurn(
+      5,
       () => frameTime(few.page, zoom),
       () => frameTime(many.page, zoom),
     );

@@ -7,17 +7,14 @@ import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { launchClient, type TestClient } from '../client/launchClient';
 import { loadPageCode } from '../client/loadPageCode';
 import { signIn } from '../client/signIn';
-import { inTurn } from './inTurn';
-
-/** From the start of the program to the whole workbench, with years of work on this computer, against a new client. */
-export const name = 'fullStart';
-export const aim = { goal: 1.05, atMost: 1.2 };
+import { type Comparison, inTurn } from './inTurn';
 
 declare const bench: typeof import('./storeTasks');
 
 const [tasks, assets] = [120, 2000];
 
-export async function measure(): Promise<number> {
+/** From the start of the program to the whole workbench, with years of work on this computer, against a new client. */
+export async function compareFullStart(): Promise<Comparison> {
   const service = await startPracticeService(['--plain']);
   const [empty, full] = [await launchClient({ service }), await launchClient({ service })];
   try {
@@ -25,6 +22,7 @@ export async function measure(): Promise<number> {
     await fill(full);
     for (const client of [empty, full]) await client.quit();
     return await inTurn(
+      9,
       () => timeToWorkbench(empty),
       () => timeToWorkbench(full),
     );

@@ -1,21 +1,34 @@
-const median = (values: number[]): number =>
-  [...values].sort((one, other) => one - other)[values.length >> 1] ?? Number.NaN;
+/** What the floor and the client took, round by round. */
+export interface Comparison {
+  /** Tells apart the cases of one bench. */
+  label?: string;
+  floors: number[];
+  clients: number[];
+}
 
 /**
- * How many times the floor something takes: medians of nine rounds, the two in turn, so that whatever else the
- * machine does meets both. A first round of each only warms up.
+ * Measures floor and client alternately, so that whatever else the machine does affects both. One more round at the
+ * start only warms up.
  */
-export async function inTurn(floor: () => Promise<number>, ours: () => Promise<number>): Promise<number> {
-  const rounds = 9;
-  const floors: number[] = [];
-  const goals: number[] = [];
+export async function inTurn(
+  rounds: number,
+  floor: () => Promise<number>,
+  client: () => Promise<number>,
+): Promise<Comparison> {
+  const comparison: Comparison = { floors: [], clients: [] };
   for (let round = 0; round <= rounds; round++) {
-    const [least, taken] = [await floor(), await ours()];
+    const [least, taken] = [await floor(), await client()];
     if (round === 0) continue;
-    floors.push(least);
-    goals.push(taken);
+    comparison.floors.push(least);
+    comparison.clients.push(taken);
   }
-  if (process.env.BENCH_DETAILS)
-    console.log({ floors: floors.map(Math.round), goals: goals.map(Math.round) });
-  return median(goals) / median(floors);
+  return comparison;
+}
+
+/** The value below which this share of the values lies. */
+export function quantile(values: number[], share: number): number {
+  const sorted = [...values].sort((one, other) => one - other);
+  const place = (sorted.length - 1) * share;
+  const [below = Number.NaN, above = Number.NaN] = [sorted[Math.floor(place)], sorted[Math.ceil(place)]];
+  return below + (above - below) * (place % 1);
 }

@@ -4,17 +4,14 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { launchClient, type TestClient } from '../client/launchClient';
 import { signIn } from '../client/signIn';
-import { processMemory, processTree } from './processMemory';
-
-/** What host and page hold after an hour with a task that never ends, against what it was after the first minutes. */
-export const name = 'polling';
-export const aim = { goal: 1, atMost: 1.1 };
-export const onDemand = true;
+import type { Comparison } from './inTurn';
+import { memoryOf, processTree } from './processes';
 
 const minutes = Number(process.env.BENCH_MINUTES ?? 60);
 const firstMinutes = Math.min(5, minutes / 3);
 
-export async function measure(): Promise<number> {
+/** What host and page hold after an hour with a task that never ends, against what it was after the first minutes. */
+export async function comparePolling(): Promise<Comparison[]> {
   const collector = join(projectRoot, 'tests/bench/collectOnSignal.mjs');
   const client = await launchClient({ environment: { NODE_OPTIONS: `--import=${collector}` } });
   try {
@@ -24,8 +21,11 @@ export async function measure(): Promise<number> {
     const before = await weigh(client);
     await wait((minutes - firstMinutes) * 60_000);
     const after = await weigh(client);
-    if (process.env.BENCH_DETAILS) console.log({ before, after });
-    return Math.max(...after.map((size, index) => size / (before[index] ?? 0)));
+    return ['host', 'page', 'objects'].map((label, index) => ({
+      label,
+      floors: before.slice(index, index + 1),
+      clients: after.slice(index, index + 1),
+    }));
   } finally {
     await client.close();
   }
@@ -54,7 +54,7 @@ async function weigh({ page, pid }: TestClient): Promise<number[]> {
     process.kill(pid, 'SIGUSR2');
     await session.send('HeapProfiler.collectGarbage');
     const { usedSize } = await session.send('Runtime.getHeapUsage');
-    samples.push([processMemory(pid), processMemory(pageProcess), usedSize / 2 ** 20]);
+    samples.push([memoryOf([pid]), memoryOf([pageProcess]), usedSize / 2 ** 20]);
     await wait(5_000);
   }
   await session.detach();

@@ -1,7 +1,35 @@
-import { againstBareBrowser } from './startedWindow';
+import { startPracticeService } from '../../scripts/practiceService.mjs';
+import { type Comparison, inTurn } from './inTurn';
+import { bareBrowser, client, type Start, StartedWindow } from './startedWindow';
 
-/** To the first painted page, against the bare browser with an empty one. */
-export const name = 'start';
-export const aim = { goal: 1.1, atMost: 1.5 };
+/** From the start of the program to the painted sign-in screen, against the bare browser with an empty page. */
+export const compareStart = () => againstBareBrowser(15, (window) => window.timeToPaint());
 
-export const measure = () => againstBareBrowser((window) => window.timeToPaint());
+/** Memory of all processes on the sign-in screen, against the same bare browser. */
+export const compareMemory = () => againstBareBrowser(3, (window) => window.memory());
+
+/** Each measurement has a start of its own. */
+async function againstBareBrowser(
+  rounds: number,
+  measure: (window: StartedWindow) => Promise<number>,
+): Promise<Comparison> {
+  const run = (start: () => Start) => async () => {
+    const window = await StartedWindow.open(start());
+    try {
+      return await measure(window);
+    } finally {
+      await window.close();
+    }
+  };
+  // With a service, as users have it: the sign-in screen asks it for updates.
+  const service = await startPracticeService(['--plain']);
+  try {
+    return await inTurn(
+      rounds,
+      run(bareBrowser),
+      run(() => client(service.environment)),
+    );
+  } finally {
+    await service.stop();
+  }
+}

@@ -5,12 +5,14 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
+import { chromiumFlags } from '../../desktop/chromium/chromiumFlags';
 import { findChromium } from '../../desktop/chromium/findChromium';
+import { writePreferences } from '../../desktop/chromium/writePreferences';
+import { windowLayouts } from '../../host/start/window/windowLayouts';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
-import { inTurn } from './inTurn';
-import { processMemory, processTree } from './processMemory';
+import { memoryOf, processTree, untilQuiet } from './processes';
 
-interface Start {
+export interface Start {
   program: string;
   args: string[];
   environment: Record<string, string>;
@@ -21,22 +23,30 @@ interface Start {
 const folder = mkdtempSync(join(tmpdir(), 'orvanta-bench-'));
 process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
-/** The browser alone with an empty page. */
+/** The browser alone, with the client's own flags and settings. Its page is one dot, and needs no server. */
 export const bareBrowser = (): Start => {
   const profile = join(folder, 'bare');
-  const flags = [`--user-data-dir=${profile}`, '--window-size=600,740', '--no-first-run', '--test-type'];
-  const args = ['--app=data:text/html,.', '--remote-debugging-port=0', ...flags, ...rootFlags()];
-  return { program: findChromium(), args, profile, environment: {} };
+  writePreferences(profile);
+  const { size } = windowLayouts.others.auth;
+  const origin = new URL('data:text/html,.');
+  const flags = chromiumFlags({
+    origin,
+    port: 1,
+    profile,
+    name: 'Bare',
+    size,
+    position: { x: 660, y: 170 },
+    debuggingPort: 0,
+  });
+  return { program: findChromium(), args: ['--remote-debugging-pipe', ...flags], profile, environment: {} };
 };
 
-const rootFlags = () => (process.getuid?.() === 0 ? ['--no-sandbox'] : []);
-
 /** The client as it was built, on the sign-in screen. */
-export const client = (): Start => ({
+export const client = (environment: Record<string, string> = {}): Start => ({
   program: process.execPath,
   args: [join(projectRoot, 'dist/host/main.js'), '--remote-debugging-port=0'],
   profile: join(folder, 'Orvanta-qa/browser'),
-  environment: { ORVX_QA_ISOLATED: '1', HOME: folder, XDG_CONFIG_HOME: folder },
+  environment: { ORVX_QA_ISOLATED: '1', ...environment },
 });
 
 /** A program that was started, with the one page that it shows. */
@@ -57,10 +67,14 @@ export class StartedWindow {
     const portFile = join(profile, 'DevToolsActivePort');
     rmSync(portFile, { force: true });
     const started = performance.timeOrigin + performance.now();
-    const process_ = spawn(program, args, { stdio: 'ignore', env: { ...process.env, ...environment } });
+    const process_ = spawn(program, args, {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: { ...process.env, HOME: folder, XDG_CONFIG_HOME: folder, ...environment },
+    });
     const port = await portIn(portFile);
     // Who listens in while a page loads slows it down, and most of all one with scripts.
-    await wait(2000);
+    await wait(500);
+    await untilQuiet(process_.pid ?? 0);
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`);
     const page = browser.contexts()[0]?.pages()[0];
     if (!page) throw new Error('The program shows no page');
@@ -85,7 +99,7 @@ export class StartedWindow {
   async memory(): Promise<number> {
     // Whatever runs only at the start has ended by then.
     await wait(3000);
-    return processTree(this.process.pid ?? 0).reduce((sum, pid) => sum + processMemory(pid), 0);
+    return memoryOf(processTree(this.process.pid ?? 0));
   }
 
   async close(): Promise<void> {
@@ -107,15 +121,4 @@ async function portIn(file: string): Promise<string> {
     }
     await wait(5);
   }
-}
-
-/** What the client takes of something, against the bare browser; each time with a start of its own. */
-export function againstBareBrowser(measure: (window: StartedWindow) => Promise<number>): Promise<number> {
-  const run = (start: () => Start) => async () => {
-    const window = await StartedWindow.open(start());
-    const taken = await measure(window);
-    await window.close();
-    return taken;
-  };
-  return inTurn(run(bareBrowser), run(client));
 }

@@ -1,65 +1,58 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { testHost } from '../../host/bridge/testing/testHost';
 import { localPreviewUrl } from '../../host/results/assetSource';
-import { sliceGeneratedImage } from '../../host/results/sliceGeneratedImage';
+import { encodeAs } from '../../host/results/writeSliceJobs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
-import { inTurn } from './inTurn';
-
-/** Cutting a large collage into six files, against merely decoding it: the slower of PNG and JPEG. */
-export const name = 'tiles';
-export const aim = { goal: 1.05, atMost: 1.3 };
+import { launchClient, type TestClient } from '../client/launchClient';
+import { type Comparison, inTurn } from './inTurn';
 
 const [width, height] = [4096, 6144];
+const edge = width / 2;
 
-export async function measure(): Promise<number> {
-  const folder = mkdtempSync(join(tmpdir(), 'orvanta-tiles-'));
-  const before = process.cwd();
-  // A development start keeps its cache in the folder that it was started in.
-  process.chdir(folder);
+/** The host cuts a large collage into six PNG files, against decoding it and encoding one tile. */
+export async function compareTiles(): Promise<Comparison[]> {
+  const collage = await drawCollage();
+  const client = await launchClient();
   try {
-    const collage = await drawCollage();
-    const ratios: number[] = [];
-    for (const content of [
-      await collage.clone().png().toBuffer(),
-      await collage.jpeg({ quality: 92 }).toBuffer(),
-    ]) {
-      ratios.push(await compare(content, folder));
-    }
-    return Math.max(...ratios);
+    return [
+      { label: 'from PNG', ...(await compare(client, await collage.clone().png().toBuffer())) },
+      { label: 'from JPEG', ...(await compare(client, await collage.jpeg({ quality: 92 }).toBuffer())) },
+    ];
   } finally {
-    process.chdir(before);
-    rmSync(folder, { recursive: true });
+    await client.close();
   }
 }
 
-async function compare(content: Buffer, folder: string): Promise<number> {
-  const path = join(folder, 'collage');
+/** Both clocks start with the collage's bytes in memory. */
+function compare({ page, root }: TestClient, content: Buffer): Promise<Comparison> {
+  const path = join(root, 'collage');
   writeFileSync(path, content);
-  const host = testHost();
-  const request = { url: localPreviewUrl(path), rows: 3, cols: 2, baseName: 'collage' };
-  return inTurn(
-    () => time(() => sharp(readFileSync(path)).raw().toBuffer()),
-    async () => {
-      const taken = await time(() => sliceGeneratedImage(host, request));
-      rmSync(join(folder, 'cache'), { recursive: true });
-      return taken;
-    },
-  );
-}
 
-async function time(step: () => Promise<unknown>): Promise<number> {
-  const started = performance.now();
-  await step();
-  return performance.now() - started;
+  // One pass to the last tile decodes every line, and is faster than keeping the pixels in between.
+  const floor = async () => {
+    const started = performance.now();
+    const lastTile = { left: width - edge, top: height - edge, width: edge, height: edge };
+    const tile = sharp(content, { sequentialRead: true }).extract(lastTile);
+    await encodeAs(tile, { format: 'png', quality: 100 }).toBuffer();
+    return performance.now() - started;
+  };
+  const cut = async () => {
+    const { taken, paths, timings, error } = await page.evaluate(async (url) => {
+      const started = performance.now();
+      const result = await orvanta.sliceGeneratedImage({ url, rows: 3, cols: 2, baseName: 'collage' });
+      return { ...result, taken: performance.now() - started };
+    }, localPreviewUrl(path));
+    if (paths.length !== 6 || !timings) throw new Error(`The collage was not cut: ${error}`);
+    for (const tile of paths) rmSync(tile);
+    return taken - timings.fetch_ms;
+  };
+  return inTurn(9, floor, cut);
 }
 
 /** Six photographs with the grain that pictures of this size have. */
 async function drawCollage() {
   const photos = ['arch', 'coast', 'garment', 'stack-flask', 'w-knit', 'beach-tumbler'];
-  const edge = width / 2;
   const tiles = photos.map(async (photo, index) => {
     const path = join(projectRoot, 'service/pictures', `${photo}.webp`);
     const input = await sharp(path).resize(edge, edge).png({ compressionLevel: 1 }).toBuffer();

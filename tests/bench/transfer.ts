@@ -2,11 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { launchShell } from '../shell/launchShell';
-import { inTurn } from './inTurn';
-
-/** A `Blob` of 100 MB from a page to the host, against the same bytes over TCP between two Node.js processes. */
-export const name = 'transfer';
-export const aim = { goal: 1.1, atMost: 2 };
+import { type Comparison, inTurn } from './inTurn';
 
 const size = 100 << 20;
 
@@ -18,7 +14,8 @@ function sendToPorts(size: number): void {
   process.send?.('ready');
 }
 
-export async function measure(): Promise<number> {
+/** A `Blob` of 100 MB from a page to the host, against the same bytes over TCP between two Node.js processes. */
+export async function compareTransfer(): Promise<Comparison> {
   const sender = spawn(process.execPath, ['-e', `(${sendToPorts})(${size})`], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
   });
@@ -63,7 +60,7 @@ export async function measure(): Promise<number> {
       return performance.now() - started;
     });
   try {
-    return await inTurn(overTcp, fromPage);
+    return await inTurn(15, overTcp, fromPage);
   } finally {
     sender.kill();
     await shell.close();
