@@ -1,3 +1,5 @@
+import './system/lightGlobals';
+import { setImmediate } from 'node:timers/promises';
 import { flows } from './flows/flows';
 import type { FlowReport, FlowSize, WorkerOrder } from './playHistories';
 import { playHistory } from './playHistory';
@@ -20,9 +22,13 @@ async function play({ flow: name, first, last, withLog }: WorkerOrder): Promise<
   if (!flow) throw new Error(`No flow ${name}`);
   const report: FlowReport = { flow: name, played: 0, cpuMilliseconds: 0, failures: [], log: [] };
   const print = withLog ? (line: string) => report.log.push(line) : undefined;
+  // Most errors are injected faults. `--seed` shows the stack of any other.
+  Error.stackTraceLimit = withLog ? 10 : 0;
   const start = cpuMilliseconds();
   for (let seed = first; seed <= last; seed += 1) {
     const found = await playHistory(flow, seed, print).catch((error) => [stackOf(error)]);
+    // Unhandled rejections are reported only when the event loop turns.
+    await setImmediate();
     const violations = [...found, ...unhandled.splice(0)];
     report.played += 1;
     if (violations.length > 0) report.failures.push({ seed, violations });

@@ -6,8 +6,8 @@ interface Step {
   isCancelled: boolean;
 }
 
-/** Everything that has been running since the last step has come as far as it can without time passing. */
-const drainMicrotasks = () => new Promise<void>((resolve) => void setImmediate(resolve));
+/** A tick that a microtask asks for comes after all microtasks, and saves a turn of the event loop. */
+const drainMicrotasks = () => new Promise<void>((resolve) => process.nextTick(resolve));
 
 /** The time of a simulated world. It passes only from one step to the next, so that hours take milliseconds. */
 export class SimulatedTime {
