@@ -11,7 +11,7 @@ interface CapabilitySelectsProps {
   ratio?: { value: string; onChange: (ratio: string) => void; label?: string; unsupported?: string };
 }
 
-/** Resolution and ratio of the newer image model. What can't be had now is listed, and says why. */
+/** Resolution and ratio of the v2 model. Unavailable options are listed with their reason. */
 export function CapabilitySelects(props: CapabilitySelectsProps) {
   const { capability, resolution, onResolutionChange, resolutionLabel = '分辨率', ratio } = props;
   return (

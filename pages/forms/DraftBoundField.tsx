@@ -15,14 +15,14 @@ interface DraftBound {
   businessMode: BusinessMode;
   name: string;
   defaultValue?: string;
-  /** Told of every text after the first, which is `draftFieldValue`. */
+  /** Called on every change. The initial value is `draftFieldValue`. */
   onValueChange?: (value: string) => void;
 }
 
 type FieldProps<Field extends typeof LabeledInputField | typeof LabeledTextareaField> = DraftBound &
   Omit<ComponentProps<Field>, keyof DraftBound | 'value' | 'onChange'>;
 
-/** Gives a field its text, which is kept in the page's draft while it is typed, and which a template can set. */
+/** Binds a field to the page's draft, which stores what is typed and which a template can set. */
 function useDraftBound<Props extends DraftBound>(props: Props) {
   const { page, businessMode, name, defaultValue = '', onValueChange, ...field } = props;
   const place = JSON.stringify([page, businessMode, name, defaultValue]);

@@ -14,7 +14,7 @@ interface ImageModelSelectorProps {
   page: PageKey;
   value: string;
   onChange: (model: ImageModelId) => void;
-  /** For pages that can also use the newer model. */
+  /** For pages that also offer the v2 model. */
   gpt25Capability?: Pick<RunnerCapability, 'available' | 'message'>;
 }
 
@@ -41,7 +41,7 @@ function entriesFor(page: PageKey, gpt25?: ImageModelSelectorProps['gpt25Capabil
   return entries;
 }
 
-/** The models that a page can use, each with what speaks for it. Nothing on pages without a choice. */
+/** The page's models, each with a short note. Renders nothing on pages without a choice. */
 export function ImageModelSelector({ page, value, onChange, gpt25Capability }: ImageModelSelectorProps) {
   const name = useId();
   const entries = entriesFor(page, gpt25Capability);

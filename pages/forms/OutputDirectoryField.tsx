@@ -15,11 +15,11 @@ import { LabeledInputField } from '../ui/LabeledInputField';
 import styles from './OutputDirectoryField.module.css';
 
 interface FolderOptions {
-  /** False for a folder that nobody chose: it is shown, not remembered. */
+  /** False for a default folder: it is shown but not remembered. */
   persist?: boolean;
 }
 
-/** Calls `show` with the folder of the page, now and whenever all pages go back to their own under a new root. */
+/** Calls `show` with the page's folder, now and whenever a new root resets all pages' folders. */
 function useInitialFolder(page: string, businessMode: BusinessMode, show: (folder: string) => void): void {
   const showInitial = useEffectEvent(show);
   useEffect(() => {
@@ -46,7 +46,7 @@ interface OutputDirectoryFieldProps {
   businessMode: BusinessMode;
   label?: string;
   disabled?: boolean;
-  /** By which forms read the folder. */
+  /** The field name under which forms read the folder. */
   name?: string;
   /** With it the page owns the value. */
   value?: string;
@@ -71,7 +71,7 @@ export function OutputDirectoryField({
   };
   useInitialFolder(page, businessMode, propose);
 
-  /** What a late answer was asked for. */
+  /** Identifies the page, so a late reply for another one is ignored. */
   const place = `${businessMode}:${page}`;
   const shownPlace = useRef<string>(null);
   const proposeLate = useEffectEvent(propose);

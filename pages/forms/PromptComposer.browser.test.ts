@@ -8,7 +8,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { findChromium } from '../../desktop/chromium/findChromium';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 
-// The development page of the composer in the real browser: carets and input methods exist nowhere else.
+// Runs the composer's development page in a real browser, which carets and input methods need.
 
 vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
@@ -86,7 +86,7 @@ test('characters that are being composed belong to the input method', async () =
   await page.keyboard.type('把@');
   await press('Enter');
   await compose('fang');
-  // The page is drawn again meanwhile.
+  // The page re-renders meanwhile.
   await composer
     .getByRole('button', { name: '增加生成张数' })
     .evaluate((button: HTMLElement) => button.click());
@@ -94,7 +94,7 @@ test('characters that are being composed belong to the input method', async () =
   await expect.poll(written).toBe('把 [商品图1]fangzai|');
   expect(await length()).toBe('12/5000');
 
-  // The input method takes the Enter; the page sees only that a key was used up.
+  // The input method consumes the Enter; the page sees only a processed key.
   const enter = { key: 'Enter', code: 'Enter', windowsVirtualKeyCode: 229 };
   await protocol.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...enter });
   await commit('放在');

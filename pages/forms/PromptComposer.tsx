@@ -40,7 +40,7 @@ interface PromptComposerProps extends ComposerParametersProps {
   promptValue?: string;
   onPromptChange?: (prompt: string) => void;
   promptReadOnly?: boolean;
-  /** Stands in place of the prompt and its editor. */
+  /** Replaces the prompt and its editor. */
   promptSlot?: ReactNode;
   compactPrompt?: boolean;
   promptPlaceholder?: string;
@@ -50,12 +50,12 @@ interface PromptComposerProps extends ComposerParametersProps {
   title?: string;
 
   showImageUpload?: boolean;
-  /** Of own pictures and those of the page together. */
+  /** Counts the composer's pictures and the page's together. */
   maxImages?: number;
   /** Types of files, such as "image/png". */
   acceptedImageTypes?: readonly string[];
   defaultImageRole?: string;
-  /** For pages whose pictures have roles of their own; the tiles then say them. */
+  /** For pages that assign their own roles, which the tiles then show. */
   assignImageRoles?: AssignImageRoles;
   imageReorderable?: boolean;
   /** With it the page owns the pictures and releases their addresses; without it the composer does. */
@@ -76,7 +76,7 @@ interface PromptComposerProps extends ComposerParametersProps {
 
   /** Nothing can be added, deleted, typed or sent. */
   disabled?: boolean;
-  /** A text says why, and is shown as tooltip. */
+  /** A string gives the reason, shown as a tooltip. */
   submitDisabled?: boolean | string;
   loading?: boolean;
   error?: string;
@@ -88,7 +88,7 @@ interface PromptComposerProps extends ComposerParametersProps {
   footerSlot?: ReactNode;
   toolbarActionSlot?: ReactNode;
   expansionVariant?: 'default' | 'canvas';
-  /** Called by the button in place of `onSubmit`: a request is ready and waits. */
+  /** Called instead of `onSubmit` when a prepared request is waiting. */
   onContinuePreparedRequest?: () => void;
   onSubmit: (payload: ComposerSubmitPayload, images: readonly ComposerImageRef[]) => void;
 }
@@ -96,8 +96,9 @@ interface PromptComposerProps extends ComposerParametersProps {
 const NO_IMAGES: readonly Partial<ComposerImageRef>[] = [];
 
 /**
- * The panel where a picture is described: reference pictures, a prompt that names them, and what the page offers.
- * It fills its column; the middle scrolls, price and button stay. Prices, uploads and requests are the page's.
+ * The panel for describing a picture: reference pictures, a prompt that refers to them, and the page's parameters.
+ * It fills its column; the middle scrolls while price and button stay fixed. The page handles prices, uploads and
+ * requests.
  */
 export function PromptComposer(props: PromptComposerProps) {
   const { promptReadOnly = false, maxImages = MAX_REFERENCE_IMAGES, acceptedImageTypes } = props;

@@ -4,11 +4,11 @@ import { Button } from '../ui/Button';
 interface SubmitActionButtonProps {
   label: string;
   runtime: TaskRuntime;
-  /** The id of the form, when the button stands outside it. */
+  /** The id of the form, when the button is outside it. */
   form?: string;
 }
 
-/** Sends a form, and says what happens to it until it can be sent again. */
+/** Submits a form, and shows its progress until it can be submitted again. */
 export function SubmitActionButton({ label, runtime, form }: SubmitActionButtonProps) {
   const busy = isRuntimeBusy(runtime);
   return (

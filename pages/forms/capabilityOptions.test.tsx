@@ -21,7 +21,7 @@ const capability: RunnerCapability = {
 const shown = (options: { label: string; disabled?: boolean }[]) =>
   options.map(({ label, disabled }) => (disabled ? `(${label})` : label));
 
-describe('the newer model', () => {
+describe('the v2 model', () => {
   test('lists its tiers, and says why one is closed', () => {
     expect(shown(capabilityResolutionOptions(capability, '1K'))).toEqual(['1K', '(4K（维护中）)']);
     expect(shown(capabilityResolutionOptions(capability, '2K'))[0]).toBe('(2K)');
@@ -45,7 +45,7 @@ test.each<[PageKey, boolean | undefined, string[]]>([
   ['detail', false, ['Vessa2.0', 'Vessa3.0', 'Vessa 3.5（支持 4K）：暂停']],
   ['poster', true, ['Vessa2.0', 'Vessa3.0', 'Vessa2.1', 'Vessa2.5', 'Vessa 3.5（支持 4K）']],
   ['white', true, []],
-])('%s, with the newer model %s, chooses from %j', (page, available, expected) => {
+])('%s, with the v2 model %s, chooses from %j', (page, available, expected) => {
   const gpt25Capability = available === undefined ? undefined : { available, message: '暂停' };
   const html = renderToStaticMarkup(
     <ImageModelSelector

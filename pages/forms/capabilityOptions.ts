@@ -3,7 +3,7 @@ import { imageModelRatioOptions, type ValueOption } from '../../contracts/values
 import type { RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
 import type { SelectOption } from '../ui/LabeledSelectField';
 
-/** What can be chosen for the newer image model, from what the service offers just now. */
+/** Options for the v2 image model, from the service's current capabilities. */
 
 export const capabilityTier = (
   { resolutionOptions }: RunnerCapability,
@@ -18,7 +18,7 @@ export function capabilityObstacle(capability: RunnerCapability, resolution: str
   return tier ? '' : '当前工作流不支持所选分辨率，请重新选择';
 }
 
-/** Closed tiers are listed with their reason; a chosen one that is no longer offered stays in sight. */
+/** Unavailable tiers are listed with their reason; the chosen one stays listed even when no longer offered. */
 export function capabilityResolutionOptions(
   { resolutionOptions }: RunnerCapability,
   resolution: string,

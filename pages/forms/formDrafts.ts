@@ -16,7 +16,7 @@ export type FieldTexts = Record<string, string>;
 
 export interface FormDraft {
   params: FieldTexts;
-  /** Values of an applied template, which count more than what stands in the field. */
+  /** Values of an applied template, which override the fields' own. */
   locked: FieldTexts;
 }
 
@@ -27,7 +27,7 @@ export interface FormValues extends FormDraft {
 
 const FORM_DRAFTS = 'orvx.form.drafts.v1';
 const BATCH_DRAFTS = 'orvx.batch.drafts.v1';
-/** Tells fields that are on screen already of a new value. */
+/** Notifies mounted fields of a new value. */
 export const FORM_DRAFT_FIELD_UPDATE_EVENT = 'orvx.form.draft.field.update';
 
 const readAll = (key: string): PlainRecord =>
@@ -59,7 +59,7 @@ export function loadFormDraft(page: PageKey, businessMode: BusinessMode): FormDr
     : { params: textsOf(entry), locked: {} };
 }
 
-/** The text of a field, or that of the prompt field that it is the short twin of. */
+/** A field's text; a short alias of a prompt field reads that field. */
 export function draftFieldValue(
   page: PageKey,
   businessMode: BusinessMode,
@@ -125,7 +125,7 @@ export const textControls = (form: Element): TextControl[] =>
     (control) => !NO_TEXT.includes(control.type),
   );
 
-/** A field that stood for a template's value is the user's own again. */
+/** Makes a field that masked a template's value editable again. */
 export function clearTemplateMaskedValue(control: TextControl): void {
   const { dataset } = control;
   delete dataset.templateValue;
@@ -137,7 +137,7 @@ export function clearTemplateMaskedValue(control: TextControl): void {
   delete dataset.templatePlaceholder;
 }
 
-/** What a form says now. A field that only masks a template's value says that value. */
+/** A form's current values. A field that masks a template's value gives that value. */
 export function formValues(form: HTMLFormElement): FormValues {
   const params: FieldTexts = {};
   const locked: FieldTexts = {};
@@ -165,10 +165,7 @@ export function saveFormDraftFromElement(
   saveFormDraft(page, businessMode, params, locked);
 }
 
-/**
- * Writes the draft into a form whose fields hold their own values. It raises no events, so nothing is saved anew.
- * @public
- */
+/** Writes the draft into a form with uncontrolled fields. It fires no events, so nothing is saved again. @public */
 export function restoreFormDraft(
   form: HTMLFormElement | null | undefined,
   page: PageKey,

@@ -2,7 +2,7 @@ import type { PageKey } from '../../contracts/values/pages';
 import { compactPointText } from '../../contracts/values/points';
 import { estimatedVideoPoints } from '../../contracts/video/videoFormOptions';
 
-/** Stands in place of an estimate. */
+/** Shown instead of an estimate. */
 export const SETTLEMENT_POINTS_NOTE = '扣点以实际结算为准';
 
 const isPosterOrProduct = (page: PageKey): boolean => page === 'poster' || page === 'product';

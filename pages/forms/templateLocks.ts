@@ -9,7 +9,7 @@ import {
   loadFormDraft,
 } from './formDrafts';
 
-/** Ends what a template holds on every form in the page, and in the draft of the page that is named. */
+/** Clears the template locks of every mounted form, and of the given page's draft. */
 export function clearTemplateLocksForCurrentForm(page?: PageKey, businessMode?: BusinessMode): void {
   const held = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>(
     '[data-template-locked="true"]',

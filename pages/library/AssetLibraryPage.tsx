@@ -27,7 +27,7 @@ export function AssetLibraryPage() {
   const [pendingDelete, setPendingDelete] = useState<LocalAssetItem>();
   const hide = useHandler(({ id }: LocalAssetItem) => setHidden(new Set(hidden).add(id)));
   const shown = hidden.size > 0 ? assets.filter(({ id }) => !hidden.has(id)) : assets;
-  /** The pictures that can be leafed through, and the one that is shown large. */
+  /** The pictures in the viewer, and the one that is open. */
   const [album, setAlbum] = useState<{ pictures: LocalAssetItem[]; index: number }>();
   const look = useHandler((item: LocalAssetItem) => {
     const pictures = shown.filter(({ kind }) => kind === 'image');

@@ -31,7 +31,7 @@ interface ImageSourcePickerProps {
   /** Opens the computer's file chooser. */
   onComputer: () => void;
   onClose: () => void;
-  /** "vx-image-source-v6" brings the words of the workspaces. */
+  /** "vx-image-source-v6" selects the workspace texts. */
   className?: string;
 }
 

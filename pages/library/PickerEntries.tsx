@@ -5,7 +5,7 @@ import { Picture } from '../ui/Picture';
 import styles from './PickerEntries.module.css';
 import type { useLibraryPick } from './useLibraryPick';
 
-/** All of so many are in sight at once. */
+/** Up to this many entries are visible without scrolling. */
 const IN_SIGHT = 9;
 
 interface PickerEntriesProps {
@@ -13,7 +13,7 @@ interface PickerEntriesProps {
   multiple: boolean;
 }
 
-/** The entries of the library that can be taken, as pictures to press. */
+/** The selectable library entries, as picture buttons. */
 export function PickerEntries({ pick, multiple }: PickerEntriesProps) {
   const { items, searched, reading, press } = pick;
   const [query, setQuery] = useState('');

@@ -19,7 +19,7 @@ interface StepWords {
 interface SourcePickerDialogProps extends LibraryPickOptions {
   label: string;
   closeLabel: string;
-  /** First the user chooses where from, then which. */
+  /** Texts of the first step, in which the user chooses the source. */
   source: StepWords;
   library: StepWords;
   /** What is chosen, and how it is counted: "图片" and "张图片". */

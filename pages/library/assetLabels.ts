@@ -26,5 +26,5 @@ const icons: Readonly<Record<string, LucideIcon>> = {
   package: Package,
 };
 
-/** Stands in for what has no picture. */
+/** The icon for an asset without a picture. */
 export const assetKindIcon = (kind: string): LucideIcon => icons[kind] ?? ImageIcon;

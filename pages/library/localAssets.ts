@@ -52,7 +52,7 @@ export async function loadLocalAssets(
   return { items: items.map(normalizeLocalAsset), total, root };
 }
 
-/** Without files or addresses the host asks the user to choose some. Without a type each file's name tells it. */
+/** Without files or URLs the host opens a file chooser. Without a type, it is derived from each file's name. */
 export async function importIntoAssetLibrary(request: ImportRequest = {}): Promise<LocalAssetImport> {
   if (!globalThis.orvanta) {
     const errors = ['当前运行环境不支持本地资产导入'];
@@ -71,7 +71,7 @@ export async function readLocalAssetAsFile(item: LocalAssetItem): Promise<File> 
   return fileOf(bytes, name || item.originalFileName || item.name, type);
 }
 
-/** The host fetches it, since results stand on other origins. */
+/** Fetched by the host, since results are on other origins. */
 export async function readPublicMediaAsFile(media: PublicMediaRequest): Promise<File> {
   if (!globalThis.orvanta) throw new UserRefusal('当前运行环境不支持读取公开媒体');
   const { ok, bytes, error, name, mimeType } = await orvanta.readPublicMediaFile(media);
@@ -98,7 +98,7 @@ export async function openAsset({ filePath, url, previewUrl }: LocalAssetItem): 
 const fileOf = (bytes: Uint8Array, name: string | undefined, type: string): File =>
   new File([new Uint8Array(bytes)], name || 'asset', { type });
 
-/** The host's text may be the system's own, and is worded for the user like any foreign one. */
+/** The host's text may be a system error, so it is converted to a user-facing message. */
 const readFailure = (error: string | undefined, otherwise: string): Error =>
   error ? new Error(error) : new UserRefusal(otherwise);
 

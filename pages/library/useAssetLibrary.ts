@@ -89,7 +89,7 @@ export function useAssetLibrary(firstKind = 'all') {
   };
 }
 
-/** Many files can fail for one reason, which is said once. */
+/** Many files can fail for one reason, which is listed once. */
 function importFailures(errors: readonly string[]): string {
   const counts = new Map<string, number>();
   for (const error of errors) {

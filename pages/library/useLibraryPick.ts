@@ -11,7 +11,7 @@ export interface LibraryPickOptions {
   /** Without it, a press on an entry takes it at once. */
   multiple: boolean;
   maxSelections?: number;
-  /** Reads the chosen entries. The answer hands them over, unless the picker has closed meanwhile. */
+  /** Reads the chosen entries. The returned function delivers them, unless the picker has closed meanwhile. */
   take: (items: LocalAssetItem[], signal: AbortSignal) => Promise<() => void>;
   onClose: () => void;
 }
@@ -82,7 +82,7 @@ export function useLibraryPick(options: LibraryPickOptions) {
     reading,
     error: error || listError,
     total,
-    /** The words that `items` were found by. */
+    /** The search text that produced `items`. */
     searched: filter?.search ?? '',
     selected,
     isSelected,

@@ -4,18 +4,18 @@ import { StatusLine } from '../../ui/StatusLine';
 import styles from './BatchStatus.module.css';
 import type { PictureBatch } from './usePictureBatch';
 
-interface BatchNewsProps {
+interface BatchStatusProps {
   batch: Pick<
     PictureBatch,
     'pending' | 'cancelUnsent' | 'resave' | 'isBusy' | 'message' | 'isV2' | 'capability'
   >;
   resaveLabel: string;
-  /** How the newer model is paid, while it can be used. */
-  newestNote: string;
+  /** The billing note of the v2 model, shown while it is available. */
+  v2Note: string;
 }
 
-/** What a form says over its button about what it has sent. */
-export function BatchStatus({ batch, resaveLabel, newestNote }: BatchNewsProps) {
+/** The status of a form's submitted requests, shown above its button. */
+export function BatchStatus({ batch, resaveLabel, v2Note }: BatchStatusProps) {
   const { pending, cancelUnsent, resave, isBusy, message, isV2, capability } = batch;
   return (
     <>
@@ -25,7 +25,7 @@ export function BatchStatus({ batch, resaveLabel, newestNote }: BatchNewsProps) 
           {resaveLabel}
         </Button>
       )}
-      {isV2 && capability.available && <p className={styles.note}>{newestNote}</p>}
+      {isV2 && capability.available && <p className={styles.note}>{v2Note}</p>}
       <StatusLine message={message.text} tone={message.tone} />
     </>
   );

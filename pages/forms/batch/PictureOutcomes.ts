@@ -15,8 +15,8 @@ const outcomeOf = (task: GenerationTask) => ({
 });
 
 /**
- * What became of each picture that a form asks for. Each request names its picture in `details.pictureKey`, so the
- * form also finds the requests from before a restart. Order comes from presses, not from times: clocks get set back.
+ * The outcome of each picture of a form. Each request names its picture in `details.pictureKey`, so requests from
+ * before a restart are found too. They are ordered by click, not by time, because the clock can be set back.
  */
 export class PictureOutcomes {
   private readonly isOwn: (task: GenerationTask) => boolean;
@@ -26,7 +26,7 @@ export class PictureOutcomes {
   private readonly followedBy = new Map<string, number>();
   private presses = 0;
   private shownKeys: readonly string[] = [];
-  /** Kept beyond a change of the form, which the user may take back. */
+  /** Kept across form changes, which the user may undo. */
   private readonly pressedKeys = new Set<string>();
 
   constructor(page: PageKey, businessMode: BusinessMode) {
@@ -41,7 +41,7 @@ export class PictureOutcomes {
     });
   }
 
-  /** What has ended by now no longer counts: a user who chooses a source again wants it made again. */
+  /** Ended requests no longer count: choosing a source again means it should be generated again. */
   sourcesChosen(): void {
     const own = loadGenerationTasks().filter(this.isOwn);
     this.stepsAtChoice = new Map(own.map((task) => [task.id, cardState(task).step]));
@@ -65,7 +65,7 @@ export class PictureOutcomes {
     journal: readonly GenerationTask[],
   ): AskedPicture<Source>[] {
     this.shownKeys = sources.map(keyOf);
-    // Full storage can keep a request that was sent from having a card: then only its journal knows of it.
+    // With full storage a sent request can lack a card and exist only in the journal.
     const deciding = this.decidingTasks([...journal.filter(isSent), ...tasks]);
     return sources.map((source, index) => {
       const task = deciding.get(this.shownKeys[index] ?? '');
@@ -73,7 +73,7 @@ export class PictureOutcomes {
     });
   }
 
-  /** By picture: a request that is under way, else the last one. Of two copies of a request the later counts. */
+  /** For each picture: its running request, else its last one. Of two copies of a request the later counts. */
   private decidingTasks(tasks: readonly GenerationTask[]): Map<string, GenerationTask> {
     const best = new Map<string, { task: GenerationTask; rank: number }>();
     for (const task of new Map(tasks.filter(this.isOwn).map((each) => [each.id, each])).values()) {

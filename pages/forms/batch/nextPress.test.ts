@@ -73,7 +73,7 @@ test.each([
   ['a:已完成 b:已完成 c:保存失败', '其中 1 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点'],
   ['a:已完成 b:已完成 c:已完成', ''],
   ['a:生成中 b:已完成 c:保存失败', ''],
-])('%s: the user hears what the next press leaves out, or pays again', (words, note) => {
+])('%s: the note says what the next click skips or charges again', (words, note) => {
   const pictures = picturesOf(tasksOf(words));
   expect(nextPress(pictures, []).note).toBe(note);
 });

@@ -2,11 +2,11 @@ import type { CardState, CardStep } from '../../tasks/cards/cardState';
 import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 
-/** A picture that the form asks for, and how it stands; without a state nothing was asked for yet. */
+/** A picture of the form and its state; no state means it was never requested. */
 export interface AskedPicture<Source> {
   source: Source;
   state?: CardState;
-  /** Its request never came to the service. */
+  /** Its request never reached the service. */
   isLost?: boolean;
 }
 
@@ -15,28 +15,27 @@ type Outcome = Omit<AskedPicture<unknown>, 'source'>;
 const isAt = ({ state }: Outcome, ...steps: CardStep[]): boolean =>
   state !== undefined && steps.includes(state.step);
 
-/** Asked for again, it would be made and paid twice. */
+/** Requesting it again would generate and charge it twice. */
 export const isTaken = (picture: Outcome) => isAt(picture, 'running', 'saving', 'checking');
 
-/** It was paid for, or may have been; only who wants another one asks again. */
+/** It was or may have been charged, so it is requested again only on purpose. */
 export const isHeld = (picture: Outcome) => !picture.isLost && isAt(picture, 'unsaved', 'stopped');
 
 export interface NextPress<Source> {
   sources: Source[];
   /** These requests were prepared before, and are only priced and sent. */
   isContinued: boolean;
-  /** All that the form asks for is being made. */
+  /** Every picture of the form is in progress. */
   isUnderWay: boolean;
   /** How many pictures will be paid for. */
   count: number;
-  /** What is left out, or will be paid for again although it may be there. */
+  /** Which pictures are skipped, or will be charged again although they may exist. */
   note: string;
 }
 
 /**
- * A press asks for the pictures that are missing, so that a refused one can be tried again without paying for the
- * others. When none is missing or on its way, it asks for all of them anew. `requests` are those of this very form to
- * the newer model.
+ * A click requests only the missing pictures, so a refused one can be retried without paying for the others. When
+ * none is missing or running, it requests all of them again. `requests` are this form's v2 requests.
  */
 export function nextPress<Source>(
   pictures: readonly AskedPicture<Source>[],

@@ -24,8 +24,8 @@ async function requestQuote(
 }
 
 /**
- * What a batch will cost before it is sent. Its requests differ only in their pictures, so one of them is priced,
- * without its picture, and the total is there as soon as the number of pictures changes.
+ * The price of a batch before it is sent. Its requests differ only in their pictures, so one is quoted without its
+ * picture, and the total follows the picture count without a new quote.
  */
 export function useBatchPrice(api: PriceSource, request: PlainRecord, count: number): BatchPrice {
   const key = JSON.stringify(request);

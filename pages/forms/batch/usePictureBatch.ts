@@ -27,19 +27,19 @@ interface PictureBatchOptions<Source> {
   businessMode: BusinessMode;
   apiClient: ApiClient;
   session: AccountSession;
-  /** What one picture each is made of. */
+  /** Each source gives one picture. */
   sources: readonly Source[];
-  /** Changes whenever the user chooses sources anew. */
+  /** Changes whenever the user chooses sources again. */
   chosenAt: string;
-  /** Names the request for one of them, see `PictureOutcomes`. */
+  /** The key of a source's request, see `PictureOutcomes`. */
   keyOf(source: Source): string;
-  /** Names the form as it is now, when it asks for the newer model. */
+  /** The key of the current form, when the v2 model is chosen. */
   draftKey: string | undefined;
-  /** Said when all that the form asks for is being made already. */
+  /** Shown when every picture of the form is already in progress. */
   underWay: string;
 }
 
-/** The two ways on which a form sends what it asks for. */
+/** How a form sends its requests: on the legacy route or the v2 route. */
 interface BatchRoutes<Source> {
   legacy(sources: Source[]): Promise<LegacyPageOutcome[]>;
   /** Uploads what the requests need, and makes them; they are priced and sent together. */
@@ -52,20 +52,20 @@ const isUploading = ({ generationSubmissionState, regenerateRequest, status }: G
 
 export type PictureBatch = ReturnType<typeof usePictureBatch>;
 
-/** A page that makes many pictures with one press, by older models or the newer one. */
+/** State for a page that generates many pictures per click, with legacy or v2 models. */
 export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const { workflow, businessMode, apiClient, session, draftKey, underWay } = options;
   const { sources, chosenAt, keyOf } = options;
   const [message, setMessage] = useState<Message>(noMessage);
-  /** The user waits for a word. What was made and saved by itself is told by its cards, one by one. */
+  /** True while the message answers a user action. Automatic results are reported by their cards. */
   const [isAnswer, setIsAnswer] = useState(false);
-  /** What the newer model last said of the form as it was. */
+  /** The last v2 message from before the form changed, which is hidden. */
   const [outdated, setOutdated] = useState('');
-  /** What is being sent; meanwhile the form goes on saying what it said at the press. */
+  /** The submission in progress; the form keeps its texts from the click meanwhile. */
   const [pressed, setPressed] = useState<NextPress<Source> | null>(null);
-  /** Known at once, also to the second press of a double click. */
+  /** A ref, so the second click of a double click sees it. */
   const sending = useRef(false);
-  /** The task that was shown last, when the newer model made it: its pictures can be saved again. */
+  /** The last v2 task shown: its pictures can be saved again. */
   const [shown, setShown] = useState<GenerationTask | null>(null);
   const showResult = (task: GenerationTask, images: readonly string[]) =>
     setShown(task.generationRoute === 'v2' && images.length > 0 ? task : null);
@@ -81,7 +81,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   });
 
   useEffect(() => {
-    // What was left behind by a restart comes sooner when its page waits for it.
+    // Requests left by a restart are recovered sooner while their page is open.
     const open = pageTasks(workflow.page, businessMode).filter((task) => needsLegacyRecovery(task, Infinity));
     for (const task of open) if (task.taskId) void followLegacyPageTask({ api: apiClient }, task);
   }, [workflow.page, businessMode, apiClient]);
@@ -102,14 +102,14 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
 
   const send = async ({ legacy, v2 }: BatchRoutes<Source>) => {
     if (draftKey) {
-      // What it said of its uploads is over then.
+      // The upload message is outdated by then.
       const prepare = () => v2(next.sources).finally(() => setMessage(noMessage));
       return void (await runner.beginQuote(prepare, { draftKey }));
     }
     const answers = await legacy(next.sources);
     const refused = answers.filter(({ step }) => step === 'failed');
     const [first] = refused;
-    // One refused picture among others is told by its own card.
+    // One refused picture among others is reported by its own card.
     if (first && refused.length === answers.length) setMessage({ text: first.message, tone: 'error' });
   };
 
@@ -121,7 +121,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const legacyStep =
     pressed && !draftKey && runtimeStatusLabel(tasks.some(isUploading) ? 'uploading' : 'submitting');
   const busyLabel = runner.busy ? '正在处理原任务' : legacyStep;
-  /** For a press whose outcome no card tells. */
+  /** For an action whose outcome no card reports. */
   const answered = (press: () => Promise<void>) => () => {
     setIsAnswer(true);
     setOutdated('');
@@ -136,11 +136,11 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     isBusy: pressed !== null || runner.busy,
     submitLabel: busyLabel || (next.isContinued ? '继续生成' : '开始生成'),
     obstacle: next.isUnderWay ? underWay : '',
-    /** The page's own word, the latest news of the newer model, or what the next press leaves out. */
+    /** The page's own message, the latest v2 message, or the note on what the next click skips. */
     message: message.text ? message : note,
     tell: setMessage,
 
-    /** To be called with every change of the form: what was priced for it as it was must not be sent. */
+    /** Call on every form change: a quote for the earlier form must not be sent. */
     formChanged() {
       runner.invalidateQuote();
       setOutdated(runner.message);

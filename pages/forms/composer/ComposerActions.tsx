@@ -9,7 +9,7 @@ interface ComposerActionsProps {
   /** The page's price sentence. */
   pointsLabel: string;
   submitLabel: string;
-  /** A text says why nothing can be sent. */
+  /** A string gives the reason. */
   disabled: boolean | string;
   loading: boolean;
   onSubmit: () => void;
@@ -18,11 +18,11 @@ interface ComposerActionsProps {
   children: ReactNode;
 }
 
-/** The foot of a composer: the price and the button, and over them, so that they never move, what there is to know. */
+/** The composer's footer: price and button, with messages above them so that they never move. */
 export function ComposerActions(props: ComposerActionsProps) {
   const { pointsLabel, submitLabel, disabled, loading, onSubmit, error, notice, children } = props;
   const points = pointsLabelText(pointsLabel);
-  // A price that is asked for anew keeps its room: the button stands still.
+  // Keep the price's space during a new quote, so the button doesn't move.
   const [lastPoints, setLastPoints] = useState(points);
   if (points && points !== lastPoints) setLastPoints(points);
   const [amount = '', unit = ''] = /^(\d[\d.]*)\s*(.*)$/.exec(lastPoints)?.slice(1) ?? ['', lastPoints];

@@ -37,7 +37,7 @@ export const DEFAULT_REFERENCE_IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/
 export const referenceRolePrefix = (role: string): string =>
   Object.hasOwn(REFERENCE_ROLES, role) ? (REFERENCE_ROLES[role] ?? '') : '参考图';
 
-/** A picture that was just picked. It gets its label with the list that it joins. */
+/** A newly picked picture. It is labelled when it is added to a list. */
 export function pickedReferenceImage(file: File, role: string): ComposerImageRef {
   return {
     id: `${surroundings.now()}-${surroundings.randomUuid().slice(0, 8)}`,

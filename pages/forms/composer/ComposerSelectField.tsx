@@ -31,7 +31,7 @@ export function ComposerSelectField({ onChange, ...shown }: ComposerSelectFieldP
   return <Field {...shown} onChange={useHandler(onChange)} />;
 }
 
-/** Pages make their options anew whenever they are drawn, which is at every key that is typed. */
+/** Pages rebuild their options on every render, which means on every keystroke. */
 const sameField = (
   { options, ...field }: ComposerSelectFieldProps,
   next: ComposerSelectFieldProps,
@@ -53,7 +53,7 @@ const Field = memo(function Field({ label, value, options, onChange, stepper }: 
   );
 }, sameField);
 
-/** A value that is offered no more is shown as what it is, never as another one. */
+/** A value that is no longer offered is still shown, never replaced by another. */
 const withCurrent = (options: readonly ComposerOption[], value: string): readonly ComposerOption[] =>
   options.some((option) => option.value === value)
     ? options

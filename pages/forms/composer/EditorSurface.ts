@@ -20,20 +20,20 @@ interface SurfaceEvents {
 }
 
 /**
- * An editable text with pictures in it. The browser does the editing, so that input methods, selections and
- * deletions work as everywhere; each edit is read back as plain text. While characters are being composed, the
- * content belongs to the input method: it is neither read nor drawn.
+ * Editable text with inline pictures. The browser does the editing, so input methods, selection and deletion
+ * behave normally; each edit is read back as plain text. During IME composition the content is neither read nor
+ * redrawn.
  */
 export class EditorSurface {
   readonly #editor: HTMLElement;
   readonly #history: PromptHistory;
   readonly #on: SurfaceEvents;
   #references: readonly ComposerImageRef[] = [];
-  /** What the content stands for, as last read or drawn. */
+  /** The content as plain text, as last read or drawn. */
   #text = '';
   #caretBefore = 0;
   #composing = false;
-  /** The caret while the keyboard is elsewhere and the content was drawn anew: a caret in the page would take it. */
+  /** The caret offset after a redraw without focus: setting a real selection would steal the focus. */
   #restingCaret: number | undefined;
   #trigger: Range | undefined;
 
@@ -44,7 +44,7 @@ export class EditorSurface {
     this.#draw('');
   }
 
-  /** Starts to listen; the answer stops it. */
+  /** Adds the listeners; returns a function that removes them. */
   attach(): () => void {
     const stop = new AbortController();
     const listen = <Name extends keyof HTMLElementEventMap>(
@@ -66,7 +66,7 @@ export class EditorSurface {
     return () => stop.abort();
   }
 
-  /** What stands here already is left alone, with its caret. */
+  /** Unchanged content is left alone, with its caret. */
   show(text: string, references: readonly ComposerImageRef[]): void {
     this.#references = references;
     if (this.#composing) return;
@@ -132,7 +132,7 @@ export class EditorSurface {
     else this.#restingCaret = caret;
   }
 
-  /** An edit that the browser has no part in. */
+  /** A programmatic edit. */
   #edit(text: string, caret: number, typedAt = 0): void {
     this.#draw(text, caret);
     this.focus(caret);
@@ -155,7 +155,7 @@ export class EditorSurface {
     const text = normalizePromptText(raw);
     if (text !== raw) this.#draw(text);
     this.#markEmpty();
-    // Characters that were composed and given up are no change.
+    // A cancelled composition is not a change.
     if (text !== before) this.#report(this.caret(), typedAt);
     this.#trigger = mentionTriggerRange(this.#editor);
     this.#on.mentioned(this.#trigger);
@@ -166,7 +166,7 @@ export class EditorSurface {
     this.#on.changed(this.#text);
   }
 
-  /** For the placeholder, which also gives way to characters that are still being composed. */
+  /** For the placeholder, which is also hidden during composition. */
   #markEmpty(): void {
     this.#editor.toggleAttribute('data-empty', serializeEditorText(this.#editor) === '');
   }
@@ -192,7 +192,7 @@ export class EditorSurface {
     this.#step(key === 'y' || event.shiftKey ? 1 : -1);
   };
 
-  /** So that no key seems dead. */
+  /** Skips the landing, so every key press visibly moves the caret. */
   #passLanding({ key, shiftKey }: KeyboardEvent): void {
     const step = { ArrowLeft: -1, Backspace: -1, ArrowRight: 1, Delete: 1 }[key] as -1 | 1 | undefined;
     const selection = getSelection();
@@ -239,14 +239,14 @@ export class EditorSurface {
 
   readonly #paste = (event: ClipboardEvent) => {
     const text = event.clipboardData?.getData('text/plain').replace(/\r\n?/g, '\n');
-    // A picture without words goes to the others.
+    // A pasted picture without text is added to the reference pictures.
     if (!text && event.clipboardData?.files.length) return;
     event.preventDefault();
     if (text) this.#replaceSelection(limitPromptText(text));
   };
 
   readonly #press = (event: MouseEvent) => {
-    // The cross takes no caret along.
+    // Clicking the cross doesn't move the caret.
     if (crossAt(event)) event.preventDefault();
   };
 

@@ -17,9 +17,9 @@ interface PromptBoxProps {
   expansion: Pick<PromptExpansionProps, 'variant' | 'title' | 'extraSlot'>;
 }
 
-/** The prompt of a composer with its length, and the way to a larger editor. */
+/** A composer's prompt with its length and a button for the larger editor. */
 export function PromptBox({ ref, title, text, imageCount, compact, expansion }: PromptBoxProps) {
-  /** Where the caret stood when the larger editor was opened. */
+  /** The caret offset when the larger editor was opened. */
   const [expandedAt, setExpandedAt] = useState<number>();
   return (
     <div className={styles.box}>

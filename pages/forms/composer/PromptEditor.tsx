@@ -143,7 +143,7 @@ export function PromptEditor({
           marked={marked}
           onMark={setMarked}
           onChoose={choose}
-          // A picture that is taken from its tile next still replaces the "@".
+          // A picture inserted from its tile next still replaces the "@".
           onClose={() => setMention(undefined)}
           onEscape={() => surface.current?.forgetMention()}
         />

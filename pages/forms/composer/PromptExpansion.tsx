@@ -9,7 +9,7 @@ import styles from './PromptExpansion.module.css';
 import { PromptLength } from './PromptLength';
 
 export interface PromptExpansionProps {
-  /** On the canvas, the pictures and the page's parameters come along. */
+  /** The canvas variant also shows the pictures and the page's parameters. */
   variant: 'default' | 'canvas';
   /** What is generated; names the dialog of the canvas. */
   title: string;
@@ -21,7 +21,7 @@ export interface PromptExpansionProps {
 
 const stop = (event: SyntheticEvent) => event.stopPropagation();
 
-/** The prompt in a window of its own, with room to write. */
+/** The prompt in a larger dialog. */
 export function PromptExpansion({ variant, title, extraSlot, text, caret, onClose }: PromptExpansionProps) {
   const editor = useRef<PromptEditorHandle>(null);
   const start = useRef(caret);

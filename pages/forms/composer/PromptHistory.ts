@@ -1,17 +1,17 @@
 export interface PromptEdit {
   text: string;
-  /** Where the caret stood before the edit, and where after it. */
+  /** The caret offsets before and after the edit. */
   from: number;
   to: number;
 }
 
-/** Typing without a pause this long is one step back. */
+/** Edits less than this far apart form one undo step. */
 const PAUSE_MS = 1000;
 const MAX_STEPS = 200;
 
 /**
- * The steps of a prompt. The browser's own can't be used: it forgets them when chips are drawn, and would bring back
- * names of pictures that are called otherwise by now.
+ * A prompt's undo history. The browser's own can't be used: it is lost when chips are drawn, and would restore
+ * outdated picture labels.
  */
 export class PromptHistory {
   #steps: PromptEdit[];
@@ -48,7 +48,7 @@ export class PromptHistory {
     return { text: next.text, caret: step < 0 ? undone.from : next.to };
   }
 
-  /** Pictures are called otherwise now, in earlier texts too. */
+  /** Applies changed picture labels to the earlier texts too. */
   rewrite(change: (text: string) => string): void {
     this.#steps = this.#steps.map(({ text, from, to }, index) => ({
       text: change(text),

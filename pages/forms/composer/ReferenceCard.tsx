@@ -7,7 +7,7 @@ interface ReferenceCardProps {
   /** Such as "3/9". */
   count: string;
   note?: string;
-  /** Files hang over the composer. */
+  /** Files are being dragged over the composer. */
   over: boolean;
   children: ReactNode;
 }

@@ -2,7 +2,7 @@ import { Picture } from '../../ui/Picture';
 import type { ComposerImageRef } from './ComposerImageRef';
 import styles from './ReferenceHoverPreview.module.css';
 
-/** What a small tile hides: the whole picture and the name of its file. */
+/** A tile's uncropped picture and file name. */
 export function ReferenceHoverPreview({ image, hint }: { image: ComposerImageRef; hint: string }) {
   return (
     <div className={styles.look}>

@@ -13,7 +13,7 @@ import { useTileFocus } from './useTileFocus';
 
 interface ReferenceStripProps {
   images: readonly ComposerImageRef[];
-  /** Stands beside the button while there is no picture. */
+  /** Shown beside the button while there is no picture. */
   emptyText: string;
   emptyNote?: string;
   addText: string;
@@ -32,7 +32,7 @@ interface ReferenceStripProps {
   onDelete: ((image: ComposerImageRef) => void) | undefined;
 }
 
-/** The pictures of a composer, after the button that adds more. It is not drawn again while someone types. */
+/** The add button and the composer's pictures. Memoised, so typing doesn't re-render it. */
 export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStripProps) {
   const { images, captioned, reorderable, onMove, onInsert, onDelete } = props;
   const [previewed, setPreviewed] = useState<ComposerImageRef>();

@@ -29,11 +29,11 @@ interface ReferenceTileProps {
   /** One place to the left or right, by Alt and an arrow key. */
   onShift: ((step: -1 | 1) => void) | undefined;
   drag: TileDrag | undefined;
-  /** The pointer or the keyboard has come here. */
+  /** Called on hover or focus. */
   onLook: () => void;
 }
 
-/** A picture of the composer with what can be done to it. */
+/** A composer picture with its actions. */
 export function ReferenceTile(props: ReferenceTileProps) {
   const { image, captioned, onInsert, onPreview, onDelete, onShift, drag, onLook } = props;
   const shift = (event: KeyboardEvent) => {

@@ -22,7 +22,7 @@ export function createReferenceChip(image: ComposerImageRef, token: string): HTM
   return chip;
 }
 
-/** Fills a chip, or keeps it up with its picture. */
+/** Fills a chip, or updates it from its picture. */
 export function showReferencePicture(chip: HTMLElement, { url, label }: ComposerImageRef): void {
   if (chip.title !== label) {
     chip.title = label;
@@ -35,7 +35,7 @@ export function showReferencePicture(chip: HTMLElement, { url, label }: Composer
 
 function pictureOf(url: string): HTMLElement {
   const picture = document.createElement('img');
-  // Decoded before it is drawn, so that a chip made anew doesn't flicker.
+  // Decode synchronously, so a re-created chip doesn't flicker.
   picture.decoding = 'sync';
   picture.draggable = false;
   picture.alt = '';

@@ -48,8 +48,8 @@ function keepsChip(node: Node | null, { image, token }: Extract<PromptSegment, {
 }
 
 /**
- * Stands before each chip. The browser knows no place for a caret between a line's beginning and a chip, but it does
- * beside a picture, and this is one that takes no room.
+ * A zero-size image before each chip. The browser can't place a caret between the start of a line and a chip, but
+ * it can beside an image.
  */
 function createLanding(): HTMLElement {
   const landing = document.createElement('img');
@@ -61,7 +61,9 @@ function createLanding(): HTMLElement {
 const isLanding = (node: Node | null | undefined): node is HTMLImageElement =>
   node instanceof HTMLImageElement;
 
-/** The two places beside a landing look alike. Takes the caret, or the selection's end, to the far one. */
+/**
+ * The positions on both sides of a landing look the same. Moves the caret, or the selection's end, to the far one.
+ */
 export function passLanding(selection: Selection, step: -1 | 1, extend: boolean): void {
   const { focusNode: node, focusOffset: offset } = selection;
   if (!node || (node instanceof Text && offset !== (step < 0 ? 0 : node.length))) return;
@@ -74,7 +76,7 @@ export function passLanding(selection: Selection, step: -1 | 1, extend: boolean)
   selection[extend ? 'extend' : 'collapse'](beside.parentNode, index);
 }
 
-/** Pictures can change under a text that stays; what has lost its picture is text again. */
+/** Pictures can change while the text doesn't; a chip whose picture is gone becomes text again. */
 export function refreshChips(editor: HTMLElement, references: readonly ComposerImageRef[]): void {
   for (const chip of editor.querySelectorAll<HTMLElement>('[data-token]')) {
     const token = editorNodeText(chip);

@@ -8,7 +8,7 @@ export function editorNodeText(node: Node): string {
   return node instanceof HTMLBRElement ? '\n' : Array.from(node.childNodes, editorNodeText).join('');
 }
 
-/** A break at the very end is none of the user's: it only gives the last line its height. */
+/** A trailing break isn't user content: it only gives the last line its height. */
 const contentOf = (editor: HTMLElement): Node[] => {
   const nodes = [...editor.childNodes];
   return nodes.at(-1) instanceof HTMLBRElement ? nodes.slice(0, -1) : nodes;
@@ -71,7 +71,7 @@ export function placeCaretAtTextOffset(editor: HTMLElement, offset: number): voi
 /** Places the caret and scrolls to it. */
 export function revealCaret(editor: HTMLElement, offset: number): void {
   placeCaretAtTextOffset(editor, offset);
-  // A caret between two lines or beside a chip has no place of its own that could be asked for.
+  // A caret between two lines or beside a chip has no rectangle to measure.
   const mark = document.createElement('span');
   rangeWithin(editor)?.insertNode(mark);
   mark.scrollIntoView({ block: 'nearest' });
@@ -90,7 +90,7 @@ export function changedSpan(before: string, after: string) {
   return { start, endBefore: before.length - end, endAfter: after.length - end };
 }
 
-/** Where a caret belongs after the text around it has changed: it stays with its neighbours. */
+/** The caret offset after the text has changed, keeping it beside the same characters. */
 export function caretAfterChange(before: string, after: string, caret: number): number {
   const { start, endBefore, endAfter } = changedSpan(before, after);
   return caret <= start ? caret : endAfter + Math.max(0, caret - endBefore);

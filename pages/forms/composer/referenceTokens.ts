@@ -11,7 +11,7 @@ type NamedImage = Pick<ComposerImageRef, 'label' | 'insertedToken'>;
 export const tokenOf = ({ insertedToken, label }: NamedImage): string =>
   insertedToken || referenceToken(label);
 
-/** All that stands for this picture in a prompt. */
+/** Every token that refers to this picture in a prompt. */
 export function referenceTokensOf({ insertedToken, label }: NamedImage): string[] {
   const tokens = [insertedToken, label && referenceToken(label), label && bareReferenceToken(label)];
   return [...new Set(tokens.filter(Boolean))];

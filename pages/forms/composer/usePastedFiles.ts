@@ -4,7 +4,7 @@ import { selectedFiles } from '../../ui/acceptedImageFiles';
 /** Where a paste is meant for something else. */
 const ELSEWHERE = 'input, textarea, [contenteditable], [role=dialog]';
 
-/** Takes pictures that are pasted while nothing has the focus, for the composer that is in sight. */
+/** Gives pictures pasted while nothing has the focus to the visible composer. */
 export function usePastedFiles(
   composer: RefObject<HTMLElement | null>,
   onFiles: (files: File[]) => void,

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useState } from 'react';
 import { PromptHistory } from './PromptHistory';
 
-/** The text of a prompt, kept here or by the page, with the steps that led to it. */
+/** A prompt's text, owned here or by the page, with its undo history. */
 export function usePrompt(
   promptValue: string | undefined,
   onPromptChange: ((prompt: string) => void) | undefined,
@@ -9,7 +9,7 @@ export function usePrompt(
   const [kept, setKept] = useState('');
   const prompt = promptValue ?? kept;
   const [history] = useState(() => new PromptHistory(prompt));
-  // What the page sets is a step too, such as a template that was not meant.
+  // A value set by the page can be undone too, such as a template applied by mistake.
   useLayoutEffect(
     () => history.record({ text: prompt, from: history.text.length, to: prompt.length }),
     [history, prompt],

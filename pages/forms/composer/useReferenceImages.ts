@@ -8,7 +8,7 @@ import {
 } from './ComposerImageRef';
 import { moveItemById } from './moveItemById';
 
-/** Decides anew what each picture is for, whenever one was added, moved or deleted. */
+/** Reassigns the roles whenever a picture is added, moved or deleted. */
 export type AssignImageRoles = (images: readonly ComposerImageRef[]) => readonly ComposerImageRef[];
 
 export interface ReferenceImageSettings {
@@ -22,7 +22,7 @@ export interface ReferenceImageSettings {
   assignImageRoles: AssignImageRoles | undefined;
   /** Nothing can be added or deleted. */
   locked: boolean;
-  /** The prompt names the pictures by labels that have just changed. */
+  /** Called when labels change, so the prompt's tokens can be rewritten. */
   onRelabel: (before: readonly ComposerImageRef[], after: readonly ComposerImageRef[]) => void;
 }
 

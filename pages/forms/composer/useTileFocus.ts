@@ -1,8 +1,8 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
 
 /**
- * The keyboard goes along with a button whose tile moves, and on to the next tile when its own goes. Call the answer
- * with the tile's place before the list changes.
+ * Keeps the focus on a button whose tile moves, and moves it to the next tile when its own is deleted. Call the
+ * returned function with the tile's index before the list changes.
  */
 export function useTileFocus(
   strip: RefObject<HTMLElement | null>,

@@ -79,7 +79,7 @@ test.each<[ImageForm['model'], string, unknown, object, number, number[]]>([
   page.close();
 });
 
-test('a double click orders once, and a form that changes before its request has left orders nothing', async () => {
+test('a double click orders once, and a form that changes before its request is sent orders nothing', async () => {
   const page = openPage(memoryStorage(), NEWEST);
   const order = page.press();
   page.generation.formChanged();
@@ -122,7 +122,7 @@ test('a failed quote says why, and the next click continues the same request', a
   page.close();
 });
 
-test('killed at any moment, the newest model is not paid twice, and nothing paid is lost', async () => {
+test('killed at any moment, Vessa 3.5 is not paid twice, and nothing paid is lost', async () => {
   for (let moment = 1; ; moment += 1) {
     await practice.reset();
     const storage = memoryStorage();

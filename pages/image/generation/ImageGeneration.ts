@@ -26,19 +26,19 @@ interface ImageGenerationState {
   readonly capability: RunnerCapability;
   /** Requests to Vessa 3.5 whose outcome is open. */
   readonly pending: readonly PendingImageRequest[];
-  /** The task that the page works with: its state stands over the results, and its pictures can be saved again. */
+  /** The selected task: its status is shown above the results, and its pictures can be saved again. */
   readonly selected: GenerationTask | undefined;
   readonly isSending: boolean;
   readonly isSaving: boolean;
   /** The task of the last press. */
   readonly ordered: string;
-  /** What no card says. */
+  /** A message that no card shows. */
   readonly message: Message;
 }
 
 /**
- * The image page without its form: sends orders by the road of their model, keeps one task selected, and says what no
- * card can. Everything about the requests themselves stands in the task store.
+ * The image page's logic without its form: sends each order on its model's route, keeps one task selected, and
+ * holds messages that belong to no card. The requests themselves are in the task store.
  */
 export class ImageGeneration {
   private readonly store = createStore<ImageGenerationState>(() => ({
@@ -81,7 +81,7 @@ export class ImageGeneration {
     this.vessa35.workflow.stop();
   }
 
-  /** What was said about the last press is over, and what is still being prepared for Vessa 3.5 is not sent. */
+  /** Clears the last message, and stops a Vessa 3.5 request that is still being prepared. */
   formChanged = (): void => {
     this.vessa35.workflow.invalidateQuote();
     if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noMessage });
@@ -109,7 +109,7 @@ export class ImageGeneration {
     void this.vessa35.workflow.cancelPending();
   };
 
-  /** Saves the selected pictures once more, into their task's folder; `folder` stands in when it has none. */
+  /** Saves the selected pictures again, into their task's folder, or `folder` when it has none. */
   saveSelected = async (folder: string): Promise<void> => {
     const { selected, isSaving } = this.state;
     if (!selected || isSaving) return;
@@ -126,7 +126,7 @@ export class ImageGeneration {
     this.tell(tone === 'success' ? SAVED_MESSAGE : text, tone);
   };
 
-  /** Shows the files of the selected pictures in the system's own window. */
+  /** Shows the selected pictures' files in the system file manager. */
   openFolder = async (): Promise<void> => {
     const folder = this.state.selected?.outputDir ?? '';
     await orvanta.openPath(folder).catch((error) => this.tell(customerMessage(error), 'error'));
@@ -161,7 +161,7 @@ export class ImageGeneration {
     else await submitLegacyPageRequest(legacyImageRequest(this.api, order, task)).answered;
   }
 
-  /** The selected task as it stands now; without one, that of the first card. */
+  /** Refreshes the selected task from the store; without one, selects the first card's. */
   private followStore = (): void => {
     const tasks = pageTasks('multi_image', this.businessMode);
     const { selected } = this.state;
@@ -169,7 +169,7 @@ export class ImageGeneration {
     const isFirstPart = ({ id }: GenerationTask) => id === `${selected?.id}-1`;
     const current = tasks.find(isSelected) ?? tasks.find(isFirstPart) ?? tasks.sort(byAge)[0];
     if (current !== selected) this.change({ selected: current });
-    // Not while somebody writes: whoever has finished a request lets go of it in the same moment.
+    // Deferred until after the write, when the writer has released its claim.
     surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
   };
 }

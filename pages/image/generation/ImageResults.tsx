@@ -12,7 +12,7 @@ interface ImageResultsProps {
   onRegenerate: (task: GenerationTask) => Promise<void>;
 }
 
-/** The pictures of this page. Typing in the form doesn't draw them again. */
+/** The page's pictures. Memoised, so typing in the form doesn't re-render them. */
 export const ImageResults = memo(function ImageResults({ selected, ...panel }: ImageResultsProps) {
   const { word, tone } = selected ? cardState(selected) : ({ word: '等待提交', tone: 'neutral' } as const);
   return (

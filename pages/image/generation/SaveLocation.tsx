@@ -13,7 +13,7 @@ interface SaveLocationProps {
   onOpen?: () => void;
 }
 
-/** Where new pictures go, and the selected ones once more. */
+/** The output folder, with a button to save the selected pictures again. */
 export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave, onOpen }: SaveLocationProps) {
   return (
     <div className={styles.location}>

@@ -34,7 +34,7 @@ test.each<[ImageForm, ImageForm['model'], string, string]>([
 const enabled = (options: readonly { label: string; disabled?: boolean }[]) =>
   options.filter(({ disabled }) => !disabled).map(({ label }) => label);
 
-test('what Vessa 3.5 can not do now stands there with the reason', () => {
+test('unavailable Vessa 3.5 options are listed with their reason', () => {
   const models = ['Vessa2.0', 'Vessa2.1', 'Vessa2.5', 'Vessa3.0'];
   const waiting = imageChoices(form('image_gpt_2_5', '1K'), noCapability('正在获取可用选项'));
   expect(enabled(waiting.modelOptions)).toEqual(models);

@@ -14,14 +14,14 @@ import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapabilit
 import type { SelectOption } from '../../ui/LabeledSelectField';
 import type { ImageForm } from './imageForm';
 
-/** What the form offers now. What can't be chosen stands there too, with the reason. */
+/** The form's current options. Unavailable ones are listed with their reason. */
 export interface ImageChoices {
   modelOptions: readonly SelectOption[];
   resolutionOptions: readonly SelectOption[];
   ratioOptions: readonly SelectOption[];
-  /** The chosen values don't go together. */
+  /** Why the chosen values are incompatible. */
   error: string;
-  /** Why nothing can be asked of the chosen model at the moment. */
+  /** Why the chosen model is unavailable. */
   obstacle: string;
 }
 
@@ -38,7 +38,7 @@ export const formatOptions: readonly SelectOption[] = ['JPEG', 'PNG', 'WEBP'].ma
 
 type Selection = Pick<ImageForm, 'model' | 'ratio' | 'resolution'>;
 
-/** Only Vessa 3.5 depends on what the service says it offers; the limits of the older models are known. */
+/** Only Vessa 3.5 depends on the service's capabilities; the legacy models have fixed limits. */
 export function imageChoices(selection: Selection, vessa35: RunnerCapability): ImageChoices {
   const { model, resolution } = selection;
   const check = validateImageModelSelection(model, selection);

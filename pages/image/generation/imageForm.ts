@@ -20,14 +20,14 @@ export const firstForm: ImageForm = {
   prompt: '',
 };
 
-/** These models begin with a resolution of their own, whatever was chosen for the last one. */
+/** These models start at their own default resolution, whatever was chosen before. */
 const FIRST_RESOLUTIONS: { readonly [model in ImageModelId]?: string } = {
   image_nanoBanana2_1: '1K',
   image_vessa2_5: '2K',
   image_gpt_2_5: '1K',
 };
 
-/** The form for another model: what it offers too stays as it was chosen. */
+/** The form after a model switch: choices that the new model also offers are kept. */
 export function withModel(form: ImageForm, model: ImageModelId): ImageForm {
   if (model === form.model) return form;
   const { ratio, resolution } = form;

@@ -11,7 +11,7 @@ import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { ImageForm } from './imageForm';
 
-/** One press of the button: what is asked for, as it stood at that moment. */
+/** A snapshot of the form at the click. */
 export interface ImageOrder {
   readonly form: ImageForm;
   readonly images: readonly ComposerImageRef[];
@@ -21,12 +21,18 @@ export interface ImageOrder {
   readonly estimatedPoints: string;
 }
 
-/** The same for two presses when they ask for the same. */
+/** Equal for two orders that request the same pictures. */
 export function orderKey({ form, images }: ImageOrder): string {
   const { model, ratio, resolution, format, count, prompt } = form;
   const pictures = images.map(({ file, label }) => [label, fileIdentity(file)]);
   return makeGenerationDraftKey([
-    ...['multi_image', model, ratio, resolution, format, count, prompt.trim()],
+    'multi_image',
+    model,
+    ratio,
+    resolution,
+    format,
+    count,
+    prompt.trim(),
     pictures,
   ]);
 }
@@ -47,7 +53,7 @@ function sizeLabel({ model, ratio, resolution }: ImageForm): string {
   return `${imageModelDisplayName(model)} ${resolution}`;
 }
 
-/** The record of an order: its card is on screen from the press on. */
+/** An order's record; its card is shown from the click on. */
 export function orderedTask(order: ImageOrder, id: string, businessMode: BusinessMode): GenerationTask {
   const { form, images, outputDir, operator, estimatedPoints } = order;
   const now = isoNow();

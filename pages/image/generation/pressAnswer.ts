@@ -17,7 +17,7 @@ export function pressAnswer(task: GenerationTask): Message {
     return say('正在提交图片生成任务');
   if (tone === 'success')
     return say(task.details?.结果序号 ? '本地处理完成，已拆分为独立图片任务' : SAVED_MESSAGE);
-  // A card rewords failures for its small space; here the reason stands as it was given.
+  // A card shortens failure texts; here the reason is shown in full.
   const hasFailed = step === 'failed' || step === 'unsaved';
   return say(hasFailed ? withPointsNote(sanitizeTaskMessage(task.message), task) : message);
 }

@@ -53,7 +53,7 @@ export function splitImageTask(task: GenerationTask): GenerationTask[] {
 /** Puts the records of single pictures in place of the finished requests that they came with. */
 export function splitFinishedTasks(businessMode: BusinessMode): void {
   for (const task of pageTasks('multi_image', businessMode).filter(isReadyToSplit)) {
-    // Whoever still works on it would write the whole record again.
+    // The claim holder would write the unsplit record again.
     if (!acquireBatchPollTask(task.id)) continue;
     const others = loadGenerationTasks().filter(({ id }) => id !== task.id);
     writeGenerationTasks([...splitImageTask(task), ...others]);

@@ -23,7 +23,7 @@ export interface ImageGenerationOptions {
   session: AccountSession;
 }
 
-/** The form, its price and its folder, beside the `ImageGeneration` that sends what it says. */
+/** The form, its price and its folder, with the `ImageGeneration` that submits it. */
 export function useImageGeneration({ businessMode, apiClient, session }: ImageGenerationOptions) {
   const generation = useMemo(() => new ImageGeneration(apiClient, businessMode), [apiClient, businessMode]);
   useEffect(() => {
@@ -45,7 +45,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   const price = useImagePrice(apiClient, businessMode, form, newPrices.join());
 
   const { message, selected, ordered } = state;
-  // A task that was split lives on in its first part.
+  // A split task is replaced by its first part.
   const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
   const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;
 
@@ -57,7 +57,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
 
   return {
     ...state,
-    /** What to say beside the button. */
+    /** The message beside the button. */
     answer: told.text ? told : ({ text: price.warning, tone: 'warning' } as const),
     form,
     folder,
@@ -84,8 +84,8 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       if (chosen && isCurrent()) setFolder(chosen);
     },
     /**
-     * New pictures go where those of the opened task are. Its description comes back where there is no other,
-     * with the choices that continue it if it was never sent.
+     * Adopts the opened task's folder. Restores its prompt when the form has none, and the choices needed to
+     * continue it if it was never sent.
      */
     restore: useHandler((task: GenerationTask, images: string[]) => {
       const prompt = recordText(task.regenerateRequest?.payload, ['prompt']);

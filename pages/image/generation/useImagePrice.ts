@@ -13,7 +13,7 @@ interface ImagePrice {
   label: string;
   /** Empty while the service hasn't named an amount for exactly this form. */
   points: string;
-  /** What to know before the press: the service would refuse it, or names no price. */
+  /** Shown before the click: the service would refuse the request, or gave no price. */
   warning: string;
 }
 
@@ -59,8 +59,8 @@ async function requestQuote(
 }
 
 /**
- * The live price of the form. While only the prompt changes the last one stays in sight: it depends on everything
- * else. `occasion` changes when the service has said that its prices did.
+ * The live price of the form. The last price stays visible while only the prompt changes, which doesn't affect it.
+ * `occasion` changes when the service reports a price change.
  */
 export function useImagePrice(
   api: ApiClient,

@@ -20,7 +20,7 @@ export async function vessa35Request(
   };
 }
 
-/** What tells the record from one of an older model, from the first moment on. */
+/** The fields that mark a record as v2 from its creation. */
 export const vessa35Marks = ({ id, businessMode }: GenerationTask) =>
   ({
     generationRoute: 'v2',

@@ -15,15 +15,15 @@ import styles from './HotClonePage.module.css';
 import { type HotCloneOptions, useHotClone } from './useHotClone';
 
 const only = (value: string, label = value) => [{ value, label }];
-const OLDER_RATIOS = plainOptions(['1:1', '3:4', '9:16']);
+const LEGACY_RATIOS = plainOptions(['1:1', '3:4', '9:16']);
 
-/** The user's own product in the place of the one on a best-seller's picture. */
+/** Replaces the product in a best-seller's picture with the user's own. */
 export function HotClonePage(options: HotCloneOptions) {
   const page = useHotClone(options);
   const { form, change, capability, price, isV2 } = page;
 
   const changeModel = (model: string) => {
-    const isOffered = OLDER_RATIOS.some(({ value }) => value === form.ratio);
+    const isOffered = LEGACY_RATIOS.some(({ value }) => value === form.ratio);
     const ratio = model === 'image_gpt' && !isOffered ? '1:1' : form.ratio;
     change({ model: model as CloneForm['model'], ratio });
   };
@@ -57,7 +57,7 @@ export function HotClonePage(options: HotCloneOptions) {
             modelOptions={modelOptions}
             onModelChange={changeModel}
             ratio={form.ratio}
-            ratioOptions={isV2 ? capabilityRatioOptions(capability, form) : OLDER_RATIOS}
+            ratioOptions={isV2 ? capabilityRatioOptions(capability, form) : LEGACY_RATIOS}
             onRatioChange={(ratio) => change({ ratio })}
             resolution={isV2 ? form.resolution : '1K'}
             resolutionOptions={
@@ -86,7 +86,7 @@ export function HotClonePage(options: HotCloneOptions) {
                 <BatchStatus
                   batch={page}
                   resaveLabel="保存原任务结果"
-                  newestNote="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
+                  v2Note="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
                 />
                 <StatusLine message={price.refusal} tone="warning" />
                 <StatusLine message={page.hint} tone="neutral" />

@@ -34,18 +34,26 @@ export interface CloneOrder extends CloneForm {
 export const cloneKey = (form: CloneForm, product?: File, reference?: File): string =>
   makeGenerationDraftKey([form.model, cloneDraftKey({ ...form, mode: 'single' }, product, [reference])]);
 
-/** Names the whole form for the requests of Vessa 3.5. */
+/** The draft key of the form's Vessa 3.5 requests. */
 export const cloneDraftKey = (
   { businessMode, mode, ratio, resolution, keepsPose, keepsMood, wish }: CloneForm,
   product: File | undefined,
   references: readonly (File | undefined)[],
 ): string =>
   makeGenerationDraftKey([
-    ...['hot_clone', businessMode, fileIdentity(product), ...references.map(fileIdentity)],
-    ...[mode, ratio, resolution, keepsPose, keepsMood, wish.trim()],
+    'hot_clone',
+    businessMode,
+    fileIdentity(product),
+    ...references.map(fileIdentity),
+    mode,
+    ratio,
+    resolution,
+    keepsPose,
+    keepsMood,
+    wish.trim(),
   ]);
 
-/** Only Vessa 3.5 is told about pose and mood. */
+/** Only Vessa 3.5 gets the pose and mood requirements. */
 const requirements = ({ wish, keepsPose, keepsMood }: CloneForm): string =>
   [
     wish.trim(),
@@ -55,7 +63,7 @@ const requirements = ({ wish, keepsPose, keepsMood }: CloneForm): string =>
     .filter(Boolean)
     .join('\n');
 
-/** Where the service finds the pictures of one copy. */
+/** The uploaded pictures of one copy. */
 type CloneUrls = readonly [reference: string, product: string];
 
 /** The request to Vessa 3.0; without its pictures it can be priced. `place` counts from 1. */
@@ -132,7 +140,7 @@ export function v2CloneRequest(
   return { ...buildGenerationV2Body(body, 'quote') };
 }
 
-/** The record of one copy, as it stands on its card at the click. `place` counts from 1. */
+/** The initial record of one copy. `place` counts from 1. */
 export function cloneTask(order: CloneOrder, id: string, place: number): GenerationTask {
   const { businessMode, model, title, ratio, resolution, outputDir, operator, orderedAt } = order;
   const isV2 = model === 'image_gpt_2_5';
@@ -166,8 +174,8 @@ export function cloneTask(order: CloneOrder, id: string, place: number): Generat
 }
 
 /**
- * One copy without its pictures, to be priced before they are uploaded. Vessa 3.5 prices no clone without them; a
- * poster of the same size is what it makes.
+ * One copy without its pictures, for a quote before the upload. Vessa 3.5 can't quote a clone without pictures, so
+ * a poster of the same size is quoted instead.
  */
 export function clonePriceRequest(form: CloneForm): PlainRecord {
   const plain = { ...form, wish: '' };

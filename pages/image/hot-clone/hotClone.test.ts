@@ -37,7 +37,7 @@ const form: CloneForm = {
 const urls = ['https://r.test/hot.png', 'https://r.test/own.png'] as const;
 const user_requirements = '杯身朝右\n优先保留参考图姿势。\n风格氛围不作强制保留。';
 
-test('both routes tell the pictures apart; only Vessa 3.5 is told what to keep', () => {
+test('both routes label the pictures; only Vessa 3.5 gets the keep options', () => {
   const older = legacySubmission(legacyCloneRequest(form, 'clone-1', { urls, place: 2, count: 3 })).body;
   expect(older).toMatchObject({
     workspace: 'poster',

@@ -18,7 +18,7 @@ async function upload(api: Uploads, file: File, kind: 'product' | 'reference'): 
   return url;
 }
 
-/** The record of the whole press; its requests have records of their own, and it follows them. */
+/** The summary record of one click. Its status is derived from its requests' records. */
 function summaryTask(order: CloneOrder): GenerationTask {
   const id = makeClientRequestId(`${order.businessMode}-hot_clone`);
   return {
@@ -30,8 +30,8 @@ function summaryTask(order: CloneOrder): GenerationTask {
 }
 
 /**
- * Sends one request a reference, to Vessa 3.0. Each goes its own way: what is wrong with one stops no other. Answers
- * when the service has answered for all of them; their cards tell the rest.
+ * Sends one Vessa 3.0 request per reference. They are independent: one failure doesn't stop the others. Resolves
+ * when the service has answered all of them; their cards report the rest.
  */
 export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Promise<LegacyPageOutcome[]> {
   const { businessMode, references } = order;

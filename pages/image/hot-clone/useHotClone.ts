@@ -22,7 +22,7 @@ export interface HotCloneOptions {
   session: AccountSession;
 }
 
-/** The form of the hot-clone page, and what becomes of its pictures. */
+/** The hot-clone form and the state of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
   const [form, setForm] = useState<CloneForm>({
     businessMode,
@@ -66,7 +66,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     form,
     outputDir,
     price,
-    /** What is missing as long as nobody has pressed the button. */
+    /** What is still missing, shown before the first click. */
     hint: references.length > 0 && !product && !batch.message.text ? '还差一张：第 2 张请上传自有商品图' : '',
     /** At least one, also before there is a reference. */
     count: Math.max(1, batch.next.count),
@@ -76,7 +76,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       batch.formChanged();
       setForm((current) => ({ ...current, ...changes }));
     },
-    /** The composer hands over its pictures also when it is shown. */
+    /** The composer also reports its pictures on mount. */
     changeImages: useHandler((list: readonly ComposerImageRef[]) => {
       if (list === images.list || list.length + images.list.length === 0) return;
       batch.formChanged();

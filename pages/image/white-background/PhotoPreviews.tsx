@@ -9,7 +9,7 @@ import { StatusChip } from '../../ui/StatusChip';
 import { Toolbar, ToolbarItem } from '../../ui/Toolbar';
 import styles from './PhotoPreviews.module.css';
 
-/** Two photos can be alike in all but what they are. */
+/** Keyed by identity: two files can have the same name, size and date. */
 const keys = new WeakMap<File, number>();
 let lastKey = 0;
 function keyOf(photo: File): number {
@@ -18,7 +18,7 @@ function keyOf(photo: File): number {
   return key;
 }
 
-/** Who removes photos with the keyboard goes on at the next one. */
+/** Moves focus to the next photo when one is removed with the keyboard. */
 function leaveTile({ currentTarget }: MouseEvent): void {
   const tile = currentTarget.closest('li');
   const next = tile?.nextElementSibling ?? tile?.previousElementSibling;
@@ -63,7 +63,7 @@ export function PhotoPreviews({ photos, onRemove }: PhotoPreviewsProps) {
   );
 }
 
-/** What goes well needs no more than its sign; what went wrong says so. */
+/** Normal states show only an icon; failures also show text. */
 function PhotoState({ tone, word }: CardState) {
   if (tone === 'working' || tone === 'success') {
     return (

@@ -87,7 +87,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
             <BatchStatus
               batch={page}
               resaveLabel="重新保存所选结果"
-              newestNote="点击生成后逐张提交，最终消耗以服务端确认为准。"
+              v2Note="点击生成后逐张提交，最终消耗以服务端确认为准。"
             />
           </ComposerActions>
         </>

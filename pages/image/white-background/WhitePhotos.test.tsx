@@ -45,7 +45,7 @@ test('one photo can be removed, and the keyboard goes on at the next', async () 
   expect(document.activeElement?.getAttribute('aria-label')).toContain('灯.jpg');
 });
 
-test('the head tells how far all of them are', async () => {
+test('the header shows the overall progress', async () => {
   const state = (step: CardState['step']): CardState => ({ step, word: '', tone: 'neutral', message: '' });
   const states = [state('done'), state('failed'), state('running'), undefined];
   await show(states.map((state, at) => ({ source: file(`${at}.jpg`), state })));

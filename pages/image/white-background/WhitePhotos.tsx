@@ -13,14 +13,14 @@ interface WhitePhotosProps {
   onRemove: (photo: File) => void;
 }
 
-/** The photos that are to get a white background, and how far they are. */
+/** The chosen photos and their progress. */
 export function WhitePhotos({ photos, onChoose, onRemove }: WhitePhotosProps) {
   const [skipped, setSkipped] = useState(0);
   const choose = (files: readonly File[]) => {
     setSkipped(0);
     onChoose(files);
   };
-  /** The area has taken what it can use by then, without a word about the rest. */
+  /** The drop area has already taken the usable files and silently skipped the rest. */
   const countSkipped = ({ files }: DataTransfer) => {
     if (files.length > 0) setSkipped(files.length - acceptedImageFiles(files).length);
   };
@@ -54,7 +54,7 @@ export function WhitePhotos({ photos, onChoose, onRemove }: WhitePhotosProps) {
   );
 }
 
-/** Fifty cards don't fit the window; this does. */
+/** A one-line summary, since fifty cards don't fit the window. */
 function progressText(photos: readonly AskedPicture<File>[]): string {
   const count = (step: string) => photos.filter(({ state }) => state?.step === step).length;
   const [done, failed] = [count('done'), count('failed')];

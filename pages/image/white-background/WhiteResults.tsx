@@ -11,7 +11,7 @@ interface WhiteResultsProps extends Pick<CardCalls, 'onRestore' | 'onRegenerate'
   businessMode: BusinessMode;
 }
 
-/** The pictures of this page. Typing in the form doesn't draw them again. */
+/** The page's pictures. Memoised, so typing in the form doesn't re-render them. */
 export const WhiteResults = memo(function WhiteResults(props: WhiteResultsProps) {
   const [filter, setFilter] = useState<CardFilter>('全部');
   return (

@@ -14,7 +14,7 @@ import { writeTogether } from '../../tasks/records/generationTaskStore';
 import { displayTaskProgress, publicTaskStatus } from '../../tasks/records/taskDisplay';
 import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder';
 
-/** Photos on their way to the service at a time, whatever their number: the client stays light. */
+/** How many photos are uploaded and submitted at a time. */
 export const WHITE_BG_CONCURRENCY = 3;
 
 const whiteBgErrorText = (reason: unknown): string => customerMessage(reason) || GENERIC_FAILURE_MESSAGE;
@@ -28,8 +28,8 @@ async function uploadPhoto(api: Uploads, photo: File): Promise<string> {
 }
 
 /**
- * Sends one request a photo, to the older models. Each goes its own way: a refused photo stops no other. Answers when
- * the service has answered for all of them; their cards tell the rest.
+ * Sends one legacy request per photo. They are independent: a refused photo doesn't stop the others. Resolves when
+ * the service has answered all of them; their cards report the rest.
  */
 export function sendWhitePhotos(
   api: Uploads & LegacyPageApi,
@@ -49,7 +49,7 @@ export function sendWhitePhotos(
       },
       words: {
         refused: (message) => ({ status: '失败', progress: 100, message }),
-        // The cards show no more of the way, and every other word would be written as often as there are photos.
+        // No further progress updates: the cards don't show them, and each would cost one write per photo.
         polled: (reply, polls) => ({
           status: publicTaskStatus(taskStatusFromResponse(reply)),
           progress: displayTaskProgress(reply, polls),

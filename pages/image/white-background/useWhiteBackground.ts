@@ -25,7 +25,7 @@ export interface WhiteBackgroundOptions {
   session: AccountSession;
 }
 
-/** The form of the white-background page, and what becomes of its photos. */
+/** The white-background form and the state of its photos. */
 export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBackgroundOptions) {
   const [form, setForm] = useState<WhiteForm>(() => ({
     businessMode,
@@ -50,7 +50,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     underWay: '这份白底图任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
-  // The words of the user change nothing about the price.
+  // The user's text doesn't affect the price.
   const price = useBatchPrice(apiClient, whiteRequest({ ...form, wish: '' }, 'price'), batch.next.count);
 
   const change = (changes: Partial<WhiteForm>) => {

@@ -43,7 +43,7 @@ test.each<[ImageModelId, string, object]>([
   ['image_nanoBanana2_1', 'white-bg/submit', { workspace: 'white_bg', size: '2K', aspectRatio: '1:1' }],
   ['image_vessa2_5', 'white-bg/submit', { workspace: 'white_bg', size: '2K', aspectRatio: '1:1' }],
   ['image_gpt', 'submit', { workspace: 'poster', model: 'image_gpt' }],
-])('%s asks at %s for one photo, in words of the user', (model, path, fields) => {
+])('%s posts one photo to %s with the user text', (model, path, fields) => {
   const submission = legacySubmission(whiteRequest(order(model), 'white-1', url));
   expect(submission.path).toBe(`/client/generation/${path}`);
   const prompt = expect.stringMatching(/^将参考商品.*不添加其他物品。补充要求：保温杯$/);

@@ -30,7 +30,7 @@ export interface WhiteOrder extends WhiteForm {
   readonly photos: readonly File[];
   readonly outputDir: string;
   readonly operator: string;
-  /** Their cards stand together, in the order of the photos. */
+  /** Shared by all photos, so their cards stay together and in order. */
   readonly orderedAt: string;
 }
 
@@ -38,7 +38,7 @@ export interface WhiteOrder extends WhiteForm {
 export const photoKey = ({ model, resolution, wish }: WhiteForm, photo: File): string =>
   makeGenerationDraftKey([fileIdentity(photo), model, resolution, wish.trim()]);
 
-/** Names the whole form for the requests of Vessa 3.5. */
+/** The draft key of the form's Vessa 3.5 requests. */
 export const whiteDraftKey = (
   { businessMode, wish, resolution }: WhiteForm,
   photos: readonly File[],
@@ -80,7 +80,7 @@ export function whiteRequest(
   return buildMultiImageRequest({ ...input, modelFamily: model === 'image_gpt' ? 'gpt' : 'nano' });
 }
 
-/** The record of one photo's request, as it stands on its card at the click. */
+/** The initial record of one photo's request. */
 export function whiteTask(order: WhiteOrder, photo: File, id: string): GenerationTask {
   const { businessMode, model, resolution, outputDir, operator, orderedAt } = order;
   const name = fileBaseName(photo.name);

@@ -46,7 +46,7 @@ export class GenerationRuns {
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  /** Returns the record that the page takes up. */
+  /** Returns the record that the page resumes. */
   start(): GenerationTask | undefined {
     const active = findActiveTask(...this.place);
     // The buyer-show and video pages share their page keys with this one, and their records are theirs.

@@ -19,7 +19,7 @@ function productPrompts({ prompt, params }: GenerationOrder): string[] {
   return mode === 'auto' ? chunks : Array.from({ length: 4 }, (_, index) => chunks[index] ?? '');
 }
 
-/** What the model is told: the description of a collage, or the user's own words for a single result. */
+/** The model's prompt: the description of a collage, or the user's own text for a single result. */
 export function generationPrompt(order: GenerationOrder, outputRatio: string): string {
   const { page, businessMode, prompt, params, detailCount } = order;
   const field = (label: string) => paramValue(params, label);

@@ -59,7 +59,7 @@ afterEach(async () => {
   vi.useRealTimers();
 });
 
-test('the progress of one task draws one card anew, and moves none', async () => {
+test('the progress of one task re-renders one card and moves none', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   store(5);
   await show();
@@ -70,7 +70,7 @@ test('the progress of one task draws one card anew, and moves none', async () =>
   expect(drawn.mock.calls.map(([{ id }]) => id)).toEqual(['task-3']);
   expect(place.textContent).toContain('62%');
   expect(titles()).toEqual(before);
-  // A page draws itself at every keystroke, with new callbacks.
+  // A page re-renders at every keystroke, with new callbacks.
   drawn.mockClear();
   await show();
   expect(drawn).not.toHaveBeenCalled();
@@ -115,7 +115,7 @@ test('shows the tasks of its page, mode, filter and account', async () => {
   expect(titles()).toEqual([]);
 });
 
-test('a second press does not regenerate twice, and a refusal is told', async () => {
+test('a second press does not regenerate twice, and a refusal is shown', async () => {
   store(1, ['生成失败']);
   patchGenerationTask('task-0', {
     outputDir: '/out',

@@ -22,10 +22,10 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
   page: PageKey;
   /** The most cards shown; 0 shows all. */
   limit?: number;
-  /** "workspace" where the page's work is pictures: with a heading, and with cards that say little once done. */
+  /** "workspace" on picture pages: adds a heading and makes finished cards terse. */
   appearance?: 'workspace';
   headingTitle?: string;
-  /** Stands before the heading, such as a filter. */
+  /** Rendered before the heading, such as a filter. */
   beforeHeading?: ReactNode;
   statusFilter?: CardFilter;
   /** The task that the page works with. */
@@ -34,7 +34,7 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
   emptyDescription?: string;
 }
 
-/** What a window has shown of a task, else what its record keeps. */
+/** The previews shown in this window, else those stored in the record. */
 function taskCardImages(task: GenerationTask): string[] {
   const cached = findPoseTerminalReceipt(task) ? [] : cachedResultImagesForTask(task);
   return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
@@ -49,8 +49,8 @@ function summaryImages({ id, progress }: GenerationTask, tasks: readonly Generat
 }
 
 /**
- * Making a picture again, or closing a card, moves the others. The second press of a double click would hit the one
- * that has come under the pointer, and make that picture again too.
+ * Regenerating or closing a card moves the others. The second click of a double click would hit the card now under
+ * the pointer and regenerate that one too.
  */
 function useSteadyPresses() {
   const pressed = useRef<Element | null>(null);
@@ -61,14 +61,14 @@ function useSteadyPresses() {
   };
 }
 
-/** Who closes cards with the keyboard goes on at the next one. */
+/** Moves focus to the next card when one is closed with the keyboard. */
 function leaveCard(): void {
   const card = document.querySelector('article:has(:focus-visible)');
   const next = card?.nextElementSibling ?? card?.previousElementSibling;
   next?.querySelector<HTMLElement>('[aria-label="关闭任务卡片"]')?.focus();
 }
 
-/** The requests of one page as cards. It fills its place, and scrolls by itself where that has a height. */
+/** A page's requests as cards. Fills its container, and scrolls when that has a fixed height. */
 export function GenerationResultsPanel({
   businessMode,
   page,

@@ -7,14 +7,14 @@ import styles from './PendingRequestsLine.module.css';
 interface PendingRequestsLineProps {
   /** The open requests of the page. */
   pending: readonly GenerationTask[];
-  /** Gives up those that were never sent. */
+  /** Cancels the requests that were never sent. */
   onCancel(): void;
   disabled?: boolean;
   /** Follows the count while a sent request is open. */
   suffix?: string;
 }
 
-/** How many requests of a page are open. For as long as one of them was never sent, it can be given up here. */
+/** Counts a page's open requests, with a cancel button while any of them is unsent. */
 export function PendingRequestsLine({ pending, onCancel, disabled, suffix }: PendingRequestsLineProps) {
   if (pending.length === 0) return null;
   const hasUnsent = pending.some(isUnsent);

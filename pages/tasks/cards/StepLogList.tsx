@@ -10,7 +10,7 @@ const signs = {
   failed: <X aria-hidden />,
 };
 
-/** What a request has gone through, and when. */
+/** A request's steps with their times. */
 export function StepLogList({ runtime: { status, message, logs } }: { runtime: TaskRuntime }) {
   return (
     <div className={styles.log}>

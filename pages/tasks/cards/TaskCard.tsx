@@ -16,14 +16,14 @@ interface TaskCardProps extends CardPlace {
   task: GenerationTask;
   images: string[];
   selected?: boolean;
-  /** Read when something is pressed, so that a page may write its callbacks anew at every keystroke. */
+  /** Read on click, so a page can pass new callbacks at every keystroke without re-rendering the card. */
   calls: RefObject<CardCalls>;
 }
 
-/** One request: its picture, how it stands, and what can be done with it. */
+/** One request: its picture, status and actions. */
 export const TaskCard = memo(Card, isSameCard);
 
-/** The store hands out new records at every change; a card is drawn anew only when its own has changed. */
+/** The store returns new record objects at every change; a card re-renders only when its own content changed. */
 function isSameCard(before: TaskCardProps, after: TaskCardProps): boolean {
   const names = Object.keys(after) as (keyof TaskCardProps)[];
   return names.every(
@@ -108,7 +108,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
   );
 }
 
-/** Shots on white go on in white, and a video has a square frame. */
+/** White-background shots get a white frame, videos a square one. */
 function frameOf(task: GenerationTask): number | undefined {
   if (task.page === 'white') return 3 / 4;
   return task.page?.startsWith('video') ? 1 : askedRatio(task);

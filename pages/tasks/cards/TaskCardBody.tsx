@@ -11,7 +11,7 @@ interface TaskCardBodyProps {
   card: TaskCardControls;
 }
 
-/** What stands under a task's picture. */
+/** The text and buttons under a task's picture. */
 export function TaskCardBody({ view, card }: TaskCardBodyProps) {
   const { title, step, message, needsUser, isStateShown } = view;
   const refusal = view.actions.find((action) => action.refusal)?.refusal;

@@ -11,26 +11,26 @@ interface TaskCardMediaProps {
   failed?: boolean;
   completed?: boolean;
   cancelled?: boolean;
-  /** Percent, while somebody knows. */
+  /** Percent, when known. */
   progress?: number;
-  /** Says in the frame what goes on, as long as there is no picture and no percentage. */
+  /** Shown in the frame while there is no picture and no percentage. */
   pendingLabel?: string;
-  /** Width to height of the pictures. Without it the frame is 3:4 until a picture tells. */
+  /** Width to height of the pictures. Without it the frame is 3:4 until a picture has loaded. */
   ratio?: number;
-  /** Shots on white go on in white where the frame is larger. */
+  /** Fills the frame around a white-background shot with white. */
   onWhite?: boolean;
   selected?: boolean;
-  /** Work on the picture that is there, such as "保存中…". */
+  /** Label for work on an existing picture, such as "保存中…". */
   busy?: string;
   actions?: readonly TileAction[];
   onOpen: () => void;
   onDismiss?: () => void;
   onImageContextMenu?: (image: string) => void;
-  /** Takes the place of picture and glyph. */
+  /** Replaces the picture and the glyph. */
   children?: ReactNode;
 }
 
-/** The picture of a task, in a frame of its shape from the first moment to the last. */
+/** A task's picture, in a frame that keeps its aspect ratio while loading. */
 export function TaskCardMedia(props: TaskCardMediaProps) {
   const { images, taskTitle = '任务', failed, completed, cancelled, progress, children } = props;
   const [broken, setBroken] = useState('');

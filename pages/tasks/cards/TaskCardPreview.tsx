@@ -12,7 +12,7 @@ interface TaskCardPreviewProps {
   card: TaskCardControls;
   images: readonly string[];
   index: number;
-  /** With all that is known about the task beside the picture. */
+  /** Shows the task's details beside the picture. */
   isTold: boolean;
 }
 

@@ -3,7 +3,7 @@ import { ProgressBar } from '../../ui/ProgressBar';
 interface TaskProgressBarProps {
   failed?: boolean;
   completed?: boolean;
-  /** Percent; moves without one while nobody knows. */
+  /** Percent; indeterminate when absent. */
   progress?: number;
 }
 

@@ -5,14 +5,14 @@ import styles from './TaskStatusGlyph.module.css';
 interface TaskStatusGlyphProps {
   failed?: boolean;
   completed?: boolean;
-  /** Set aside: nothing goes on, and nothing went wrong. */
+  /** Cancelled: neither running nor failed. */
   cancelled?: boolean;
   /** Percent; shown while there is no label. */
   progress?: number;
   pendingLabel?: string;
 }
 
-/** What stands in a task's frame while there is no picture. */
+/** The placeholder in a task's frame while there is no picture. */
 export function TaskStatusGlyph(props: TaskStatusGlyphProps) {
   const { failed, completed, cancelled, progress = 0, pendingLabel } = props;
   const Sign = (failed && ImageOff) || (completed && Check) || (cancelled && Minus) || null;

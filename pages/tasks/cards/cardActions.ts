@@ -6,17 +6,17 @@ import type { CardState } from './cardState';
 export interface CardAction {
   kind: 'open' | 'details' | 'save' | 'regenerate' | 'folder';
   label: string;
-  /** What helps now: at most one, and the first. */
+  /** The primary action: at most one, listed first. */
   isKey?: boolean;
   /** What its label doesn't say. */
   tooltip?: string;
-  /** Why it can't be done. */
+  /** Why the action is disabled. */
   refusal?: string;
 }
 
-/** What the page around a card knows and can do. */
+/** What the card needs to know about its page. */
 export interface CardPlace {
-  /** "workspace" where the page's work is pictures: finished cards say little there. Others tell all facts at once. */
+  /** "workspace" makes finished cards terse; otherwise a card lists all its facts. */
   appearance?: 'workspace';
   images: readonly string[];
   canRestore: boolean;
@@ -28,8 +28,8 @@ export interface CardPlace {
 const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support_required', 'quote_changed'];
 
 /**
- * Making a picture again costs points again. It is offered only when the first request has certainly ended or has
- * delivered its pictures; a submission that was left open has ended, when its stored end makes it replayable.
+ * Regenerating costs points again, so it is offered only when the first request has certainly ended or delivered
+ * its pictures. An open submission counts as ended when its stored result makes it replayable.
  */
 function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPlace): boolean {
   const hasEnded = step === 'done' || step === 'failed' || step === 'unsaved';
@@ -94,11 +94,11 @@ function saveLabel(target: SaveTarget, { appearance }: CardPlace): string {
   return target === 'any folder' || !appearance ? '重新保存' : '保存';
 }
 
-/** What gets the user on, the best first. Nothing while the client is still finding out: all he can do is wait. */
+/** The useful actions, best first. None while the outcome is still being checked. */
 function usefulKinds({ step }: CardState): readonly CardAction['kind'][] {
   if (step === 'unsaved') return ['save'];
   if (step === 'failed') return ['regenerate', 'open'];
-  // Support asks for the number that stands there.
+  // Support asks for the number shown in the details.
   if (step === 'stopped') return ['details', 'open'];
   return step === 'waiting' ? ['open'] : [];
 }

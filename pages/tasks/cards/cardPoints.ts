@@ -3,7 +3,7 @@ import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
 import { type GenerationTask, isCancelledGenerationQuote, isSplitSummary } from '../records/GenerationTask';
 import { taskPointDisplay } from '../records/taskDisplay';
 
-/** Accepted by the older route's queue, which may still hand it back. */
+/** Accepted by the legacy queue, which may still reject it. */
 export const isQueued = ({ taskId }: GenerationTask): boolean => Boolean(taskId?.startsWith('imageq_'));
 
 export const isRefundedImage = (task: GenerationTask): boolean =>
@@ -18,7 +18,7 @@ export const isCancelledUnsent = (task: GenerationTask): boolean =>
   isCancelledGenerationQuote(task) ||
   (task.status === '已取消生成' && !task.taskId && task.generationSubmissionState !== 'unknown');
 
-/** Something went wrong on the way to the service. */
+/** Failed before the service accepted it. */
 const hasFailedUnsent = ({ status, taskId, generationSubmissionState: state }: GenerationTask): boolean =>
   isTaskFailed(status) && !taskId && state === 'unconfirmed';
 

@@ -9,9 +9,9 @@ import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay'
 import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
 
 /**
- * Where a request stands, for its user: work goes on (`running`, `saving`), the client is finding out what became of
- * it (`checking`), it waits for the user before anything is sent (`waiting`), its pictures are there but not saved
- * (`unsaved`), only a person can tell (`stopped`), or it has ended.
+ * A request's state for the user: in progress (`running`, `saving`), outcome being checked (`checking`), unsent
+ * and waiting for the user (`waiting`), generated but not saved (`unsaved`), needing manual review (`stopped`), or
+ * ended.
  */
 export type CardStep =
   'running' | 'saving' | 'checking' | 'waiting' | 'unsaved' | 'stopped' | 'done' | 'failed' | 'cancelled';
@@ -20,7 +20,7 @@ export interface CardState {
   step: CardStep;
   word: string;
   tone: Tone;
-  /** What the user should know besides the word; often nothing. */
+  /** Detail beside the label; often empty. */
   message: string;
 }
 
@@ -36,12 +36,12 @@ const TONES: Record<CardStep, Tone> = {
   cancelled: 'neutral',
 };
 
-/** These words speak of the way to the result, also those that say "failed". */
+/** Statuses of a request whose outcome is still open, including those that contain "failed". */
 const CHECKING =
   /待核对|待恢复|查询暂不可用|查询暂缓|正在查询已受理任务|服务端正在核对|提交待确认|(?:查询|恢复|连接).*失败/;
 const QUERY_PAUSED = /^(?:提交状态查询暂不可用|状态查询暂缓|状态查询暂不可用|任务回执待核对)$/;
 
-/** The service has the request, and doesn't know yet whether its model took it on. */
+/** The service has the request, but doesn't know yet whether the model accepted it. */
 const isReceiptUnderReview = (task: GenerationTask): boolean =>
   task.generationSubmissionState === 'support_required' && task.status === '任务回执待核对' && isQueued(task);
 
@@ -51,7 +51,7 @@ function stoppedWord({ status, details }: GenerationTask): string {
   return details?.legacyLookupEvidence === 'not_found' ? '原请求待核查' : '结果待核查';
 }
 
-/** The states that only outfit and pose cards have. Their runner words its messages for the user. */
+/** States that only outfit and pose cards have. Their runner supplies the messages. */
 function batchCardState(task: GenerationTask): [CardStep, word: string, message: string] | undefined {
   const { page, status = '', message = '', taskId, details } = task;
   if (page === 'outfit_batch' && status === '待保存结果') return ['saving', '保存中', ''];
@@ -106,7 +106,7 @@ export function cardState(task: GenerationTask): CardState {
   return state(task.message?.startsWith(RECONNECTING) ? 'checking' : 'running', word);
 }
 
-/** Its form waits for the request as long as nothing in it changes: who is told so can go on. */
+/** The unchanged form stays blocked by this request, so the message explains how to continue. */
 const unconfirmedMessage = ({ message }: GenerationTask): string =>
   message === REQUEST_NOT_FOUND
     ? `${REQUEST_NOT_FOUND}。改动任意一项，即可重新生成`

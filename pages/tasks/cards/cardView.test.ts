@@ -27,7 +27,7 @@ const queued = {
   generationSubmissionState: 'support_required',
 } as const;
 
-/** What a seller reads of each thing that can become of a request, and what he is offered. */
+/** The texts and actions of a card for each outcome of a request. */
 test.each<[string, Partial<GenerationTask>, string, string, string, Partial<CardPlace>?]>([
   [
     'at work',
@@ -237,7 +237,7 @@ test('a submission that was left open is offered again only when its stored end 
   expect(labels(task, { ...picture, isReplayable: false })).not.toContain('重新生成');
 });
 
-test('cards lead with the picture on workspaces, and tell all facts elsewhere', () => {
+test('cards lead with the picture on workspaces, and list all facts elsewhere', () => {
   const task = aTask({
     taskId: 'image_8f2a41c7',
     status: '已完成',
@@ -257,7 +257,7 @@ test('cards lead with the picture on workspaces, and tell all facts elsewhere', 
   expect(asked.lines).toEqual(['Vessa2.1 · 1:1 · 2K']);
 });
 
-test('a percentage is shown only while the service stands by it', () => {
+test('a percentage is shown only while it is recent', () => {
   const progress = (fields: Partial<GenerationTask>) =>
     cardView(aTask({ progress: 140, ...fields }), workspace).progress;
   expect(progress({ taskId: 'image_1', status: '生成中' })).toBe(100);

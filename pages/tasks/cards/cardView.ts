@@ -17,19 +17,19 @@ import { type CardState, type CardStep, cardState } from './cardState';
 
 export interface CardView extends CardState {
   title: string;
-  /** Finished pictures speak for themselves, where the page is all about them. */
+  /** False for finished cards on picture pages. */
   isStateShown: boolean;
-  /** Work that needs the user speaks: the reason and the buttons are always in sight. */
+  /** The reason and the buttons stay visible while the task needs the user. */
   needsUser: boolean;
   /** Under the title: what was made, or asked for, in a few words each. */
   lines: readonly string[];
   isCompact: boolean;
-  /** Without a picture such a card has one button for all there is to see, beside what was asked for. */
+  /** Without a picture, a terse card has a single details button beside the request summary. */
   isTerse: boolean;
-  /** Some of the pictures never came. */
+  /** Some of the pictures were not generated. */
   isPartial: boolean;
   model: string;
-  /** Percent, while somebody knows. */
+  /** Percent, when known. */
   progress?: number;
   actions: readonly CardAction[];
   saveTarget: SaveTarget;
@@ -44,7 +44,7 @@ const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boole
 const modelLabel = ({ page, selectedClientModel: model = '' }: GenerationTask): string =>
   page === 'video' && model ? videoModelLabelById(model) : imageModelDisplayName(model);
 
-/** All that a card says about its task, and what can be done with it there. */
+/** The texts and actions of a task's card. */
 export function cardView(task: GenerationTask, place: CardPlace): CardView {
   const { title, taskId, outputDir } = task;
   const { count, isPartial } = countOf(task, place.images);
@@ -82,7 +82,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
 const ownPrompt = ({ page, regenerateRequest }: GenerationTask): string =>
   page === 'multi_image' ? recordText(regenerateRequest?.payload, ['prompt']) : '';
 
-/** With references as they stand under their pictures. */
+/** Writes references with the labels shown under their pictures. */
 const readable = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+)\]/g, '@$1');
 
 const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
@@ -115,7 +115,7 @@ function resolutionLabel({ selectedClientModel, regenerateRequest, details }: Ge
   return options.find(({ value }) => value === asked)?.label ?? '';
 }
 
-/** The percentage belongs to the service's own task, and counts only while its word is fresh. */
+/** The percentage comes from the service's task and is shown only while it is recent. */
 function shownProgress({ taskId, progress }: GenerationTask, { step }: CardState): number | undefined {
   const isKnown = Boolean(taskId) && step !== 'checking' && Number.isFinite(progress);
   return isKnown ? Math.min(100, Math.max(0, Number(progress))) : undefined;

@@ -3,7 +3,7 @@ import { type AccountScope, isCurrentAccountScope, scopedStorageKey } from '../.
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 
-/** The cards that an account has closed. They stay away for two days, and their tasks are untouched. */
+/** The cards that an account has closed. They stay hidden for two days; their tasks are untouched. */
 
 const DISMISSED_TASK_CARDS_KEY = 'orvx.generation.dismissed.v1';
 const HIDDEN_MS = 48 * 60 * 60_000;
@@ -19,7 +19,7 @@ interface DismissedCard {
 const isId = (value: unknown): value is string =>
   typeof value === 'string' && value !== '' && value.length <= MAX_ID_LENGTH;
 
-/** The newest first, one an id. What can't be read counts as none. */
+/** Newest first, one per id. Unreadable data counts as empty. */
 export function readDismissedTaskCards(scope: AccountScope, now: number): DismissedCard[] {
   if (!scope.accountScope) return [];
   try {

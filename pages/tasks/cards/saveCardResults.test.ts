@@ -73,7 +73,7 @@ test('saving says nothing of how the request ended', async () => {
   expect(record()).toMatchObject({ status: '保存失败', resultImages: images });
 });
 
-test('what the service tells while a folder is chosen stays, and an open charge is asked for', async () => {
+test('updates that arrive while a folder is chosen are kept, and an open charge is polled', async () => {
   chooser.mockImplementationOnce(async (current) => {
     patchGenerationTask('request-1', { chargedPoints: '3' });
     return current;
@@ -131,7 +131,7 @@ test('a request that its page still tries to save is over once the user has save
   expect(record()).toMatchObject({ status: '已完成', outputDir: '/elsewhere' });
   expect(host.saved).toHaveLength(1);
 
-  // Its page still shows it as it stood before.
+  // The page still holds the earlier record.
   await workflow.saveSelected();
   expect(record()).toMatchObject({ status: '已完成', outputDir: '/elsewhere' });
   expect(host.requests.at(-1)).toMatchObject({ outputDir: '/elsewhere' });

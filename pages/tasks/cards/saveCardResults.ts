@@ -14,7 +14,7 @@ export interface CardSave {
   task: GenerationTask;
   images: readonly string[];
   target: SaveTarget;
-  /** Some of the pictures never came, and saving those that did doesn't change that. */
+  /** Some of the pictures were not generated; saving the others doesn't change that. */
   isPartial: boolean;
   /** Of the files; `resave_<id>` without one. */
   baseName?: string;
@@ -22,12 +22,12 @@ export interface CardSave {
   onResave?: (task: GenerationTask, folder: string) => unknown;
 }
 
-/** Saves all pictures of a task because its user asks for it. Gives what to tell him: nothing when he has stopped it. */
+/** Saves all pictures of a task at the user's request. Returns the message to show, or nothing when cancelled. */
 export async function saveCardResults(save: CardSave): Promise<Message> {
   const { task, images, onResave } = save;
   const scope = currentAccountScope();
   if (images.length === 0 || taskAccountScope(task) !== scope.accountScope) return noMessage;
-  // Whoever is saving it already brings the card its news like any other change. Pages see to this themselves.
+  // A save already in progress updates the card itself. Pages with their own re-save check this themselves.
   const release = onResave ? () => {} : claimTaskSave(scope.accountScope, task);
   if (!release) return noMessage;
   try {
@@ -54,7 +54,7 @@ async function chooseFolder(own: string, target: SaveTarget): Promise<string | {
   return target === 'other folder' && isOwn ? { refusal: '结果已保存在该目录，请选择其他目录另存' } : chosen;
 }
 
-/** One name for the ways to write a folder. */
+/** Normalises a folder path for comparison. */
 function folderName(folder: string): string {
   const name = folder
     .trim()
@@ -64,12 +64,12 @@ function folderName(folder: string): string {
 }
 
 async function saveInto(folder: string, { task, images, isPartial, baseName }: CardSave): Promise<Message> {
-  // As it stands now: the service may have told more while the user chose a folder.
+  // Read again: the record may have changed while the user chose a folder.
   const stored = storedTask(task.id) ?? task;
   const record = {
     ...stored,
     outputDir: folder,
-    // The recovery goes on asking for a charge that the service hasn't told yet.
+    // Recovery keeps polling for a charge that the service hasn't reported yet.
     details: { ...stored.details, ...(awaitsSettlement(stored) && { legacyImageSettlement: 'pending' }) },
     resultFiles: { baseName: baseName ?? `resave_${task.id.replace(/[^\w-]/g, '_')}` },
   };

@@ -22,7 +22,7 @@ interface CardChoice {
   filter: CardFilter;
 }
 
-/** The tasks of one page that have a card now, the newest first; the user closes cards and brings them back. */
+/** A page's tasks that currently have a card, newest first, with actions to close and restore cards. */
 export function useResultCards({ page, businessMode, limit, filter }: CardChoice) {
   const isPose = page === 'pose_generation';
   const merged = (all: readonly GenerationTask[]) =>
@@ -39,7 +39,7 @@ export function useResultCards({ page, businessMode, limit, filter }: CardChoice
   const closedIds = useMemo(() => dismissedTaskIds(scope), [scope, tasks, closings]);
   const open = tasks.filter((task) => (isClosedShown || !closedIds.has(task.id)) && passes(task, filter));
   return {
-    /** All of the page, whatever is shown. */
+    /** All tasks of the page, shown or not. */
     tasks,
     conflicts,
     shown: isPose

@@ -9,8 +9,8 @@ interface Cards {
 }
 
 /**
- * Who has scrolled down goes on looking at the same cards when others come or go above them. Only a request that he
- * has just made is shown to him.
+ * Keeps the scroll position on the same cards when others are added or removed above them. Only a request that the
+ * user has just made is scrolled into view.
  */
 export function useSteadyScroll(scroller: RefObject<HTMLElement | null>, { tasks, selectedId }: Cards): void {
   const known = useRef(new Set<string>());
@@ -26,7 +26,7 @@ export function useSteadyScroll(scroller: RefObject<HTMLElement | null>, { tasks
     if (place && isOrder && newest && !known.current.has(newest.id)) place.scrollTop = 0;
     else if (place && anchor?.card.isConnected) place.scrollTop += anchor.card.offsetTop - anchor.top;
     known.current = new Set(tasks.map(({ id }) => id));
-    // The cards still stand where they were when this is called; new ones have no place yet.
+    // The cards are still at their old positions here; new ones aren't laid out yet.
     return () => {
       const top = place?.scrollTop ?? 0;
       const cards = [...(place?.querySelectorAll('article') ?? [])];

@@ -6,18 +6,18 @@ import type { CardAction } from './cardActions';
 import type { CardView } from './cardView';
 import { saveCardResults } from './saveCardResults';
 
-/** What the page around a card does for it. */
+/** Callbacks that the page supplies to a card. */
 export interface CardCalls {
   /** Loads the task and its pictures back into the page. */
   onRestore?: (task: GenerationTask, images: string[]) => void;
   /** For pages that save in a way of their own. */
   onResave?: (task: GenerationTask, folder: string) => unknown;
-  /** Makes the picture again, and settles when the new task has ended. */
+  /** Regenerates the picture; resolves when the new task has ended. */
   onRegenerate?: (task: GenerationTask) => Promise<unknown>;
   onRemove?: (task: GenerationTask) => void;
 }
 
-/** Runs once at a time, also when it is pressed again before the page has drawn that it runs. */
+/** Runs one at a time, even when clicked again before the busy state has rendered. */
 function useSingleRun(work: () => Promise<Message | undefined>, tell: (message: Message) => void) {
   const isRunning = useRef(false);
   const [shown, setShown] = useState(false);
@@ -38,7 +38,7 @@ function useSingleRun(work: () => Promise<Message | undefined>, tell: (message: 
   return [shown, run] as const;
 }
 
-/** What can be done with one card, and what it shows meanwhile. */
+/** A card's actions and their busy states. */
 export function useTaskCard(
   task: GenerationTask,
   images: string[],

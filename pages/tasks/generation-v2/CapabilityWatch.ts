@@ -10,8 +10,8 @@ import { noCapability, type RunnerCapability, runnerCapability } from './RunnerC
 const LONGEST_AGE_MS = 30_000;
 
 /**
- * Knows what the service offers for one kind of pictures. While that is nothing, it keeps asking: one call without an
- * answer must not close the form for good.
+ * Tracks the service's capabilities for one workflow. Retries while none is available, so one failed call doesn't
+ * disable the form permanently.
  */
 export class CapabilityWatch {
   private readonly api: Pick<ImageCalls, 'getGenerationV2Capabilities'>;
@@ -65,7 +65,7 @@ export class CapabilityWatch {
     return capability.available;
   }
 
-  /** Asks the service in any case. */
+  /** Queries the service, bypassing the cache. */
   checkAnew(): Promise<boolean> {
     this.latest = null;
     return this.check();

@@ -111,14 +111,14 @@ test.each<[string, number, string, number]>([
   expect(workflow.getState().pending).toMatchObject([{ id: built ? 'new' : ID, taskId: expect.any(String) }]);
 });
 
-/** The request leaves, and nothing comes back. */
+/** The request is sent and its reply is lost. */
 const loseReply = () =>
   api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
     beforeSend?.(structuredClone(body as GenerationV2Body));
     throw transportError('network_error');
   });
 
-test('an answer that the computer heard only after its sleep tells nothing of what has arrived since', async () => {
+test('a lookup reply delayed by sleep does not prove that the request is missing', async () => {
   loseReply();
   api.lookupGenerationV2Request.mockImplementationOnce(async () => {
     vi.setSystemTime(20 * 3_600_000);
@@ -175,7 +175,7 @@ test('what is being prepared can be given up until it leaves', async () => {
   expect(workflow.getState().pending).toHaveLength(1);
 });
 
-test('a connection that dies without a word closes the form for a minute, not for good', async () => {
+test('a hanging connection disables the form for a minute, not permanently', async () => {
   const workflow = open();
   api.quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}) as never);
   const { done } = press(workflow);
@@ -289,7 +289,7 @@ test('a request that was open for days still ends, once', async () => {
   expect(saved).toHaveLength(1);
 });
 
-test('on its way a request is held and not asked about, also when its page is left meanwhile', async () => {
+test('a request in flight is claimed and not looked up, even when its page closes', async () => {
   const workflow = open();
   api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
     beforeSend?.(structuredClone(body as GenerationV2Body));
@@ -306,7 +306,7 @@ test('on its way a request is held and not asked about, also when its page is le
   expect(workflow.getState().pending).toMatchObject([{ taskId: `v2_${ID}` }]);
 });
 
-test('once accepted, a task is held while others of the same press are on their way', async () => {
+test('once accepted, a task is claimed while others of the same click are in flight', async () => {
   api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
     beforeSend?.(structuredClone(body as GenerationV2Body));
     await wait(1_000);
@@ -331,7 +331,7 @@ test('a task that another part of the client follows is left to it', async () =>
 
 test('while its user saves a request from its card, the page waits with its own save', async () => {
   api.queryTask.mockResolvedValue(aResult(ID));
-  // The card began before the service had named the task.
+  // The card's save began before the task id was known.
   const release = claimTaskSave('actor-1', { id: ID });
   await press(open()).done;
   await seconds(10);
@@ -354,7 +354,7 @@ test('requests that wait for their turn are asked about once, however often the 
     throw transportError('network_error');
   });
   const workflow = open();
-  // Any operation of the page ends with a look at its list.
+  // Every page operation ends by re-reading the journal.
   await workflow.saveSelected();
   await seconds(2);
   expect(asked.sort()).toEqual(requests.map(({ id }) => `v2_${id}`));
@@ -387,7 +387,7 @@ describe('four tiles of one picture', () => {
     prepareResult.mockClear();
   });
 
-  test('only the missing ones are tried again, also after a restart, and the card keeps its words', async () => {
+  test('only the missing ones are tried again, also after a restart, and the card keeps its status', async () => {
     unsaved.add(tiles[2] ?? '');
     const workflow = open({ prepareResult }, DETAIL);
     await press(workflow, collage()).done;
@@ -411,7 +411,7 @@ describe('four tiles of one picture', () => {
     expect(prepareResult).toHaveBeenCalledOnce();
   });
 
-  test('asked for by the user, all of them are saved, into the folder that he chose', async () => {
+  test('a manual save writes all of them into the chosen folder', async () => {
     unsaved.add(tiles[2] ?? '');
     const workflow = open({ prepareResult }, DETAIL);
     await press(workflow, collage()).done;
@@ -428,7 +428,7 @@ describe('four tiles of one picture', () => {
     expect(saved).toHaveLength(8);
   });
 
-  test('a request leaves the journal only when the task list tells its end', async () => {
+  test('a request leaves the journal only when the task list holds its end', async () => {
     const workflow = open({ prepareResult }, DETAIL);
     await press(workflow, collage()).done;
     const setItem = fillTaskList();

@@ -45,21 +45,21 @@ const FAULTY_REQUEST = [400, 404, 410, 413, 415, 422];
 const TRY_AGAIN_MS = 5_000;
 
 /**
- * Everything a page does with requests to the newer image model: it prepares, prices and sends them, follows them to
- * their end and saves their pictures. What it knows of them stands in the stored list, so a new instance takes up
- * what the last one left. One instance serves one page and one sign-in.
+ * A page's v2 image requests: prepares, quotes and sends them, polls them and saves their pictures. All state is
+ * in the journal, so a new instance resumes where the last one stopped. One instance serves one page and one
+ * sign-in.
  */
 export class GenerationV2Workflow {
   private readonly store = createStore<WorkflowState>(() => emptyState);
   private readonly page: () => WorkflowPage;
   private readonly list: ImageRequestList;
-  private readonly desk: ImageRequestContext;
+  private readonly context: ImageRequestContext;
   private readonly capabilities: CapabilityWatch;
   private readonly coordinator: ImageRequestCoordinator;
   private readonly follower: ImageRequestFollower;
   private isStarted = false;
   private operation: 'none' | 'preparing' | 'other' = 'none';
-  /** What the user gave up while it was being prepared. */
+  /** Requests cancelled while they were being prepared. */
   private givenUp: { ids?: readonly string[] } | null = null;
   /** The single pictures that are being prepared. */
   private readonly singles = new Set<string>();
@@ -81,12 +81,12 @@ export class GenerationV2Workflow {
     this.page = page;
     this.preview = new ResultPreview(page);
     this.list = new ImageRequestList({ businessMode, workflow, scope, isOpen: () => this.isStarted });
-    this.desk = { api, list: this.list, report: this.report, texts };
+    this.context = { api, list: this.list, report: this.report, texts };
     this.capabilities = new CapabilityWatch(api, capabilityWorkflowOf(workflow), (capability) =>
       this.change({ capability }),
     );
     this.coordinator = createImageRequestCoordinator({
-      ...this.desk,
+      ...this.context,
       readCapabilities: this.capabilities.read,
       isDraftCurrent: (revision) => revision === page().draftRevisionRef.current,
     });
@@ -170,7 +170,7 @@ export class GenerationV2Workflow {
     });
   };
 
-  /** Asks at once about requests that were sent. When none of them was, they are priced and sent. */
+  /** Queries sent requests at once. When none of them was sent, quotes and sends them. */
   recoverPending = async (
     ids?: readonly string[],
     { quoteOnly }: { quoteOnly?: boolean } = {},
@@ -194,7 +194,7 @@ export class GenerationV2Workflow {
   /** Polls or looks up a sent request at once. */
   askNow = (id: string): Promise<void> => this.follower.followAnew([id]);
 
-  /** Gives up what was never sent. What was sent may cost points, and is followed to its end. */
+  /** Cancels unsent requests. Sent ones may cost points and are polled to their end. */
   cancelPending = (ids?: readonly string[]): Promise<void> =>
     this.attempt(async () => {
       if (!this.list.isCurrent) return;
@@ -296,7 +296,7 @@ export class GenerationV2Workflow {
 
   private async takeStep(id: string): Promise<StepOutcome> {
     const outcome = await this.attempt(() =>
-      advanceImageRequest(this.desk, id, {
+      advanceImageRequest(this.context, id, {
         claim: (taskId) => this.follower.claim(id, taskId),
         prepareResult: this.page().prepareResult,
         show: this.showResult,
@@ -308,7 +308,7 @@ export class GenerationV2Workflow {
     return this.list.isCurrent ? (outcome ?? 'failed') : 'ended';
   }
 
-  /** Follows every request that has left. The cards of the others say that they wait for the user. */
+  /** Polls every sent request, and marks the cards of unsent ones as waiting for the user. */
   private takeUp(): Promise<void> {
     return this.attempt(() => {
       if (!this.list.isCurrent) return;
@@ -321,7 +321,7 @@ export class GenerationV2Workflow {
       const untold = waiting
         .map(asWaiting)
         .filter((entry) => storedTask(entry.id)?.status !== entry.status && !mirrorPendingRecord(entry));
-      // While storage is full, their cards go on saying that work goes on.
+      // While storage is full, their cards keep the in-progress status.
       if (untold.length > 0) surroundings.after(TRY_AGAIN_MS, () => void this.takeUp());
       void this.follower.follow(pending.filter((entry) => !isUnsent(entry)).map(({ id }) => id));
     });
@@ -335,7 +335,7 @@ export class GenerationV2Workflow {
 
   private dropUnsent(ids?: readonly string[]): void {
     const unsent = this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
-    this.list.drop(unsent, '已取消生成', this.desk.texts?.cancelled ?? '未提交生成，已取消此请求');
+    this.list.drop(unsent, '已取消生成', this.context.texts?.cancelled ?? '未提交生成，已取消此请求');
     this.change({ review: null, message: '已取消未提交的生成请求', tone: 'neutral' });
   }
 
@@ -346,7 +346,7 @@ export class GenerationV2Workflow {
   ): Promise<QuoteReview> {
     this.change({ review: null });
     return coordinator.quote(requests, revision).catch((error) => {
-      // Continued, they would be refused every time; the next press makes new ones.
+      // A retry would be refused every time, so the next click makes new requests.
       if (error instanceof ApiRequestError && FAULTY_REQUEST.includes(error.status)) {
         this.list.drop(this.chosen(requests.map(({ id }) => id)), '报价失败', error.message);
       }
@@ -363,7 +363,7 @@ export class GenerationV2Workflow {
     const { draftRevisionRef } = this.page();
     let isQuoted = false;
     const coordinator = createImageRequestCoordinator({
-      ...this.desk,
+      ...this.context,
       readCapabilities: this.capabilities.read,
       isDraftCurrent: (revision) =>
         handoff.isCurrent() && (isQuoted || revision === draftRevisionRef.current),
@@ -414,7 +414,7 @@ export class GenerationV2Workflow {
     this.singles.add(key);
     await this.attempt(async () => {
       const coordinator = createImageRequestCoordinator({
-        ...this.desk,
+        ...this.context,
         readCapabilities: this.capabilities.read,
         isDraftCurrent: () => true,
         concerns: (entry) => singlePictureKey(entry) === key,
@@ -425,11 +425,11 @@ export class GenerationV2Workflow {
     await this.takeUp();
   }
 
-  /** Everybody hears of a change here: the request's card, the balance, and the page. */
+  /** Reports a change to the request's card, the balance and the page. */
   private report: ImageRequestContext['report'] = (state, task, message) => {
     this.list.assertCurrent();
     if (message && message !== task.message) mirrorPendingRecord({ ...task, message });
-    // In the same moment in which the task's id is noted: from then on others could take it up.
+    // Claim the task id in the same tick in which it is stored, before recovery can pick it up.
     if (task.taskId) this.follower.claim(task.id, task.taskId);
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();

@@ -25,11 +25,11 @@ export interface ImageRequestTexts {
   failed(receipt: unknown): string;
 }
 
-/** Where requests are worked on: the service, the stored list, and whoever wants to hear of them. */
+/** What the request steps need: the API client, the journal and the listeners. */
 export interface ImageRequestContext {
   api: ImageCalls;
   list: ImageRequestList;
   texts?: ImageRequestTexts;
-  /** Tells the page, and puts the message on the request's card. */
+  /** Notifies the page and puts the message on the request's card. */
   report(state: TaskLifecycleEvent['state'], task: PendingImageRequest, message?: string): TaskLifecycleEvent;
 }

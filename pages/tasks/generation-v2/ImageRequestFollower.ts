@@ -3,35 +3,35 @@ import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../records/taskClaims';
 
-/** How a request stands after a step: nothing left to do, the service is at work, or the step got nowhere. */
+/** The result of a step: finished, still running at the service, or no progress. */
 export type StepOutcome = 'ended' | 'running' | 'failed';
 
 interface Course {
   step: 'sending' | 'asking' | 'waiting';
   since: number;
-  /** Steps in a row that got nowhere. */
+  /** Consecutive steps without progress. */
   failures: number;
-  /** Takes back the next step, while the course waits for it. */
+  /** Cancels the timer of the next step. */
   callOff?: () => void;
 }
 
 const PAUSE_MS = 3_000;
 
-/** How long to wait before the next step, by how long a request has been followed and how often in a row in vain. */
+/** The delay before the next step, from the time polled so far and the consecutive failures. */
 export function pauseBetweenSteps(followedMs: number, failures: number): number {
   const pause = followedMs >= LONG_TASK_MS ? LONG_TASK_PAUSE_MS : PAUSE_MS;
   return failures > 0 ? Math.max(pause, pauseAfterFailures(failures)) : pause;
 }
 
 /**
- * Takes sent requests to their end, one step at a time, for as long as the page is open. Each has one course and at
- * most one timer, and from just before it is sent no other part of the client works on it.
+ * Polls sent requests to their end, one step at a time, while the page is open. Each has one loop and at most one
+ * timer, and is claimed from just before it is sent, so nothing else in the client works on it.
  */
 export class ImageRequestFollower {
   /** Never fails. */
   private readonly takeStep: (id: string) => Promise<StepOutcome>;
   private readonly courses = new Map<string, Course>();
-  /** What is held for a request: its own id and that of its task. */
+  /** The claims held for a request: its own id and its task id. */
   private readonly claims = new Map<string, Set<string>>();
   private isStopped = false;
 
@@ -39,7 +39,7 @@ export class ImageRequestFollower {
     this.takeStep = takeStep;
   }
 
-  /** False when another part of the client is at work on it. */
+  /** False when another part of the client holds the claim. */
   claim(id: string, name: string): boolean {
     const own = this.claims.get(id) ?? new Set();
     if (!own.has(name) && !acquireBatchPollTask(name)) return false;
@@ -51,7 +51,7 @@ export class ImageRequestFollower {
     return this.courses.get(id)?.step === 'asking';
   }
 
-  /** Nobody asks about a request while it is on its way. The caller follows what has left. */
+  /** Blocks lookups of these requests while they are being sent. The caller then polls those that were sent. */
   async whileSending<Result>(ids: readonly string[], send: () => Promise<Result>): Promise<Result> {
     for (const id of ids) {
       this.claim(id, id);
@@ -65,13 +65,13 @@ export class ImageRequestFollower {
     }
   }
 
-  /** Takes up those that aren't followed yet, a few at a time, and lets go of all others. */
+  /** Starts polling the requests not polled yet, a few at a time, and releases all others. */
   async follow(ids: readonly string[]): Promise<void> {
     this.keepOnly(ids);
     await this.begin(ids);
   }
 
-  /** Now, and as if for the first time: the user asks. */
+  /** Polls now and resets the backoff, at the user's request. */
   async followAnew(ids: readonly string[]): Promise<void> {
     const waiting = ids.filter((id) => this.courses.get(id)?.step === 'waiting');
     for (const id of waiting) this.forget(id);
@@ -82,7 +82,7 @@ export class ImageRequestFollower {
     this.isStopped = false;
   }
 
-  /** A step under way still ends, and is the last. */
+  /** A step in progress finishes; no further one starts. */
   stop(): void {
     this.isStopped = true;
     for (const [id, { step }] of this.courses) if (step === 'waiting') this.forget(id);
@@ -91,7 +91,7 @@ export class ImageRequestFollower {
 
   private async begin(ids: readonly string[]): Promise<void> {
     await runWithConcurrency(ids, async (id) => {
-      // Asked when its turn comes: somebody else may have begun it meanwhile, or the page may have closed.
+      // Checked when its turn comes: another caller may have started it, or the page may have closed.
       if (!this.courses.has(id) && !this.isStopped) await this.advance(id);
     });
   }
@@ -118,7 +118,7 @@ export class ImageRequestFollower {
     this.claims.delete(id);
   }
 
-  /** Requests that were prepared and never left need no claim. */
+  /** Requests that were prepared but never sent need no claim. */
   private keepOnly(ids: readonly string[]): void {
     for (const id of this.claims.keys()) if (!ids.includes(id) && !this.courses.has(id)) this.release(id);
   }

@@ -14,9 +14,8 @@ import type { ImageWorkflow } from './imageWorkflows';
 import { isSent, type PendingImageRequest } from './PendingImageRequest';
 
 /**
- * The open requests of one page and one account, always as they are stored now. What is written here also reaches
- * the account's task list, and so every card. Once the page has closed or the account has changed, every step
- * through this list stops.
+ * The journal of one page and account, read from storage on every access. Writes are mirrored to the account's
+ * task list, and so to the cards. Every operation stops once the page has closed or the account has changed.
  */
 export class ImageRequestList {
   readonly businessMode: BusinessMode;
@@ -72,7 +71,7 @@ export class ImageRequestList {
     return written;
   }
 
-  /** Never brings back an entry that has left: a late reply would start a settled request again. */
+  /** Never re-creates a removed entry: a late reply would restart a settled request. */
   update(id: string, changes: Partial<PendingImageRequest>): PendingImageRequest {
     const earlier = this.get(id);
     const next = { ...earlier, ...changes, updatedAt: new Date(surroundings.now()).toISOString() };
@@ -91,7 +90,7 @@ export class ImageRequestList {
     removePendingImageRequests(this.businessMode, ids, reason, this.scope, this.workflow);
   }
 
-  /** Lets go of requests that cost nothing. Nothing else knows of them then, so their cards tell why before. */
+  /** Removes requests that cost nothing, after writing the reason to their cards. */
   drop(
     entries: readonly GenerationTask[],
     status: string,

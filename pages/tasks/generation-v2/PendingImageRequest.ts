@@ -16,9 +16,9 @@ import type { GenerationTask, RegenerateRequest } from '../records/GenerationTas
 import { assertImageWorkflow, type ImageWorkflow } from './imageWorkflows';
 
 /**
- * A request to the newer image model for as long as its outcome is open. `unknown` stays when the service has
- * accepted it: the task id tells. After `quote_changed` the same request may be priced and sent again; `rejected`
- * is the service's word that it took nothing on.
+ * A v2 image request whose outcome is open. The state stays `unknown` after acceptance; the task id marks that.
+ * After `quote_changed` the same request may be quoted and sent again; `rejected` means the service confirmed that
+ * it accepted nothing.
  */
 export interface PendingImageRequest extends GenerationTask {
   generationSubmissionState: 'unconfirmed' | 'unknown' | 'quote_changed' | 'rejected';
@@ -27,13 +27,13 @@ export interface PendingImageRequest extends GenerationTask {
   regenerateRequest: RegenerateRequest;
 }
 
-/** The word of a request that has its results, but not all of them as files yet. */
+/** Status of a request whose results are not all saved yet. */
 export const SAVE_FAILED = '保存失败';
 
-/** Among the details: why the service refused a request, in words for its user. */
+/** Key in `details`: the user-facing reason why the service refused the request. */
 export const REFUSAL = 'refusal';
 
-/** The service doesn't know the request. It can stay so for ever, when it was lost on its way. */
+/** The service doesn't know the request. This is permanent when the request was lost in transit. */
 export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
 
 const STATES: readonly unknown[] = ['unconfirmed', 'unknown', 'quote_changed', 'rejected'];
@@ -88,7 +88,7 @@ function assertReferencesComplete(entry: GenerationTask, body: GenerationV2Body)
 const isSetWorkflow = ({ page, workspace }: ImageWorkflow): boolean =>
   page === 'ecommerce_set_designer' && workspace === 'multi_image';
 
-/** Refuses whatever doesn't belong into this list, or could not be told from another request later. */
+/** Refuses entries that don't belong in this journal or couldn't be identified later. */
 export function validatePendingImageRequest(
   entry: GenerationTask,
   businessMode: BusinessMode,

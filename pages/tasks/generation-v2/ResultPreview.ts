@@ -8,7 +8,7 @@ export interface PreviewOptions {
   allTaskPreviews?: boolean;
 }
 
-/** Whose pictures the page shows: those of the task that the user chose, else of the first that has some. */
+/** Chooses the pictures that the page shows: the selected task's, else those of the first task that has any. */
 export class ResultPreview {
   selected: GenerationTask | null = null;
   private readonly options: () => PreviewOptions;
@@ -22,7 +22,7 @@ export class ResultPreview {
     const isSelected = !this.selected || this.selected.id === task.id;
     if (isSelected) this.selected = task;
     const { onPreview, allTaskPreviews } = this.options();
-    // A page's own mistake must not keep a paid picture from being saved.
+    // An error in the page's callback must not keep a paid picture from being saved.
     if (isSelected || allTaskPreviews) queueMicrotask(() => onPreview?.(task, images));
   }
 }

@@ -8,7 +8,7 @@ import {
 } from '../../../contracts/generation-v2/capabilityOptions';
 import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
 
-/** What a page may offer for its kind of pictures, and why not more. */
+/** What a page may offer for its workflow, or the reason why it is unavailable. */
 export interface RunnerCapability {
   available: boolean;
   /** Users may write the prompts of an image set themselves. */
@@ -28,7 +28,7 @@ export const noCapability = (message: string): RunnerCapability => ({
   countOptions: [],
 });
 
-/** The answer, or nothing when the service doesn't offer what is asked about. */
+/** The reply, or nothing when the service doesn't support the feature. */
 function offered<Answer>(ask: () => Answer): Answer | undefined {
   try {
     return ask();

@@ -1,17 +1,17 @@
 import type { PendingImageRequest } from './PendingImageRequest';
 
-/** What has just become of a request. */
+/** A change in a request's state. */
 export interface TaskLifecycleEvent {
   task: PendingImageRequest;
   state: /** Stored, and not sent. */
     | 'awaiting_confirmation'
     /** Refused, since its price had changed: it may be priced and sent again. */
     | 'quote_changed'
-    /** Perhaps sent; the service hasn't named a task yet. */
+    /** Possibly sent; no task id yet. */
     | 'unknown'
-    /** The service knows the task, but doesn't tell how it stands. */
+    /** The service knows the task, but its status can't be read. */
     | 'query_paused'
-    /** The service took nothing on. */
+    /** The service accepted nothing. */
     | 'rejected'
     | 'accepted'
     | 'result_ready'

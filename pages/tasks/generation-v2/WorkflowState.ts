@@ -6,7 +6,7 @@ import { noCapability, type RunnerCapability } from './RunnerCapability';
 import type { PrepareResult } from './settleImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
-/** What the page itself adds; asked for anew each time, since it changes with the page. */
+/** Supplied by the page; read on every use, since it changes between renders. */
 export interface WorkflowPage extends PreviewOptions {
   /** Raised by the page whenever its form changes. */
   draftRevisionRef: { current: number };
@@ -26,7 +26,7 @@ export interface WorkflowState {
   readonly capability: RunnerCapability;
   /** The requests whose outcome is open. */
   readonly pending: readonly PendingImageRequest[];
-  /** Priced, and waiting for the user's word. */
+  /** Quoted and awaiting the user's confirmation. */
   readonly review: QuoteReview | null;
   readonly busy: boolean;
   readonly message: string;
@@ -43,11 +43,11 @@ export interface BatchHandoff {
 }
 
 export interface QuoteOptions {
-  /** Names the form, see `makeGenerationDraftKey`. */
+  /** Identifies the form, see `makeGenerationDraftKey`. */
   draftKey?: string;
   /** Hold the priced requests until `confirmQuote`. */
   quoteOnly?: boolean;
-  /** Names one picture of an image set. It is made beside whatever else is being prepared. */
+  /** Identifies one picture of an image set. It runs in parallel with other operations. */
   independentKey?: string;
   /** For outfit and pose batches; `draftKey` is then the batch id. */
   batchHandoff?: BatchHandoff;

@@ -11,16 +11,16 @@ const OUTCOMES: Partial<Record<TaskLifecycleEvent['state'], StepOutcome>> = {
   storage_blocked: 'failed',
 };
 
-/** Asks once about a request that was sent, and saves its pictures when they are there. */
+/** Queries a sent request once, and saves its pictures when they are ready. */
 export async function advanceImageRequest(
-  desk: ImageRequestContext,
+  context: ImageRequestContext,
   id: string,
   options: ResultOptions & { claim(taskId: string): boolean },
 ): Promise<StepOutcome> {
-  const entry = desk.list.find(id);
+  const entry = context.list.find(id);
   if (!entry) return 'ended';
   if (entry.taskId && !options.claim(entry.taskId)) return 'running';
-  const { state } = await recoverImageRequest(desk, id);
+  const { state } = await recoverImageRequest(context, id);
   if (state !== 'result_ready' && state !== 'terminal_failed') return OUTCOMES[state] ?? 'ended';
-  return (await settleImageRequest(desk.list, id, options)) ? 'ended' : 'failed';
+  return (await settleImageRequest(context.list, id, options)) ? 'ended' : 'failed';
 }

@@ -51,7 +51,7 @@ function progressOf(entry: PendingImageRequest, receipt: GenerationV2TaskReceipt
   }
 }
 
-/** The proven end of a request. From here on only the saving of its results changes its words. */
+/** The confirmed end of a request. After this, only saving its results changes its status. */
 export function settledEnd({
   generationTerminalReceipt: end,
 }: PendingImageRequest): GenerationV2TerminalReceipt | undefined {
@@ -64,19 +64,23 @@ export const reportEnd = (
   { status }: GenerationV2TerminalReceipt,
 ): TaskLifecycleEvent => report(status === 'failed' ? 'terminal_failed' : 'result_ready', task);
 
-/** Notes what the service says of a task. A reply about another task is refused and changes nothing. */
-export function applyTaskReceipt(desk: ImageRequestContext, id: string, reply: unknown): TaskLifecycleEvent {
-  const { list, report } = desk;
+/** Stores the service's receipt for a task. A reply about another task is refused and changes nothing. */
+export function applyTaskReceipt(
+  context: ImageRequestContext,
+  id: string,
+  reply: unknown,
+): TaskLifecycleEvent {
+  const { list, report } = context;
   const entry = list.get(id);
   const receipt = assertGenerationV2Task(reply, entry.taskId, entry.selectedClientModel, id);
   const { state, status, end, ...progress } = progressOf(entry, receipt);
-  const message = (state === 'terminal_failed' && desk.texts?.failed(reply)) || progress.message;
+  const message = (state === 'terminal_failed' && context.texts?.failed(reply)) || progress.message;
   const settled = settledEnd(entry);
   if (settled) {
-    // An end is final, but the addresses of its results may have run out and been renewed.
+    // An end is final, but its result URLs may have expired and been renewed.
     const isRenewed = settled.status === 'completed' && state === 'result_ready';
     const task = isRenewed ? list.update(id, { generationTerminalReceipt: end }) : entry;
-    return reportEnd(desk, task, settled);
+    return reportEnd(context, task, settled);
   }
   const changes: Partial<PendingImageRequest> = {
     taskId: receipt.task_id,
@@ -91,7 +95,7 @@ export function applyTaskReceipt(desk: ImageRequestContext, id: string, reply: u
   try {
     task = list.update(id, changes);
   } catch {
-    // Still stored as perhaps sent: the next lookup finds the task again.
+    // Still stored as possibly sent: the next lookup finds the task again.
     const warning = `任务已受理，但本地记录保存失败。请保留完整任务号 ${receipt.task_id}，不要重新生成。`;
     return report('storage_blocked', { ...entry, ...changes }, warning);
   }

@@ -10,14 +10,14 @@ export type BuildRequests = () => Promise<PendingImageRequest[]>;
 export const singlePictureKey = ({ details }: GenerationTask): string =>
   details?.ecommerceRegenerationKey ?? '';
 
-/** A form that the service may be at work on is not sent again. */
+/** Refuses a form whose earlier request may still be running. */
 export function assertDraftUnsent(list: ImageRequestList, draftKey?: string): void {
   if (draftKey && draftHasSentRequest(list.read(), draftKey)) {
     throw new UserRefusal('这份任务正在处理，结果会自动更新');
   }
 }
 
-/** What a press of the button means: the requests that the form has made before and never sent, else new ones. */
+/** The requests for a click: the form's earlier unsent requests, else new ones. */
 export async function chooseFormRequests(
   list: ImageRequestList,
   build: BuildRequests,

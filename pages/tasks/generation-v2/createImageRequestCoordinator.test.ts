@@ -19,7 +19,7 @@ let api: ReturnType<typeof imageCalls>;
 let storage: ReturnType<typeof memoryStorage>;
 let revision: number;
 
-function openDesk() {
+function openContext() {
   const scope = currentAccountScope();
   const list = new ImageRequestList({
     businessMode: 'domestic',
@@ -28,10 +28,14 @@ function openDesk() {
     isOpen: () => true,
   });
   const report: ImageRequestContext['report'] = (state, task, message) => ({ state, task, message });
-  const desk = { api, list, report };
+  const context = { api, list, report };
   const isDraftCurrent = (asked: number) => asked === revision;
   const readCapabilities = () => api.getGenerationV2Capabilities();
-  return { desk, list, ...createImageRequestCoordinator({ ...desk, isDraftCurrent, readCapabilities }) };
+  return {
+    context,
+    list,
+    ...createImageRequestCoordinator({ ...context, isDraftCurrent, readCapabilities }),
+  };
 }
 
 beforeEach(() => {
@@ -45,7 +49,7 @@ beforeEach(() => {
 });
 
 test('prices are added exactly; what has no price is not sent', async () => {
-  const { quote, list } = openDesk();
+  const { quote, list } = openContext();
   const two = ['a', 'b'].map((id) => aPendingRequest({ id, generationBatchId: 'batch' }));
   await expect(quote([aPendingRequest(), aPendingRequest()], 0)).rejects.toThrow('生成请求为空或重复');
   expect(list.read()).toEqual([]);
@@ -59,7 +63,7 @@ test('prices are added exactly; what has no price is not sent', async () => {
 });
 
 test('a review is sent once, as it was priced, and only for the form that it was made for', async () => {
-  const { quote, confirm, list } = openDesk();
+  const { quote, confirm, list } = openContext();
   const stale = await quote([aPendingRequest()], 0);
   revision = 1;
   await expect(confirm(stale.reviewKey)).rejects.toThrow('生成参数已变化');
@@ -75,7 +79,7 @@ test('a review is sent once, as it was priced, and only for the form that it was
 });
 
 test('confirmed twice, here or on another page, a request leaves once', async () => {
-  const [here, there] = [openDesk(), openDesk()];
+  const [here, there] = [openContext(), openContext()];
   const { reviewKey } = await here.quote([aPendingRequest()], 0);
   let offer = (_capabilities: unknown) => {};
   api.getGenerationV2Capabilities.mockReturnValueOnce(new Promise((resolve) => (offer = resolve)) as never);
@@ -88,7 +92,7 @@ test('confirmed twice, here or on another page, a request leaves once', async ()
 });
 
 test('nothing leaves when it could not be marked as sent', async () => {
-  const { quote, confirm, list } = openDesk();
+  const { quote, confirm, list } = openContext();
   const { reviewKey } = await quote([aPendingRequest()], 0);
   const left = vi.fn();
   api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
@@ -151,7 +155,7 @@ test.each<[string, unknown, string, Partial<PendingImageRequest>]>([
     { generationSubmissionState: 'quote_changed', status: '报价变化' },
   ],
 ])('a submission ended by %s', async (_, failure, state, changes) => {
-  const { quote, confirm, list } = openDesk();
+  const { quote, confirm, list } = openContext();
   const { reviewKey } = await quote([aPendingRequest()], 0);
   api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
     beforeSend?.(body as never);
@@ -187,15 +191,15 @@ test.each<[string, unknown, string, Partial<PendingImageRequest> | null]>([
   ['a request that may be sent again', aLookup(ID, 'rejected', { can_resubmit: true }), 'unknown', SENT],
   ['nothing', undefined, 'unknown', SENT],
 ])('looked up, the service knows %s', async (_, reply, state, stored) => {
-  const { desk, list } = openDesk();
+  const { context, list } = openContext();
   list.write([aPendingRequest(SENT)]);
   api.lookupGenerationV2Request.mockResolvedValueOnce(reply);
-  expect(await recoverImageRequest(desk, ID)).toMatchObject({ state });
+  expect(await recoverImageRequest(context, ID)).toMatchObject({ state });
   expect(list.read()).toMatchObject(stored ? [stored] : []);
 });
 
 test('a request that the service has refused ends with the reason', async () => {
-  const { quote, confirm, desk } = openDesk();
+  const { quote, confirm, context } = openContext();
   const { reviewKey } = await quote([aPendingRequest()], 0);
   api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
     beforeSend?.(body as never);
@@ -203,19 +207,19 @@ test('a request that the service has refused ends with the reason', async () => 
   });
   await confirm(reviewKey);
   api.lookupGenerationV2Request.mockResolvedValueOnce(aLookup(ID, 'rejected'));
-  expect(await recoverImageRequest(desk, ID)).toMatchObject({
+  expect(await recoverImageRequest(context, ID)).toMatchObject({
     message: '主账号余额不足。服务端确认请求未受理、未扣点；可重新发起任务',
   });
 });
 
-test('a request that may still be on its way is not called missing', async () => {
-  const { desk, list } = openDesk();
+test('a request that may still be in flight is not reported missing', async () => {
+  const { context, list } = openContext();
   list.write([aPendingRequest()]);
   list.update(ID, SENT);
   const messages = [];
   for (const minutes of [2, 2]) {
     vi.advanceTimersByTime(minutes * 60_000);
-    messages.push((await recoverImageRequest(desk, ID)).message);
+    messages.push((await recoverImageRequest(context, ID)).message);
   }
   expect(messages).toEqual([
     '原请求仍在受理中，稍后自动查询；不会重复提交',
@@ -253,31 +257,31 @@ test.each<[string, unknown, string, Partial<PendingImageRequest>]>([
   ['that of another request', aReceipt('other'), 'query_paused', { status: '提交中' }],
   ['not to be had', refusal(503), 'query_paused', { status: '提交中' }],
 ])('the task is %s', async (_, reply, state, stored) => {
-  const { desk, list } = openDesk();
+  const { context, list } = openContext();
   list.write([aPendingRequest({ ...ACCEPTED, status: '提交中' })]);
   api.queryTask.mockImplementationOnce(async () => {
     if (reply instanceof Error) throw reply;
     return reply;
   });
-  expect(await recoverImageRequest(desk, ID)).toMatchObject({ state });
+  expect(await recoverImageRequest(context, ID)).toMatchObject({ state });
   expect(list.read()).toMatchObject([{ ...ACCEPTED, ...stored }]);
 });
 
 test('an end is final, and only the addresses of its results can be renewed', async () => {
-  const { desk, list } = openDesk();
+  const { context, list } = openContext();
   list.write([aPendingRequest(ACCEPTED)]);
   api.queryTask.mockResolvedValueOnce(aResult(ID));
-  await recoverImageRequest(desk, ID);
-  await recoverImageRequest(desk, ID);
+  await recoverImageRequest(context, ID);
+  await recoverImageRequest(context, ID);
   expect(api.queryTask).toHaveBeenCalledOnce();
 
   list.update(ID, { status: '保存失败', message: '保存下载失败' });
   api.queryTask.mockResolvedValueOnce(
     aReceipt(ID, { status: 'failed', terminal: true, data: { status: 3 } }),
   );
-  expect(await recoverImageRequest(desk, ID)).toMatchObject({ state: 'result_ready' });
+  expect(await recoverImageRequest(context, ID)).toMatchObject({ state: 'result_ready' });
   api.queryTask.mockResolvedValueOnce(aResult(ID, 'https://r.test/new.png'));
-  expect(await recoverImageRequest(desk, ID)).toMatchObject({
+  expect(await recoverImageRequest(context, ID)).toMatchObject({
     state: 'result_ready',
     task: {
       message: '保存下载失败',
@@ -286,14 +290,14 @@ test('an end is final, and only the addresses of its results can be renewed', as
   });
 });
 
-test('an answer that can not be stored is told with the number of the task, and found again', async () => {
-  const { desk, list } = openDesk();
+test('a reply that can not be stored is reported with its task id, and found again', async () => {
+  const { context, list } = openContext();
   list.write([aPendingRequest(ACCEPTED)]);
   const setItem = vi.spyOn(storage, 'setItem').mockImplementation(() => {
     throw new Error('QuotaExceededError');
   });
-  const event = await recoverImageRequest(desk, ID);
+  const event = await recoverImageRequest(context, ID);
   expect(event).toMatchObject({ state: 'storage_blocked', message: expect.stringContaining(`v2_${ID}`) });
   setItem.mockRestore();
-  expect(await recoverImageRequest(desk, ID)).toMatchObject({ state: 'accepted' });
+  expect(await recoverImageRequest(context, ID)).toMatchObject({ state: 'accepted' });
 });

@@ -31,7 +31,7 @@ import { requestQuote } from './requestQuote';
 import { submitFailureMessage } from './submitFailureMessage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
-/** Priced requests that wait for the user's word. */
+/** Quoted requests awaiting the user's confirmation. */
 export interface QuoteReview {
   reviewKey: string;
   /** Exact, with two decimals. */
@@ -44,20 +44,20 @@ const SUBMIT_LIMIT_MS = 180_000;
 const reviewCounter = pageWide(() => ({ last: 0 }));
 
 /**
- * Prices image requests and sends them: the only place from which they leave. What keeps each to one submission is
- * the stored list, read anew before every step. A request is stored before it is priced, and marked as perhaps sent
- * before it leaves; whatever carries that mark is never sent again.
+ * Quotes and sends v2 image requests; nothing else submits them. The journal, re-read before every step, limits
+ * each to one submission: a request is stored before it is quoted and marked as possibly sent before it is
+ * submitted, and a marked request is never sent again.
  */
 export function createImageRequestCoordinator(
-  desk: ImageRequestContext & {
+  context: ImageRequestContext & {
     /** Whether the form is still as it was at this revision. */
     isDraftCurrent(revision: number): boolean;
     readCapabilities(): Promise<GenerationV2Capabilities>;
-    /** Which of the stored requests can stand in the way of new ones; all, when absent. */
+    /** Which stored requests can block new ones; all when absent. */
     concerns?(entry: PendingImageRequest): boolean;
   },
 ) {
-  const { api, list, report, texts, isDraftCurrent, readCapabilities, concerns = () => true } = desk;
+  const { api, list, report, texts, isDraftCurrent, readCapabilities, concerns = () => true } = context;
   let held: (QuoteReview & { revision: number }) | null = null;
   let isBusy = false;
   const isPose = list.workflow.page === 'pose_generation';
@@ -115,7 +115,7 @@ export function createImageRequestCoordinator(
     if (page === 'outfit_batch' && list.read().some(hasSamePair)) {
       throw new UserRefusal('该换装组合仍在处理中，系统会继续查询原任务');
     }
-    // The unsent rest of an outfit or pose batch may follow the requests that have left.
+    // The unsent rest of an outfit or pose batch may be sent after its other requests.
     const isBatchBlocked = page !== 'outfit_batch' && page !== 'pose_generation';
     const isTheirs = (sent: PendingImageRequest) =>
       entries.some(
@@ -187,7 +187,7 @@ export function createImageRequestCoordinator(
       await assertOffered(stored);
       assertWanted();
       held = null;
-      // Only the start of a request depends on the form: what has left is followed whatever the user does.
+      // Only starting a request depends on the form; a sent request is polled whatever the user does.
       return runWithConcurrency(
         stored,
         (entry) => {
@@ -224,7 +224,7 @@ export function createImageRequestCoordinator(
     };
     try {
       const reply = await withTimeout(SUBMIT_LIMIT_MS, api.submitGenerationV2(body, beforeSend));
-      return applyTaskReceipt(desk, id, reply);
+      return applyTaskReceipt(context, id, reply);
     } catch (error) {
       return mayHaveLeft ? recordSubmitFailure(id, error) : noteUnsent(id, error);
     }
@@ -242,7 +242,7 @@ export function createImageRequestCoordinator(
     if (errorCode !== 'TASK_PROTOCOL_UNVERIFIED') {
       const status = apiErrorStatus(error) ?? 0;
       const isRefused = status >= 400 && status < 500;
-      // Told once a lookup has confirmed that the service didn't take the request.
+      // Shown once a lookup has confirmed that the service didn't accept the request.
       const details = { ...stored.details, ...(isRefused && { [REFUSAL]: customerMessage(error) }) };
       return report('unknown', list.update(id, { status: '等待恢复', message, details }), message);
     }

@@ -2,8 +2,8 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { isSent } from './PendingImageRequest';
 
 /**
- * Names one filled-in form: the page lists everything that changes the request, always in the same order. Pressed
- * again without a change, the form finds its earlier request by this name instead of making a second one.
+ * Identifies one filled-in form. The page lists everything that affects the request, always in the same order. An
+ * unchanged form finds its earlier request by this key instead of making a second one.
  */
 export const makeGenerationDraftKey = (values: readonly unknown[]): string => JSON.stringify(values);
 
@@ -20,6 +20,6 @@ export const pendingTasksForDraft = <Task extends GenerationTask>(
   draftKey: string,
 ): Task[] => tasks.filter((task) => task.details?.generationDraftKey === draftKey);
 
-/** The service may be at work on this very form already. */
+/** Whether a request of this form may still be running. */
 export const draftHasSentRequest = (tasks: readonly GenerationTask[], draftKey: string): boolean =>
   pendingTasksForDraft(tasks, draftKey).some(isSent);

@@ -8,9 +8,9 @@ import { DEFAULT_IMAGE_WORKFLOW, type ImageWorkflow, pendingImageStorageKey } fr
 import { isSent, type PendingImageRequest, validatePendingImageRequest } from './PendingImageRequest';
 
 /**
- * The requests to the newer image model whose outcome is open, one list a page. An entry stands here, read back,
- * before anything about it is sent, and leaves when its end is certain: that is how a request is found again after
- * a crash or a lost reply, and never made a second time. A step whose write fails here doesn't happen.
+ * The journal of open v2 image requests, one list per page. An entry is written and read back before anything is
+ * sent, and removed when its end is certain, so a request is found again after a crash or a lost reply and never
+ * made twice. A step whose write fails is not carried out.
  */
 
 const journalOf = (businessMode: BusinessMode, workflow: ImageWorkflow) =>
@@ -41,7 +41,7 @@ export const writePendingImageRequests = (
   workflow: ImageWorkflow,
 ) => journalOf(businessMode, workflow).write(entries, scope) as PendingImageRequest[];
 
-/** Adds new entries and replaces those of the same id, judged against what is stored now. */
+/** Adds new entries and replaces those of the same id, validated against the stored list. */
 export function mergePendingImageRequests(
   businessMode: BusinessMode,
   changed: readonly GenerationTask[],
@@ -61,7 +61,7 @@ export function mergePendingImageRequests(
   return writePendingImageRequests(businessMode, [...next.values()], scope, workflow);
 }
 
-/** What an entry asks for never changes, and what is known about its way to the service is never forgotten. */
+/** An entry's request never changes, and its submission state never moves backwards. */
 function isSameRequest(earlier: PendingImageRequest, entry: PendingImageRequest): boolean {
   const { taskId, generationSubmissionState: state } = earlier;
   const isFingerprintKept =
@@ -79,7 +79,7 @@ function isSameRequest(earlier: PendingImageRequest, entry: PendingImageRequest)
 const quoteText = ({ regenerateRequest }: PendingImageRequest): string =>
   JSON.stringify(buildGenerationV2Body(regenerateRequest.payload, 'quote'));
 
-/** Why an entry may leave, what must be true of it, and what is said when it isn't. */
+/** For each removal reason: the condition on the entry, and the error when it isn't met. */
 const REMOVALS = {
   'cancel-unconfirmed': {
     isAllowed: (entry: PendingImageRequest) => !isSent(entry),

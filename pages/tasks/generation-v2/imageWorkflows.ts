@@ -4,7 +4,7 @@ import type { PageKey } from '../../../contracts/values/pages';
 import { type AccountScope, scopedStorageKey } from '../../base/accountScope';
 import type { GenerationTask } from '../records/GenerationTask';
 
-/** A page and the kind of pictures it asks for: requests are stored, found and continued by both. */
+/** A page and a workspace: together they identify a journal. */
 export interface ImageWorkflow {
   page: PageKey;
   /** As requests name it. */
@@ -13,10 +13,7 @@ export interface ImageWorkflow {
 
 export const DEFAULT_IMAGE_WORKFLOW: ImageWorkflow = { page: 'multi_image', workspace: 'poster' };
 
-/**
- * The pages that journal their requests to the newer image model. Beside each workspace stands the service's
- * workflow whose limits count for it.
- */
+/** The pages that journal v2 requests. Each workspace maps to the service workflow whose limits apply. */
 export const IMAGE_RECOVERY_WORKFLOWS: {
   readonly [Page in PageKey]?: { readonly [workspace: string]: string };
 } = {

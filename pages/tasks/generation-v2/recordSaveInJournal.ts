@@ -7,13 +7,13 @@ import { pendingWorkflowForTask } from './imageWorkflows';
 import { SAVE_FAILED } from './PendingImageRequest';
 
 /**
- * For a request that is still open in its page's journal because its pictures could not be saved, and whose user has
- * saved them now from its card: else the page would save them again, into the folder that failed.
+ * Records a manual save from a card in the journal, for a request still open there after a failed save. Otherwise
+ * the page would save the pictures again, into the folder that failed.
  */
 export function recordSaveInJournal(id: string, { savedPaths }: SaveOutcome): void {
   const task = storedTask(id);
   const workflow = task && pendingWorkflowForTask(task);
-  // Full storage can have kept the save from the card, which then knows less than the journal.
+  // With full storage the card's record can be older than the journal entry.
   if (!workflow || task.details?.已保存路径 !== savedPaths.join('\n')) return;
   const { businessMode, outputDir = '', resultImages, message, status, details } = task;
   const scope = currentAccountScope();
@@ -24,6 +24,6 @@ export function recordSaveInJournal(id: string, { savedPaths }: SaveOutcome): vo
     const saved = { ...entry, outputDir, resultImages, message, status: word, details };
     mergePendingImageRequests(businessMode, [saved], scope, workflow);
   } catch {
-    // No room for the note: the page makes copies, and nothing is lost.
+    // Storage is full: the page will save copies, and nothing is lost.
   }
 }

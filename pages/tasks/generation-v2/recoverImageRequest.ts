@@ -7,34 +7,34 @@ import { lookupAnswer } from './lookupAnswer';
 import { type PendingImageRequest, REFUSAL, REQUEST_NOT_FOUND, SAVE_FAILED } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
-/** Asks the service what became of a request that may have been sent. Sends nothing itself. */
+/** Looks up or queries a request that may have been sent. Never submits. */
 export async function recoverImageRequest(
-  desk: ImageRequestContext,
+  context: ImageRequestContext,
   id: string,
 ): Promise<TaskLifecycleEvent> {
-  const entry = desk.list.get(id);
-  if (entry.taskId) return queryTask(desk, entry, entry.taskId);
-  return entry.generationSubmissionState === 'rejected' ? dismiss(desk, entry) : lookUp(desk, entry);
+  const entry = context.list.get(id);
+  if (entry.taskId) return queryTask(context, entry, entry.taskId);
+  return entry.generationSubmissionState === 'rejected' ? dismiss(context, entry) : lookUp(context, entry);
 }
 
 async function queryTask(
-  desk: ImageRequestContext,
+  context: ImageRequestContext,
   entry: PendingImageRequest,
   taskId: string,
 ): Promise<TaskLifecycleEvent> {
-  const { api, list, report } = desk;
+  const { api, list, report } = context;
   const end = settledEnd(entry);
-  // When the pictures could not be read, the service may have new addresses for them.
+  // When the pictures could not be downloaded, the service may have new URLs for them.
   const isSourceLost = entry.status === SAVE_FAILED && !entry.generationPreparedResultImages;
-  if (end && !isSourceLost) return reportEnd(desk, entry, end);
+  if (end && !isSourceLost) return reportEnd(context, entry, end);
   try {
     const reply = await api.queryTask(taskId, 'v2', entry.selectedClientModel);
-    return applyTaskReceipt(desk, entry.id, reply);
+    return applyTaskReceipt(context, entry.id, reply);
   } catch (error) {
     const stored = list.get(entry.id);
-    if (end) return reportEnd(desk, stored, end);
+    if (end) return reportEnd(context, stored, end);
     if (generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED') {
-      const message = desk.texts?.unverified ?? '原任务回执暂不可用，系统将继续查询；不会重复生成';
+      const message = context.texts?.unverified ?? '原任务回执暂不可用，系统将继续查询；不会重复生成';
       const details = { ...stored.details, generationProtocolError: 'TASK_PROTOCOL_UNVERIFIED' };
       return report('query_paused', list.update(entry.id, { message, details }), message);
     }
@@ -57,14 +57,17 @@ const LOOKUP_WORDS: Record<string, string> = {
 };
 
 /**
- * A question can overtake the request that it is about. Told too early that the service doesn't know a request, the
- * user would make a second one, and pay for both.
+ * A lookup can overtake its request. If "not found" were shown too early, the user would make a second request and
+ * pay for both.
  */
 const LONGEST_JOURNEY_MS = 180_000;
 
-/** Without a task id only the id of the request leads to its task. */
-async function lookUp(desk: ImageRequestContext, { id }: PendingImageRequest): Promise<TaskLifecycleEvent> {
-  const { api, list, report } = desk;
+/** Without a task id, the task can be found only by the request id. */
+async function lookUp(
+  context: ImageRequestContext,
+  { id }: PendingImageRequest,
+): Promise<TaskLifecycleEvent> {
+  const { api, list, report } = context;
   // The answer may come much later: the computer can sleep meanwhile.
   const askedAt = surroundings.now();
   const answer = await api.lookupGenerationV2Request(id).then(
@@ -87,22 +90,22 @@ async function lookUp(desk: ImageRequestContext, { id }: PendingImageRequest): P
       status: '正在恢复连接',
       message: '已找到原任务，正在继续查询结果',
     });
-    // Whoever looks after the task hears of its id before anybody else can take it up.
+    // Report the task id synchronously, so it is claimed before recovery can pick it up.
     report('accepted', found);
-    return queryTask(desk, found, taskId);
+    return queryTask(context, found, taskId);
   }
   const reason = entry.details?.[REFUSAL]?.replace(/。$/, '');
-  const rejected = desk.texts?.rejected ?? '服务端确认请求未受理、未扣点；可重新发起任务';
+  const rejected = context.texts?.rejected ?? '服务端确认请求未受理、未扣点；可重新发起任务';
   const refused = list.update(id, {
     generationSubmissionState: 'rejected',
     status: '生成失败',
     progress: 0,
     message: `${reason ? `${reason}。` : ''}${rejected}`,
   });
-  return dismiss(desk, refused);
+  return dismiss(context, refused);
 }
 
-/** The service took nothing on, so the form may make a new request. */
+/** The service accepted nothing, so the form may make a new request. */
 function dismiss({ list, report }: ImageRequestContext, entry: PendingImageRequest): TaskLifecycleEvent {
   const { status = '', message = '' } = entry;
   list.drop([entry], status, message, 'server-rejected');

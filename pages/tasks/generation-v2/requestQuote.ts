@@ -5,8 +5,8 @@ import { withTimeout } from '../../base/withTimeout';
 const QUOTE_LIMIT_MS = 60_000;
 
 /**
- * What a request to the newer model costs now. The service remembers at what price it was last asked for, and refuses
- * the request when that has changed since.
+ * The current price of a v2 request. The service remembers the last quote and refuses the request when the price
+ * has changed since.
  */
 export async function requestQuote(
   api: Pick<ApiClient, 'quoteGenerationV2'>,

@@ -7,7 +7,7 @@ import type { PreparedImages, SaveOutcome } from '../saving/saveResults';
 import { saveTaskResults } from '../saving/saveTaskResults';
 import { displayCount } from './settleImageRequest';
 
-/** Saves all pictures of a finished request once more, since the user asks. Gives the record as it stands then. */
+/** Saves all pictures of a finished request again at the user's request. Returns the updated record. */
 export async function saveFinishedTask(shown: GenerationTask): Promise<GenerationTask> {
   // It may have been saved from its card since it was shown, into another folder.
   const task = storedTask(shown.id) ?? shown;

@@ -30,14 +30,14 @@ export type PrepareResult = (
 export interface ResultOptions {
   prepareResult?: PrepareResult;
   show(task: PendingImageRequest, images: string[]): void;
-  /** The user asks for the pictures: now, and for all of them. */
+  /** A manual save: runs now and saves all pictures. */
   byUser?: boolean;
 }
 
 /**
- * Brings a request whose end is known to its own end here: its pictures are saved once, the account's task list
- * tells of them, and only then does the request leave the journal. Whatever fails on the way is tried again later,
- * from where it stopped. True when nothing is left to do.
+ * Completes a request whose end is known: saves its pictures once, writes them to the account's task list, and
+ * only then removes the journal entry. A failed step is retried later from where it stopped. True when nothing is
+ * left to do.
  */
 export async function settleImageRequest(
   list: ImageRequestList,
@@ -53,7 +53,7 @@ export async function settleImageRequest(
   return Boolean(ended);
 }
 
-/** Its user may be saving it from its card: whoever ended last would have the last word on it. */
+/** Excludes a concurrent manual save from the card, or the later one would overwrite the other's status. */
 async function saveAlone(
   list: ImageRequestList,
   entry: PendingImageRequest,
@@ -139,7 +139,7 @@ function savedMessage(
   );
 }
 
-/** The files, once they are there. Pictures that could not even be read are asked for and made anew. */
+/** The saved files, once they exist. Pictures that could not be downloaded are fetched and prepared again. */
 function imagesForNextSave(
   { generationPreparedResultImages: prepared }: PendingImageRequest,
   { complete, savedPaths, previewImages, results }: ShownSaveOutcome,
@@ -148,7 +148,7 @@ function imagesForNextSave(
   return results.some(({ stage }) => stage === 'read' || stage === 'download') ? undefined : prepared;
 }
 
-/** The pictures that came, in the order in which they were asked for. */
+/** The generated pictures, in request order. */
 function resultImagesByIndex({ data }: GenerationV2TerminalReceipt) {
   const { outputs, result_urls: images } = data;
   const completed = outputs?.filter(({ status }) => status === 'completed');
@@ -186,19 +186,31 @@ const saveKey = (
   count: number,
 ): string =>
   JSON.stringify([
-    ...[scope.accountScope, businessMode, workflow.page, workflow.workspace],
-    ...[id, outputDir, count, generationResultIndexes],
+    scope.accountScope,
+    businessMode,
+    workflow.page,
+    workflow.workspace,
+    id,
+    outputDir,
+    count,
+    generationResultIndexes,
   ]);
 
-/** Lets go of a request, once the task list tells its end: after this nothing else knows of it. */
+/** Removes the journal entry, but only once the task list holds the request's end. */
 function close(list: ImageRequestList, entry: PendingImageRequest): void {
   const closed = list.update(entry.id, entry);
   const told = storedTask(entry.id);
   const facts = (task?: GenerationTask) =>
     JSON.stringify([
-      ...[task?.storageAccountScope, task?.taskId, task?.generationRoute, task?.generationQueryPath],
-      ...[task?.selectedClientModel, task?.status, task?.chargedPoints],
-      ...[task?.resultImages ?? [], task?.generationResultIndexes],
+      task?.storageAccountScope,
+      task?.taskId,
+      task?.generationRoute,
+      task?.generationQueryPath,
+      task?.selectedClientModel,
+      task?.status,
+      task?.chargedPoints,
+      task?.resultImages ?? [],
+      task?.generationResultIndexes,
     ]);
   if (facts(told) !== facts(closed)) {
     throw new UserRefusal('任务结果尚未完整写入历史，原结果已保留并将重试保存');

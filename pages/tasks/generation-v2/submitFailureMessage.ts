@@ -3,7 +3,7 @@ import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskRece
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ImageRequestTexts } from './ImageRequestContext';
 
-/** What users read when a request has left and no receipt has come back. Only the first of these is an end. */
+/** The message for a submission without a receipt. Only the first case is final. */
 export function submitFailureMessage(error: unknown, texts?: ImageRequestTexts): string {
   const errorCode = generationV2ErrorCode(error);
   if (errorCode === 'QUOTE_CHANGED')

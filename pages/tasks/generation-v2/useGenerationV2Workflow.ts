@@ -10,7 +10,7 @@ import type { ImageWorkflow } from './imageWorkflows';
 import { noCapability } from './RunnerCapability';
 import { emptyState, type WorkflowPage, type WorkflowState } from './WorkflowState';
 
-/** Requests to the newer image model, as a page sees them: how they stand, and what may be done. */
+/** The state of a page's v2 requests, and the actions on them. */
 export type GenerationRunner = WorkflowState &
   Pick<
     GenerationV2Workflow,
@@ -41,7 +41,7 @@ const signedOut = notRunning('请先登录');
 
 const idleStore = createStore(() => emptyState);
 
-/** Runs a `GenerationV2Workflow` for as long as the page is there, anew for another account or kind of pictures. */
+/** Runs a `GenerationV2Workflow` while the page is mounted; a new one for another account or workflow. */
 export function useGenerationV2Workflow(
   options: WorkflowPage & {
     apiClient: ApiClient;
@@ -78,8 +78,14 @@ export function useGenerationV2Workflow(
     const { selectTask, saveSelected, refreshCapability } = workflow;
     return {
       ...state,
-      ...{ beginQuote, confirmQuote, recoverPending, cancelPending, invalidateQuote },
-      ...{ selectTask, saveSelected, refreshCapability },
+      beginQuote,
+      confirmQuote,
+      recoverPending,
+      cancelPending,
+      invalidateQuote,
+      selectTask,
+      saveSelected,
+      refreshCapability,
     };
   }, [workflow, state, enabled]);
 }

@@ -13,17 +13,17 @@ import { type LegacyPageOutcome, type SettleOptions, settleLegacyTask } from './
 
 export interface FollowOptions extends SettleOptions {
   api: Pick<ApiClient, 'queryTask'>;
-  /** Videos take longer, and say so. */
+  /** Videos have a longer time limit and their own texts. */
   kind?: ProgressKind;
 }
 
-/** What a reply doesn't name stays as it was. */
+/** Fields that the reply omits keep their values. */
 export const pointsOf = (reply: unknown, { estimatedPoints, chargedPoints }: GenerationTask) => ({
   estimatedPoints: pointFromResponse(reply, ['estimated_points', 'estimatedPoints']) || estimatedPoints,
   chargedPoints: pointFromResponse(reply, ['charged_points', 'chargedPoints']) || chargedPoints,
 });
 
-/** Asks for an accepted request until it ends, and takes it there. The caller holds its claim. */
+/** Polls an accepted request until it ends, then settles it. The caller holds its claim. */
 export async function followTask(
   underway: TaskUnderway,
   options: FollowOptions,
@@ -36,7 +36,7 @@ export async function followTask(
     const reply = isLast ? firstReply : await poll(underway, options);
     if (underway.isCurrent()) return await settleLegacyTask(underway, reply, options);
   } catch (error) {
-    // Whatever it is, the task goes on at the service.
+    // Whatever the error, the task keeps running at the service.
     const reason = isTaskQueryRecoveryError(error) ? errorText(error) : customerMessage(error);
     const words = { ...defaultTexts, ...options.words }.interrupted(reason);
     underway.note(words);
@@ -57,7 +57,7 @@ function poll(underway: TaskUnderway, { api, kind = 'image', ...options }: Follo
   };
   const onUpdate = (reply: unknown, polls: number) => {
     const status = taskStatusFromResponse(reply);
-    // The end has words of its own.
+    // The final status is written on settling.
     if (isTaskDone(status) || isTaskFailed(status)) return;
     underway.note({ ...words.polled(reply, polls, kind), ...pointsOf(reply, underway.task) });
   };

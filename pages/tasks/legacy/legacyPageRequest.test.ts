@@ -28,7 +28,7 @@ const card = () => loadGenerationTasks()[0];
 
 type Answer = object | Error;
 
-/** A service that gives these answers, one to a submission and the others to questions about its task. */
+/** A service with one reply for the submission and the others for its task queries. */
 function fakeApi(submitted: Answer, ...asked: Answer[]) {
   const sent: string[] = [];
   const answer = async (reply?: Answer) => {
@@ -55,7 +55,7 @@ const press = (api: LegacyPageApi, request: Partial<LegacyPageRequest> = {}) =>
     ...request,
   });
 
-/** Runs the clock until a promise is kept. */
+/** Advances the clock until the promise resolves. */
 async function inTime<Result>(promise: Promise<Result>): Promise<Result> {
   let isKept = false;
   const mark = () => {
@@ -167,7 +167,7 @@ describe('nothing is sent', () => {
     expect(api.sent).toEqual([]);
   });
 
-  it('when the same request has left before, now or before a restart', async () => {
+  it('when the same request was sent before, now or before a restart', async () => {
     const api = fakeApi(running, done);
     fakeSaving();
     const { ended } = press(api);
@@ -211,7 +211,7 @@ it('holds its request from the click until the pictures are files', async () => 
   expect([acquireBatchPollTask(ID), acquireBatchPollTask('image_1')]).toEqual([true, true]);
 });
 
-it("speaks in the page's words, and names its files", async () => {
+it("uses the page's texts, and names its files", async () => {
   const { requests } = fakeSaving();
   const statuses: (string | undefined)[] = [];
   surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, () => statuses.push(card()?.status));

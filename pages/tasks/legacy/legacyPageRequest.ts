@@ -15,8 +15,8 @@ import { type SendOutcome, sendStoredRequest } from './sendStoredRequest';
 import type { LegacyPageOutcome } from './settleLegacyTask';
 
 /**
- * The road of every older image request, from the click to the files. Whatever happens on the way, the request is
- * sent at most once, its pictures are saved once, and its record tells how it stands:
+ * The flow of every legacy image request, from the click to the saved files. The request is sent at most once, its
+ * pictures are saved once, and its record always holds its state:
  *
  *   const id = makeClientRequestId(`${businessMode}-white`);
  *   const { answered, ended } = submitLegacyPageRequest({
@@ -33,19 +33,19 @@ import type { LegacyPageOutcome } from './settleLegacyTask';
  *   await answered; // the form is free again
  *   await ended;    // files, a failure, or left to the recovery
  *
- * The page shows the record, which says all this in the store, and needs no state of its own for it.
+ * The page shows the stored record and needs no state of its own for it.
  */
 export interface LegacyPageRequest extends LegacyPageRoute {
-  /** The record as it stands at the click; it is on screen at once. */
+  /** The initial record; it is shown at once. */
   task: GenerationTask;
-  /** How the files are called. It is kept with the record, for whoever saves them after a restart. */
+  /** File naming. Stored with the record, so recovery uses it after a restart. */
   files?: GenerationTask['resultFiles'];
   /** Uploads what the request needs, and makes its body. When it fails, nothing is sent. */
   prepare(say: (changes: Partial<GenerationTask>) => void): PlainRecord | Promise<PlainRecord>;
   submitMethod?: RegenerateRequest['submitMethod'];
   /** Whether the service may queue the request, see `submitGeneration`. */
   imageAdmission?: boolean;
-  /** For a batch: lets a few prepare and send at a time, while all of them are on screen. */
+  /** For a batch: limits how many prepare and send at a time, while all of them are shown. */
   inTurn?<Result>(step: () => Promise<Result>): Promise<Result>;
 }
 
@@ -61,7 +61,7 @@ export type LegacyPageApi = Pick<
   | 'submitGenerationV2'
 >;
 
-/** Neither promise ever fails: how it went stands in the outcome. */
+/** Neither promise rejects: failures are in the outcome. */
 interface LegacyPageSubmission {
   /** The service has answered, or nothing was sent. */
   answered: Promise<LegacyPageOutcome>;
@@ -93,7 +93,7 @@ export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageS
   };
 }
 
-/** Takes up an accepted request that nobody follows, for a page that is opened again. */
+/** Resumes polling an accepted, unclaimed request when its page is opened again. */
 export async function followLegacyPageTask(
   road: LegacyPageRoute,
   task: GenerationTask,

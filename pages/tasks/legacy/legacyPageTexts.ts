@@ -10,20 +10,20 @@ import {
 } from '../records/taskDisplay';
 import type { ShownSaveOutcome } from '../saving/saveResults';
 
-/** What the card of an older image request says on its way. A page gives only the lines in which it differs. */
+/** The card texts of a legacy image request. A page overrides only those that differ. */
 export interface LegacyPageTexts {
-  /** Refuses to send what could not be stored first. */
+  /** The request could not be stored, so it was not sent. */
   notStored: string;
   /** Nothing was accepted, and nothing charged. */
   refused(reason: string, error: unknown): TaskTexts;
   /** It may have been accepted: after an error, or after an answer that names no task. */
   unconfirmed(error?: unknown): TaskTexts;
   accepted(taskId: string): TaskTexts;
-  /** The service is at work; `polls` counts how often it was asked. */
+  /** The task is running; `polls` counts the queries so far. */
   polled(reply: unknown, polls: number, kind: ProgressKind): TaskTexts;
-  /** Asking fails, and goes on. */
+  /** A poll failed, and polling continues. */
   reconnecting(failures: number, budget: number): TaskTexts;
-  /** Asking has stopped, and the recovery goes on. */
+  /** Polling has stopped, and recovery takes over. */
   interrupted(reason: string): TaskTexts;
   failed(reason: string): TaskTexts;
   /** The task is done, and its reply names no result yet. */

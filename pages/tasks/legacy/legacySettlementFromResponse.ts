@@ -10,10 +10,7 @@ const isQueuedTask = ({ id, taskId, generationRoute, regenerateRequest: request 
   request?.submitMethod === 'generation' &&
   request.payload.client_request_id === id;
 
-/**
- * What a queued task has cost in the end. Nothing unless the receipt is about this very request and says the same
- * wherever it speaks of the charge.
- */
+/** The final charge of a queued task. Nothing unless the receipt is for this request and all its amounts agree. */
 export function legacySettlementFromResponse(
   task: GenerationTask,
   receipt: unknown,

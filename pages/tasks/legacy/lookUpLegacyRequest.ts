@@ -11,20 +11,20 @@ import { surroundings } from '../../base/surroundings';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import type { TaskTexts } from '../records/TaskUnderway';
 
-/** The service may be slow to list a request; after this time it never got there. */
+/** The service may be slow to list a request; after this time it counts as never received. */
 const PATIENCE_MS = 15 * 60_000;
 
-/** What a record says when its request is found not to run. */
+/** The record's texts when the lookup finds that the request isn't running. */
 export interface LookupTexts {
   rejected: TaskTexts;
   /** It never reached a model, and cost nothing. */
   stopped: TaskTexts;
-  /** Only a person can tell what became of it. */
+  /** The outcome needs manual review. */
   needsSupport: TaskTexts;
   missing: TaskTexts;
 }
 
-/** The request as the service knows it: the body is changed on its way. */
+/** The body as it was sent, after the API client's changes. */
 function sentBody({ submitMethod, payload }: RegenerateRequest): PlainRecord {
   if (submitMethod === 'detail') return detailCollageSubmission(payload).body;
   if (submitMethod === 'product_fast') return productMainFastSubmission(payload).body;
@@ -33,8 +33,8 @@ function sentBody({ submitMethod, payload }: RegenerateRequest): PlainRecord {
 }
 
 /**
- * Finds out by its id what became of a request whose answer was lost, and gives what its record should say; nothing
- * while the service can't tell.
+ * Looks up a request whose reply was lost, and returns the changes to its record; nothing while the outcome is
+ * unknown.
  */
 export async function lookUpLegacyRequest(
   api: Pick<ApiClient, 'lookupOriginalGenerationRequest'>,
@@ -68,8 +68,8 @@ export async function lookUpLegacyRequest(
 }
 
 /**
- * The service doesn't know the request. After a while it never will: it got lost on its way there. What counts is when
- * it was asked: the computer can sleep before it hears the answer.
+ * The service doesn't know the request; after `PATIENCE_MS` it counts as lost in transit. Time is measured when
+ * the lookup started, because the computer can sleep before the reply arrives.
  */
 export function missingRequestChanges(
   details: GenerationTask['details'],

@@ -51,11 +51,11 @@ function isLegacyImageTask(task: GenerationTask): boolean {
   );
 }
 
-/** Whoever works on a request without holding it has had time to write. */
+/** A writer that holds no claim has had time to update the record. */
 export const isQuiet = ({ updatedAt }: GenerationTask, now = surroundings.now()): boolean =>
   !(now - Date.parse(updatedAt ?? '') < QUIET_MS);
 
-/** A queued request whose fate the service could not tell. It may still find out. */
+/** A queued request whose outcome the service could not determine yet. */
 export const isUnderReview = ({ page, status, generationSubmissionState: state }: GenerationTask): boolean =>
   page === 'multi_image' && status === '任务回执待核对' && state === 'support_required';
 
@@ -66,7 +66,7 @@ export function awaitsSettlement(task: GenerationTask): boolean {
   return isOpen && isLegacyMultiImageTask(task);
 }
 
-/** Whether a request that may have been sent is open, and nobody seems to work on it. */
+/** Whether a possibly sent request is open and appears to be unattended. */
 export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now()): boolean {
   if (!isLegacyImageTask(task)) return false;
   if (task.generationSubmissionState === 'support_required' && !isUnderReview(task)) return false;
@@ -80,8 +80,8 @@ export const neverSentTexts: TaskTexts = {
 };
 
 /**
- * Whether a request was given up before it was sent: nothing was charged, and nothing will come. Records that an
- * earlier version left behind don't say so, and tell it by their words.
+ * Whether a request was abandoned before it was sent, so nothing was charged. Records of earlier versions have no
+ * flag for this and are recognised by their status text.
  */
 export function wasNeverSent(task: GenerationTask, isLeftBehind: boolean): boolean {
   const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;

@@ -24,7 +24,7 @@ beforeEach(() => {
 const status = (word: string) => ({ data: { status: word } });
 const failure = (code: number) => new ApiRequestError(code, {}, 'x');
 
-/** Follows a task whose every question is answered by `answer`; tells how it ended, and when. */
+/** Polls a task whose queries are answered by `answer`; returns how and when it ended. */
 async function follow(answer: (question: number) => unknown, options?: PollOptions) {
   let questions = 0;
   const onUpdate = vi.fn();
@@ -80,7 +80,7 @@ describe('following a task', () => {
     expect(late.after).toBeLessThan(21 * MINUTE);
   });
 
-  it('takes the final word that a submission was lost, when it is about this request', async () => {
+  it('stops when the service reports this submission as lost', async () => {
     const fields = {
       status: 'submission_unknown',
       terminal: true,

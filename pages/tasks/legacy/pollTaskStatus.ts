@@ -21,14 +21,14 @@ export interface PollOptions {
   firstDelayMs?: number;
   intervalMs?: number;
   maxAttempts?: number;
-  /** How many failed questions in a row are forgiven, when asking again may help. */
+  /** How many consecutive transient errors are tolerated. */
   maxConsecutiveErrors?: number;
   generationRoute?: 'v2';
   generationModel?: string;
-  /** The request's own id: the service may answer that it can't tell what became of it, and that is final. */
+  /** The request id: a reply that puts this request under manual review ends the polling. */
   reviewClientRequestId?: string;
   onTransientError?: (error: unknown, failures: number, budget: number) => void;
-  /** Says that the time is over; otherwise that asking was interrupted. */
+  /** Report running out of attempts as a timeout rather than as an interruption. */
   failOnTimeout?: boolean;
   timeoutMessage?: string;
 }
@@ -53,8 +53,8 @@ export const pollTimeoutMessage = (plannedMs: number): string =>
   `生成任务等待超过${Math.max(1, Math.ceil(plannedMs / 60_000))}分钟仍未返回结果，请稍后重试`;
 
 /**
- * Asks for a task until it has an outcome, and answers with that reply. Every other end is a
- * `TaskQueryRecoveryError`: the task goes on at the service, is asked for again later, and is never sent again.
+ * Polls a task until it has an outcome and returns that reply. Any other end throws `TaskQueryRecoveryError`: the
+ * task keeps running at the service, is queried again later, and is never resent.
  */
 export async function pollTaskStatus(
   api: Pick<ApiClient, 'queryTask'>,
@@ -106,7 +106,7 @@ export async function pollTaskStatus(
   throw new TaskQueryRecoveryError(taskId, failOnTimeout ? timeoutMessage : undefined);
 }
 
-/** Images get twenty minutes, and a connection that is gone for all of them is forgiven. */
+/** Images are polled for twenty minutes, and network errors are tolerated for that whole time. */
 export function imageTaskPollOptions(options: PollOptions = {}): PollOptions {
   const { firstDelay, interval } = pollLimits(options);
   const attempts = Math.ceil(Math.max(0, IMAGE_PROGRESS_WINDOW_MS - firstDelay) / interval) + 1;
@@ -135,7 +135,7 @@ export function assertTaskModelIdentity(task: unknown): DedicatedModel | undefin
   return named[0];
 }
 
-/** On which route a stored task, or a receipt, is asked for; nothing means the older one. */
+/** The query route of a stored task or receipt; nothing means the legacy route. */
 export function resolveTaskQueryRoute(taskId: string, task: unknown): 'v2' | undefined {
   const { generationRoute, generationQueryPath, query_path } = asPlainObject(task);
   const refuse = (reason: string) => new UserRefusal(`任务查询地址${reason}，请刷新历史记录后重试`);
@@ -151,8 +151,8 @@ export function resolveTaskQueryRoute(taskId: string, task: unknown): 'v2' | und
 }
 
 /**
- * What a reply says that a task has cost. Nothing when it isn't about this task, an empty record when it names no
- * amount, or two.
+ * A task's charge from a reply. Nothing when the reply is for another task; an empty record when it has no amount
+ * or conflicting ones.
  */
 export function settlementPointsFromResponse(
   reply: unknown,

@@ -34,8 +34,8 @@ const lookupWords: LookupTexts = {
 };
 
 /**
- * One step towards the end of a request that nobody works on: looks it up when its task isn't known, and asks for its
- * task once. Throws, or answers false, when that got it nowhere.
+ * One recovery step for an unattended request: looks it up when its task id is unknown, then queries the task
+ * once. Throws or returns false when it made no progress.
  */
 export async function recoverLegacyTask(
   api: RecoveryApi,

@@ -16,11 +16,11 @@ const SKU_TEXTS: typeof CLONE_TEXTS = {
   saved: (count) => `已生成并保存 ${count} 张 SKU 图片`,
 };
 
-/** What the record of several requests says, by theirs. */
+/** The status of a summary record, derived from its children. */
 function splitTaskWords(children: readonly GenerationTask[], count: number): TaskTexts {
   const texts = children[0]?.page === 'sku_image' ? SKU_TEXTS : CLONE_TEXTS;
   const made = children.filter((task) => isTaskDone(task.status) || isUnsaved(task));
-  // One whose outcome only a person can find out is not waited for.
+  // A child under manual review is not waited for.
   const hasFailed = ({ status, generationSubmissionState: state }: GenerationTask) =>
     isTaskFailed(status) || state === 'support_required';
   const failed = children.filter((task) => hasFailed(task) && !made.includes(task));
@@ -51,9 +51,9 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
 }
 
 /**
- * One press can send several requests, each with a record of its own (`details.parentRequestId`, `sourceIndex`). The
- * record of the whole (`details.taskRole` "split_summary") sends nothing; this brings every such record up to date.
- * One without any request was left behind, or found no room for them: it ends as never sent.
+ * Updates every summary record (`details.taskRole` "split_summary") from its children. One click can send several
+ * requests, each with its own record (`details.parentRequestId`, `sourceIndex`); the summary sends nothing. A
+ * summary without children was interrupted or ran out of storage, and ends as never sent.
  */
 export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): void {
   const tasks = loadGenerationTasks();

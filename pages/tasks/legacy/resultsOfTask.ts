@@ -7,8 +7,8 @@ import { videoResultUrls } from './videoResultUrls';
 const withoutQuery = (url: string): string => url.replace(/[?#].*$/s, '');
 
 /**
- * Where the pictures of an older image request are. A reply can repeat the pictures that it was sent, and one about
- * running work has no results yet, whatever it lists.
+ * The result URLs of a legacy image request. A reply can echo its input pictures, and a running task has no
+ * results yet, whatever the reply lists.
  */
 export function resultsOfTask({ regenerateRequest }: GenerationTask, reply: unknown): string[] {
   if (isRunningStatus(taskStatusFromResponse(reply, ''))) return [];

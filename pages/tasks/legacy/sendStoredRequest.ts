@@ -20,8 +20,8 @@ export type SendOutcome =
   | { kind: 'left' };
 
 /**
- * Stores a request, reads it back and sends it. Just before it leaves it is marked as perhaps sent, and whoever finds
- * that mark looks the request up by its id: nothing is ever sent twice. When a mark can't be stored, nothing is sent.
+ * Stores a request, reads it back and sends it. It is marked as possibly sent just before submission, and a marked
+ * request is only ever looked up, so nothing is sent twice. When the mark can't be stored, nothing is sent.
  */
 export async function sendStoredRequest(
   underway: TaskUnderway,
@@ -35,7 +35,7 @@ export async function sendStoredRequest(
     const stored = underway.isCurrent() ? storedTask(underway.task.id) : undefined;
     const isSame = isSameJson(stored?.regenerateRequest, request);
     if (stored?.generationSubmissionState === state && isSame) return;
-    // Without the body there may be room to say so.
+    // Without the body there may be room to store the failure.
     if (!isSame) underway.note({ regenerateRequest: undefined });
     throw new UserRefusal(notStored);
   };

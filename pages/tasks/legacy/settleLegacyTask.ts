@@ -15,18 +15,18 @@ import { defaultTexts, type LegacyPageTexts } from './legacyPageTexts';
 import { settlementPointsFromResponse } from './pollTaskStatus';
 import { resultsOfTask } from './resultsOfTask';
 
-/** How a request stands when a part of its way has ended. Its record says the same, in the page's words. */
+/** A request's state after one phase. Its record holds the same state in the page's texts. */
 export interface LegacyPageOutcome {
   /**
-   * - `accepted`: the service is at work.
-   * - `saved`, `unsaved`: the pictures are made, and are files, or not all of them yet.
-   * - `failed`: nothing came of it, and the user may try again.
-   * - `waiting`: the recovery goes on with it, and nobody may send it again.
-   * - `review`: only a person can tell what became of it.
+   * - `accepted`: the task is running.
+   * - `saved`, `unsaved`: the pictures are generated, and all or not all of them are saved.
+   * - `failed`: no result; the user may try again.
+   * - `waiting`: recovery takes over, and the request must not be sent again.
+   * - `review`: the outcome needs manual review.
    * - `left`: another account has signed in.
    */
   step: 'accepted' | 'saved' | 'unsaved' | 'failed' | 'waiting' | 'review' | 'left';
-  /** For the page's own status line. It holds also when the storage was too full for the record. */
+  /** For the page's status line. Also set when storage was too full for the record. */
   message: string;
 }
 
@@ -34,13 +34,13 @@ export interface SettleOptions {
   words?: Partial<LegacyPageTexts>;
   /** The pictures of the last reply, where they aren't simply what the stored request asked for. */
   pictures?(reply: unknown, task: GenerationTask): PreparedImages | Promise<PreparedImages>;
-  /** With any other number of results a person must look at the task. */
+  /** Any other number of results needs manual review. */
   expectedResults?: number;
-  /** The request's page follows it: the files get their own names. */
+  /** Set when the page itself polls the request: the files get the page's names. */
   byPage?: boolean;
 }
 
-/** These models are paid by the picture: what has come of a failed task is the user's. */
+/** These models charge per picture, so the partial results of a failed task are saved. */
 const keepsPart = ({ page, selectedClientModel }: GenerationTask): boolean =>
   page === 'multi_image' && (selectedClientModel === 'image_gpt' || selectedClientModel === 'image_vessa2_5');
 
@@ -52,7 +52,7 @@ function isAboutTask(reply: unknown, { id, taskId }: GenerationTask): boolean {
   return (!taskId || names(taskId, 'task_id', 'taskId')) && names(id, 'client_request_id', 'clientRequestId');
 }
 
-/** Empty while the reply names no amount, or two. */
+/** Empty while the reply has no amount, or conflicting ones. */
 function chargeOf(task: GenerationTask, reply: unknown): string {
   if (!isAboutTask(reply, task)) return '';
   const settled = settlementPointsFromResponse(reply, task);
@@ -61,11 +61,11 @@ function chargeOf(task: GenerationTask, reply: unknown): string {
 
 interface End extends TaskTexts {
   step: LegacyPageOutcome['step'];
-  /** What else the record notes. */
+  /** Further fields for the record. */
   facts?: Partial<GenerationTask>;
 }
 
-/** How a request ended that has brought no pictures; nothing when it has. */
+/** The end of a request without pictures; nothing when it has some. */
 function endWithoutPictures(
   task: GenerationTask,
   reply: unknown,
@@ -99,8 +99,8 @@ function endWithoutPictures(
 }
 
 /**
- * Takes the last reply about a request to its end: a failure that the user can read, or pictures in their folder.
- * Pages and recovery end every older image request here.
+ * Settles a request from its final reply: records a readable failure or saves the pictures. Pages and recovery
+ * settle every legacy image request here.
  */
 export async function settleLegacyTask(
   underway: TaskUnderway,
@@ -114,7 +114,7 @@ export async function settleLegacyTask(
   if (end) {
     const { step, facts, ...words } = end;
     underway.note({ ...words, chargedPoints, ...facts });
-    // What was charged ahead has come back.
+    // The advance charge has been refunded.
     if (step === 'failed') announceQuotaChange();
     return { step, message: words.message ?? '' };
   }
@@ -148,7 +148,7 @@ async function savePictures(
   if (images.length === 0) throw new UserRefusal('结果同步中');
   const settlement = { legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' };
   underway.note({
-    // A save that is tried again keeps its words and previews until it helps.
+    // A retried save keeps its status and previews until it makes progress.
     ...(isUnsaved(task) ? {} : { ...words.saving(images.length), resultImages: images }),
     chargedPoints,
     generationOriginalResultImages: results,

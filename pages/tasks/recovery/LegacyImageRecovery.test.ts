@@ -24,7 +24,7 @@ const request = (id: string, body: PlainRecord = {}) => ({
   submitMethod: 'generation' as const,
   payload: { model: 'image_gpt', workspace: 'poster', client_request_id: id, output_count: 1, ...body },
 });
-/** A request that had left when the client ended. */
+/** A request that had been sent when the client quit. */
 const left = (fields: Partial<GenerationTask> = {}): GenerationTask => {
   const { id = 'request-1' } = fields;
   return aTask({
@@ -114,7 +114,7 @@ it.each<[string, GenerationTask, boolean]>([
   expect(needsLegacyRecovery(task, NOW + 44 * SECOND)).toBe(isAlways);
 });
 
-it('takes up at once what the last run left behind', async () => {
+it('recovers the requests of the last run at once', async () => {
   const { requests } = fakeSaving();
   upsertGenerationTask(accepted());
   upsertGenerationTask(accepted({ id: 'white', page: 'white', taskId: 'image_2', status: '等待恢复' }));
@@ -241,7 +241,7 @@ it('asks for twenty tasks at a time, and first for those that have waited longes
   expect(asked()).toBe(25);
 });
 
-it('saves what is missing after ever longer pauses, while the card keeps its words', async () => {
+it('saves what is missing after ever longer pauses, while the card keeps its status', async () => {
   const { requests, refuse, saved } = fakeSaving();
   refuse(image);
   upsertGenerationTask(accepted());

@@ -14,26 +14,26 @@ import { TaskUnderway } from '../records/TaskUnderway';
 import { recoverReplayTasks } from '../replay/recoverReplayTasks';
 
 const PASS_EVERY_MS = 30_000;
-/** For a task that is seen at work: its user waits for it as for any other. */
+/** A task known to be running is polled at the normal rate, since the user is waiting for it. */
 const ASK_AGAIN_AFTER_MS = 5_000;
 const STEPS_AT_ONCE = 3;
 const STEPS_PER_PASS = 20;
 
 /**
- * Takes up older image requests that nobody works on, for as long as an account is signed in: after a restart, a lost
- * reply, a network that was gone, a save that failed. It never sends anything.
+ * Recovers unattended legacy image requests while an account is signed in: after a restart, a lost reply, a
+ * network outage or a failed save. It never submits.
  */
 export class LegacyImageRecovery {
   private readonly api: ApiClient;
   private readonly session: AccountSession;
   private readonly isCurrent = makeScopeGuard();
   private readonly gate = createPollBackoff();
-  /** By their running number, which a change of the clock doesn't disturb. */
+  /** Sequence numbers rather than times, so a clock change has no effect. */
   private readonly lastAttempts = new Map<string, number>();
   private attempts = 0;
-  /** What this sign-in found, or has worked on itself: there is nobody whose next word could be waited for. */
+  /** Records found at sign-in or already handled here: they have no other writer to wait for. */
   private readonly leftBehind = new Set(loadGenerationTasks().map(({ id }) => id));
-  /** Tasks that are asked for again in a moment. */
+  /** Tasks with a poll scheduled. */
   private readonly awaited = new Set<string>();
   private isStopped = false;
   private isPassing = false;
@@ -47,7 +47,7 @@ export class LegacyImageRecovery {
   start(): void {
     if (!this.isPassing && this.isLive) {
       this.isPassing = true;
-      // One that breaks off is no reason to leave all requests alone from then on.
+      // A failed pass must not stop later passes.
       void this.pass().finally(() => {
         this.isPassing = false;
       });
@@ -86,7 +86,7 @@ export class LegacyImageRecovery {
   private isOpen = (task: GenerationTask): boolean =>
     needsLegacyRecovery(task, this.leftBehind.has(task.id) ? Infinity : surroundings.now());
 
-  /** Nothing when the request has ended, somebody else works on it, or it waits for its next turn. */
+  /** Nothing when the request has ended, is claimed elsewhere, or is not due yet. */
   private takeStep(id: string): Promise<void> | undefined {
     const task = storedTask(id);
     if (!this.isLive || !task || !this.isOpen(task)) return undefined;

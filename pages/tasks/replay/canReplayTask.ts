@@ -15,12 +15,12 @@ import { hasPoseTerminalOutcome } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
 
-/** Requests of which another one is being made, by account and id. */
+/** Requests being regenerated, by account and id. */
 const replayedSources = pageWide(() => new Set<string>());
 
 const sourceName = (task: GenerationTask): string => `${taskAccountScope(task)}:${task.id}`;
 
-/** While one is made from a request, `canReplayTask` refuses another; long enough for the second of two clicks. */
+/** Makes `canReplayTask` refuse the source while it is being regenerated, and at least for a double click. */
 export async function onceForSource(source: GenerationTask, replay: () => Promise<void>): Promise<void> {
   const name = sourceName(source);
   replayedSources().add(name);
@@ -31,7 +31,7 @@ export async function onceForSource(source: GenerationTask, replay: () => Promis
   }
 }
 
-/** Whether one picture can be made anew from the request that a finished task was made with. */
+/** Whether one picture can be regenerated from a finished task's stored request. */
 export function canReplayTask(
   task: GenerationTask,
   tasks: readonly GenerationTask[] = loadGenerationTasks(),
@@ -55,7 +55,7 @@ function hasSettled(task: GenerationTask, request: RegenerateRequest): boolean {
   return isOver && (!isOpen || hasCompleteReceipt(task, request)) && (!receipt || receipt.terminal === true);
 }
 
-/** The newer requests stay marked as perhaps sent; their receipt tells that they are over. */
+/** A v2 request stays marked as possibly sent; its receipt shows that it has ended. */
 function hasCompleteReceipt(task: GenerationTask, { submitMethod, payload }: RegenerateRequest): boolean {
   const { id, taskId, generationTerminalReceipt, generationOriginalResultImages: originals } = task;
   const isOne = originals?.length === 1 && task.resultImages?.length === 1;

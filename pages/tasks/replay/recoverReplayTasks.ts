@@ -36,7 +36,7 @@ const needsRecovery = (task: GenerationTask): boolean =>
   task.generationSubmissionState !== 'support_required' &&
   (task.generationSubmissionState === 'unconfirmed' || isUnsettled(task));
 
-/** Takes up pictures made anew that nobody follows: after a restart, or when their outcome is open. Sends nothing. */
+/** Recovers unattended regenerations after a restart or an unknown outcome. Never submits. */
 export async function recoverReplayTasks(api: RecoveryApi, session: AccountSession): Promise<void> {
   if (!session.access_token || !makeScopeGuard(accountScopeOf(session))()) return;
   const open = loadGenerationTasks().filter(needsRecovery);

@@ -4,7 +4,7 @@ import { ecommerceSetSaveNaming, poseGarmentFileNames } from '../saving/saveResu
 
 const MAX_NAME = 55;
 
-/** Files of a picture made anew say so, and lie beside those of the first one. */
+/** Regenerated files are marked in their names and saved beside the original. */
 export function replayFileNames(
   { id, title, workspace, page, details }: GenerationTask,
   source: GenerationTask,

@@ -4,7 +4,7 @@ import type { LegacyPageApi, LegacyPageRoute } from '../legacy/legacyPageRequest
 import { displayTaskProgress } from '../records/taskDisplay';
 import { saveOutcomeMessage } from '../saving/saveResults';
 
-/** How a picture that is made anew goes its way: one result, saved as it came, in words of its own. */
+/** The request options of a regeneration: one result, saved unchanged, with its own texts. */
 export const replayRoute = <Api extends Partial<LegacyPageApi>>(
   api: Api,
 ): Omit<LegacyPageRoute, 'api'> & { api: Api } => ({

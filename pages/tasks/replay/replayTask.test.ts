@@ -70,7 +70,7 @@ it.each<[string, Partial<GenerationTask>, boolean]>([
   ['a video by its model', { selectedClientModel: 'video_google_omni' }, false],
   ['a collage', { regenerateRequest: request({ params: { slice_rows: '2' } }) }, false],
   ['a fast main image', { regenerateRequest: { ...request(), submitMethod: 'product_fast' } }, false],
-])('%s can be made anew: %s', (_, fields, isPossible) => {
+])('%s can be regenerated: %s', (_, fields, isPossible) => {
   expect(canReplayTask(source(fields))).toBe(isPossible);
 });
 
@@ -116,7 +116,7 @@ function fakeApi(
 
 const replay = () => loadGenerationTasks().find(({ details }) => details?.replaySourceTaskId);
 
-/** Presses the button, and tells what the user reads when it comes to nothing. */
+/** Regenerates, and returns the error message if it fails. */
 async function press(api: ApiClient, from = source()): Promise<string> {
   upsertGenerationTask(from);
   const pressed = replayTask(from, api, session).then(
@@ -127,7 +127,7 @@ async function press(api: ApiClient, from = source()): Promise<string> {
   return pressed;
 }
 
-describe('a picture that is made anew', () => {
+describe('a regenerated picture', () => {
   it('is another request, which leaves the first one as it is', async () => {
     const { requests } = fakeSaving();
     const facts = { 模型: 'Vessa3.0', 已保存路径: '/out/1.png', generationDraftKey: 'form' };
@@ -155,7 +155,7 @@ describe('a picture that is made anew', () => {
     expect(loadGenerationTasks().find((stored) => stored.id === 'source')).toMatchObject(from);
   });
 
-  it('of the newer model is priced anew: at an older price the service would refuse it', async () => {
+  it('of the v2 model is quoted again: at an old price the service would refuse it', async () => {
     fakeSaving();
     const api = fakeApi(task);
     await press(api, source({ selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() }));
@@ -230,7 +230,7 @@ describe('a picture that is made anew', () => {
 });
 
 describe('after a restart', () => {
-  /** The client ends while the request is on its way. */
+  /** The client quits while the request is in flight. */
   async function restart(from: GenerationTask) {
     fakeSaving();
     upsertGenerationTask(from);
@@ -255,7 +255,7 @@ describe('after a restart', () => {
     expect(replay()).toMatchObject({ status: '已完成', taskId: 'image_9' });
   });
 
-  it('a newer one too', async () => {
+  it('a v2 one too', async () => {
     await restart(
       source({ generationRoute: 'v2', selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() }),
     );

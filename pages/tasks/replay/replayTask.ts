@@ -20,7 +20,7 @@ import { canReplayTask, onceForSource } from './canReplayTask';
 import { replayFileNames } from './replayFileNames';
 import { replayRoute } from './replayRoute';
 
-/** Facts about the first picture's charge, files and form, which say nothing of the next one. */
+/** Details of the original's charge, files and form, which don't apply to the new request. */
 const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;
 const OWN_MARKS =
   /^(?:generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId)$/i;
@@ -32,7 +32,7 @@ const replayDetails = (source: GenerationTask): Record<string, string> => ({
   replaySourceTaskId: source.id,
 });
 
-/** A record of its own, with what the first one says of the page, the model and the folder. */
+/** A new record with the original's page, model and folder. */
 function replayRecord(source: GenerationTask, id: string): GenerationTask {
   const now = isoNow();
   return {
@@ -67,8 +67,8 @@ function replayBody({ submitMethod, payload }: RegenerateRequest, id: string): P
 }
 
 /**
- * Makes one more picture from the request of a finished task, which itself stays as it is. Ends when the picture is
- * saved, has failed or must be looked at; throws what the user should read when nothing was sent or the outcome is open.
+ * Regenerates one picture from a finished task's request, leaving that task unchanged. Resolves when the picture
+ * is saved, has failed or needs review; throws a user-facing error when nothing was sent or the outcome is open.
  */
 export async function replayTask(
   task: GenerationTask,

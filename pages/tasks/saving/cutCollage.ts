@@ -42,7 +42,7 @@ async function cutInHost(url: string, spec: SliceSpec): Promise<Cut | null> {
     : null;
 }
 
-/** Along the same lines as the host, but into addresses that hold the tiles themselves. */
+/** Uses the host's geometry, but returns the tiles as data URLs. */
 async function cutInPage(address: string, spec: SliceSpec): Promise<Cut> {
   const { sourceBaseName: baseName, rows, cols, tileRatio: ratio, displayOutputCount: count } = spec;
   return withImageOf(await downloadResultImage(address), (image) => {

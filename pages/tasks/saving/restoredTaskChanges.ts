@@ -5,7 +5,7 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
 import { type ShownSaveOutcome, savedPathDetails, saveOutcomeMessage } from './saveResults';
 
-/** A failure that only the record knows of; a failed save is none, since it is made up for now. */
+/** Keeps a failure that only the record holds, except a failed save, which is being retried now. */
 const keptFailure = ({ status = '' }: GenerationTask, reply: unknown): string =>
   !taskStatusFromResponse(reply, '') && isTaskFailed(status) && !status.includes('保存') ? status : '';
 
@@ -17,7 +17,7 @@ function chargedPoints(task: GenerationTask, reply: unknown, results: number): s
   return task.chargedPoints || (whole === null ? '' : formatExactPoints(whole / results));
 }
 
-/** What a record says when its task has ended without a result. One that succeeded isn't lost: its results are late. */
+/** The record changes for a task that ended without a result. If it succeeded, its results are only late. */
 export function unrestoredTaskChanges(task: GenerationTask, reply: unknown): Partial<GenerationTask> {
   const failure = keptFailure(task, reply);
   if (failure) return { status: failure, progress: 100 };
@@ -29,7 +29,7 @@ export function unrestoredTaskChanges(task: GenerationTask, reply: unknown): Par
     : { status: '生成失败', progress: 100, message: '服务端已完成，但未返回结果链接' };
 }
 
-/** What a record says once the results of its finished task have been saved, or not. */
+/** The record changes after trying to save a finished task's results. */
 export function restoredTaskChanges(
   task: GenerationTask,
   reply: unknown,

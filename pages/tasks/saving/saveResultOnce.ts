@@ -18,8 +18,8 @@ const isPausing = ({ failures, endedAt }: ResultSave): boolean =>
   failures > 0 && isWithin(pauseAfterFailures(failures), endedAt);
 
 /**
- * Whether an incomplete save waits for its next try, or a save is under way. Whoever saves by themselves leaves the
- * task alone until then, and its card keeps its words.
+ * Whether a save is in progress or an incomplete one is waiting to retry. Automatic savers skip the task until
+ * then, and its card keeps its status.
  */
 export function isResultSavePaused(key: string): boolean {
   const save = saves().get(key);
@@ -28,17 +28,17 @@ export function isResultSavePaused(key: string): boolean {
 }
 
 /**
- * Saves the results that the key names (whose, of which request, which of them, into which folder) once, however many
- * ask for it and however often. After an incomplete save, `save` is given the paths of what is there already, and is
- * called again only after ever longer pauses; until then the last outcome stands.
+ * Saves the results identified by the key (account, request, results, folder) once, for any number of callers.
+ * After an incomplete save, `save` receives the paths already written and is retried with growing delays; until
+ * then callers get the last outcome.
  */
 export function saveResultOnce(
   key: string,
   save: (savedPaths: readonly string[]) => Promise<ShownSaveOutcome>,
   options: {
-    /** What the record has noted of earlier saves. */
+    /** Paths recorded by earlier saves. */
     savedPaths?: readonly string[];
-    /** The user asks: now, and for all of them. */
+    /** A manual save: runs now and saves all pictures. */
     byUser?: boolean;
   } = {},
 ): Promise<ShownSaveOutcome> {
@@ -72,7 +72,7 @@ export function saveResultOnce(
   return outcome;
 }
 
-/** A save that failed as a whole names no paths at all. */
+/** A save that failed entirely returns no paths. */
 function keepEarlier(paths: readonly string[], earlier: readonly string[]): string[] {
   const places = Math.max(paths.length, earlier.length);
   return Array.from({ length: places }, (_, place) => paths[place] || earlier[place] || '');

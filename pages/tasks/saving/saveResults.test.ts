@@ -35,7 +35,7 @@ it('saves pictures and shows the files', async () => {
   expect(await saveResultImages({ images: [] })).toMatchObject({ complete: true, savedCount: 0 });
 });
 
-it('tells which pictures are missing, and hands over only those the next time', async () => {
+it('reports the missing pictures, and saves only those the next time', async () => {
   const { requests, refuse } = fakeSaving();
   refuse('https://r.test/b', 'https://r.test/c');
   const request = { images, outputDir: '/out', imageNumbers: [4, 5, 6], imageBaseNames: ['a', 'b', 'c'] };
@@ -66,7 +66,7 @@ it('counts a saved file as saved, even when it can not be shown', async () => {
   expect(await saveResultsForPreview({ images })).toMatchObject({ complete: true, previewImages: images });
 });
 
-it('words a save that failed as a whole', async () => {
+it('reports a save that failed entirely', async () => {
   const { refuse } = fakeSaving();
   refuse(...images);
   await expect(saveResultImages({ images })).rejects.toThrow('第 1 个结果：本地文件写入失败');
@@ -86,7 +86,7 @@ it('saves a result once, and what is missing after ever longer pauses', async ()
   expect(isResultSavePaused('key')).toBe(true);
   expect(await save()).toBe(first);
 
-  // An hour of asking every second.
+  // An hour of calls, one per second.
   for (let second = 0; second < 3600; second += 1) {
     await save();
     await vi.advanceTimersByTimeAsync(1000);
@@ -104,7 +104,7 @@ it('saves a result once, and what is missing after ever longer pauses', async ()
   await vi.advanceTimersByTimeAsync(3_600_000);
   await save();
   expect(requests).toHaveLength(before + 1);
-  // After a restart, only the record knows.
+  // After a restart, only the record has the saved paths.
   openTestPage();
   await save({ savedPaths: ['/out/a', '/out/b', ''] });
   expect(requests.at(-1)?.images).toEqual(['https://r.test/c']);

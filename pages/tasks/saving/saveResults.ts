@@ -3,7 +3,7 @@ import { customerMessage, UserRefusal } from '../../../contracts/errors/customer
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import type { GenerationTask } from '../records/GenerationTask';
 
-/** Pictures that are ready to be shown and saved, with what the user should know about how they were made. */
+/** Pictures ready to show and save, with an optional processing notice. */
 export type PreparedImages = string[] & { processingNotice?: string };
 
 export interface SaveRequest extends Omit<SaveGeneratedImagesRequest, 'images' | 'resultKeys'> {
@@ -23,7 +23,7 @@ export interface SaveOutcome {
   complete: boolean;
   /** Empty when complete. */
   failureMessage: string;
-  /** What the host says of the images that it was handed. */
+  /** The host's result for each image passed to it. */
   results: SavedImageResult[];
 }
 
@@ -94,7 +94,7 @@ export async function localPreviewUrls(paths: readonly string[]): Promise<string
   return paths.map((path) => (path && addresses[saved.indexOf(path)]) || '');
 }
 
-/** Saves pictures, and tells what to show. Never throws: what went wrong stands in the outcome. */
+/** Saves pictures and returns their previews. Never throws: failures are in the outcome. */
 export async function saveResultsForPreview(request: SaveRequest): Promise<ShownSaveOutcome> {
   const { images } = request;
   const outcome = await handToHost(request).catch((error): SaveOutcome => {
@@ -121,7 +121,7 @@ export function saveOutcomeMessage(
   return processingNotice ? `${message}；${processingNotice}` : message;
 }
 
-/** What a record notes of a save, so that another try, also after a restart, saves only what is missing. */
+/** The details that let a retry, even after a restart, save only the missing files. */
 export const savedPathDetails = (outputDir: string, { savedPaths }: SaveOutcome) => ({
   保存目录: outputDir,
   已保存路径: savedPaths.join('\n'),
@@ -150,7 +150,7 @@ export function ecommerceSetSaveNaming(task: GenerationTask, count: number): Ima
   };
 }
 
-/** How the files of a task's pictures are called, beside their base name. What its page has decided counts first. */
+/** File naming options beyond the base name. The page's stored choice takes priority. */
 export function resultFileNaming(task: GenerationTask, count: number): ImageNaming {
   const { subDirs, imageBaseNames = poseGarmentFileNames(task, count) } = task.resultFiles ?? {};
   return { ...ecommerceSetSaveNaming(task, count), ...(subDirs && { subDirs }), imageBaseNames };
@@ -158,12 +158,12 @@ export function resultFileNaming(task: GenerationTask, count: number): ImageNami
 
 const MAX_GARMENT_NAME = 70;
 
-/** Pose pictures are called like the garment in them; nothing for other tasks. */
+/** Pose pictures are named after their garment; nothing for other tasks. */
 export function poseGarmentFileNames(task: GenerationTask, count: number): string[] | undefined {
   const { poseGarmentName = '', poseGarmentOutputNumber } = task.details ?? {};
   if (task.page !== 'pose_generation' || !poseGarmentName.trim()) return undefined;
   const fileName = poseGarmentName.replace(/^.*[\\/]/s, '').replace(/\.[^.]*$/, '');
-  // A character of two halves is not cut in two.
+  // Never splits a surrogate pair.
   const garment = fileName
     .trim()
     .slice(0, MAX_GARMENT_NAME)

@@ -18,11 +18,11 @@ import {
 export interface TaskSaveOptions {
   /** For a record that names no folder. */
   outputDir?: string;
-  /** The user asks: now, and for all of them. */
+  /** A manual save: runs now and saves all pictures. */
   byUser?: boolean;
 }
 
-/** Where the results of a request go, and the name under which all who save them know of each other. */
+/** A request's output folder, and the key that all its savers share. */
 function savePlace(task: GenerationTask, fallbackDir = '') {
   const { id, page = 'product' } = task;
   const owner = taskAccountScope(task);
@@ -32,23 +32,23 @@ function savePlace(task: GenerationTask, fallbackDir = '') {
   return { owner, page, businessMode, outputDir, key };
 }
 
-/** An incomplete save waits for its next try: until then there is no need to ask for the results again. */
+/** While an incomplete save waits to retry, there is no need to query the results again. */
 export const isTaskSavePaused = (task: GenerationTask, outputDir?: string): boolean =>
   isResultSavePaused(savePlace(task, outputDir).key);
 
 /**
- * Saves the pictures of a finished request and notes them in its record. Whoever asks for it, page or recovery, they
- * are saved once; tried again by itself, only what is missing is, and the record keeps its words until that helps.
- * Nothing comes back when another account has signed in meanwhile.
+ * Saves a finished request's pictures once, for page and recovery alike, and records the paths. An automatic retry
+ * saves only the missing files and keeps the status until it makes progress. Returns nothing when the account has
+ * changed meanwhile.
  */
 export async function saveTaskResults(
   task: GenerationTask,
   reply: unknown,
   images: PreparedImages,
   options: TaskSaveOptions & {
-    /** While the request's page follows it, its files have their own names. */
+    /** Set when the page itself polls the request: the files get the page's names. */
     byPage?: boolean;
-    /** What the record says instead of the usual words. */
+    /** Overrides the record's default texts. */
     words?: (outcome: ShownSaveOutcome) => Partial<GenerationTask>;
   } = {},
 ): Promise<ShownSaveOutcome | null> {

@@ -77,7 +77,7 @@ describe('a collage', () => {
   const words = { grids: [{ rows: 2, cols: 2 }], otherGrid: '网格不符', missingTiles: '未切完整' };
   const task = (rows: number) => aTask({ regenerateRequest: request('buyer_show', grid(rows, 2, '1:1')) });
 
-  it('is cut whole by the grid that was sent, with a word about odd sizes', async () => {
+  it('is cut whole by the grid that was sent, with a notice about odd sizes', async () => {
     const { sliceGeneratedImage } = fakeHost({ width: 2049, height: 2048 });
     const images = await sliceMotherImage(task(2), done(1), words);
     expect(images).toHaveLength(4);

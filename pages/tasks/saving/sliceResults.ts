@@ -27,7 +27,7 @@ export async function slicedImagesFromResult(reply: unknown, spec: SliceSpec): P
     : cutCollage(collage, spec);
 }
 
-/** How the collage is cut that a stored request asked for; nothing when it names no grid. */
+/** The slicing of a stored request's collage; nothing when it has no grid. */
 function storedCollageSpec({ regenerateRequest }: GenerationTask): SliceSpec | null {
   const body = asPlainObject(regenerateRequest?.payload);
   const params = asPlainObject(body.params);
@@ -64,7 +64,7 @@ export async function sliceMotherImage(
   return images;
 }
 
-/** The page whose kind of result a record has: lines of a batch are called after what they make. */
+/** The page that determines a record's result type. Batch lines are classified by what they generate. */
 function resultPage({ page = 'product', workspace }: GenerationTask): string {
   if (page !== 'batch') return page === 'product_main_ai' ? 'product' : page;
   if (workspace.includes('详情')) return 'detail';
@@ -88,7 +88,7 @@ export function sliceSpecForStoredTask(task: GenerationTask, reply?: unknown): S
   );
 }
 
-/** The pictures of a finished task, by what its record says of them. */
+/** A finished task's pictures, sliced as its record specifies. */
 export async function storedTaskImages(task: GenerationTask, reply: unknown): Promise<PreparedImages> {
   const { page, resultIndex } = task;
   const addresses = resultUrlsFromResponse(reply);
@@ -99,7 +99,7 @@ export async function storedTaskImages(task: GenerationTask, reply: unknown): Pr
   return slicedImagesFromResult(reply, sliceSpecForStoredTask(task, reply));
 }
 
-/** Saves the results of a task that ended while nobody waited for it. True when all are saved. */
+/** Saves the results of a task that ended unattended. True when all are saved. */
 export async function restoreCompletedStoredTask(
   task: GenerationTask,
   reply: unknown,

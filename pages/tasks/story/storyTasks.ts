@@ -1,6 +1,6 @@
 import type { GenerationTask } from '../records/GenerationTask';
 
-/** One request for each thing that can become of it. */
+/** One sample request for each outcome. */
 
 // The store keeps only whole addresses.
 const picture = (name: string) => `${location.origin}/showcase/v6/${name}.jpg`;

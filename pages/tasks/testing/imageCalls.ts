@@ -3,7 +3,7 @@ import type { GenerationV2Body } from '../../../contracts/generation-v2/buildGen
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ImageCalls } from '../generation-v2/ImageRequestContext';
 
-/** What the service says of the task of a request. */
+/** The service's receipt for a request. */
 export const aReceipt = (requestId: string, fields: PlainRecord = {}) => ({
   success: true,
   model_id: 'image_gpt_2_5',
@@ -37,7 +37,7 @@ export const aLookup = (requestId: string, state: string, fields: PlainRecord = 
   };
 };
 
-/** A service that takes everything on and is never done; a test replaces the answers that matter to it. */
+/** A service that accepts everything and never finishes; a test overrides the replies it needs. */
 export const imageCalls = (capabilities: unknown) =>
   ({
     getGenerationV2Capabilities: vi.fn(async () => capabilities as never),

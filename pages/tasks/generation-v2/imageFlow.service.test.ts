@@ -34,8 +34,8 @@ function openPage(storage: PageStorage, killedAt?: number) {
 const isNowhere = ({ message }: GenerationTask) => Boolean(message?.startsWith('暂未查到原请求'));
 
 /**
- * Presses the button for as long as there is no picture, as a user would, and changes the form when its card says
- * that the service doesn't know the request.
+ * Clicks until there is a picture, as a user would, and changes the form when the card says that the service
+ * doesn't know the request.
  */
 async function pressUntilSaved({ press, host }: ReturnType<typeof openPage>): Promise<void> {
   while (host.files.length === 0) {

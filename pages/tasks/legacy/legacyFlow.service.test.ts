@@ -10,7 +10,7 @@ import { submitLegacyPageRequest } from './legacyPageRequest';
 
 const practice = practicePages();
 
-/** Time that nobody waited for. */
+/** Time skipped by the fake clock. */
 let skipped = 0;
 
 function openPage(storage: PageStorage, killedAt?: number) {
