@@ -28,26 +28,28 @@ import { X11Windows } from './windows/x11/X11Windows';
 export interface DesktopOptions {
   /** The program's name, for the window manager and the system's keyring. */
   name: string;
-  /** Folder of this program's own things; the browser keeps its profile in it. */
+  /** The program's data folder; the browser keeps its profile in it. */
   userData: string;
-  /** The one origin of all pages, such as http://orvanta.localhost/. Page storage belongs to it for ever. */
+  /**
+   * The origin of all pages, such as http://orvanta.localhost/. Page storage is tied to it, so it must never change.
+   */
   origin: string;
   pages: PageSource;
-  /** What pages find before their first script runs. */
+  /** The object that is published in each page before its first script runs. */
   object: PageObject;
-  /** Beginnings of the page-storage keys that must survive a power cut. */
+  /** Prefixes of the page-storage keys that must survive a power cut. */
   storedKeys: string[];
-  /** What the menu of a text field says; without it there is no such menu. */
+  /** Labels of the context menu of text fields; without them there is no such menu. */
   editLabels?: Record<EditCommand, string>;
   /** Size of the first window, which opens while the host still starts. */
   size: { width: number; height: number };
-  /** One more name that is reached at a local port, and trusted by the hash of its certificate's key. */
+  /** An extra host name that resolves to a local port, trusted by the hash of its certificate's key. */
   mappedHost?: MappedHost;
-  /** For tests: another way into the browser; 0 takes any free port, named in the profile's DevToolsActivePort. */
+  /** A DevTools port for tests; 0 takes a free port, named in the profile's DevToolsActivePort. */
   debuggingPort?: number;
 }
 
-/** What pages may use without a question: the clipboard, the microphone, and the places of all screens. */
+/** Granted without a prompt: the clipboard, the microphone and the screen layout. */
 const pagePermissions: Protocol.Browser.PermissionType[] = [
   'audioCapture',
   'clipboardReadWrite',
@@ -56,8 +58,8 @@ const pagePermissions: Protocol.Browser.PermissionType[] = [
 ];
 
 /**
- * Starts the browser and answers at once, while it still comes up: handlers can be registered meanwhile,
- * and the first window waits for it.
+ * Starts the browser and returns while it is still starting, so that handlers can be registered meanwhile. The first
+ * window waits for it.
  */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { name, userData, object, storedKeys, editLabels = null } = options;
@@ -78,9 +80,9 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   const { browser: commands } = browser.connection;
   const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
   const cookieSet = commands.send('Storage.setCookies', { cookies: [cookie] });
-  // A browser that can't start says why when it ends.
+  // A browser that fails to start reports the reason when it exits.
   cookieSet.catch(() => {});
-  // Otherwise the browser would ask the user, in its own way, about things of his own program.
+  // Otherwise the browser would show its own permission prompts.
   commands.tell('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions });
 
   const journal = new StorageJournal(join(userData, 'page-storage.journal'));
@@ -106,7 +108,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
           request: (request, response) => sendFile(request, response, iconPath),
         });
       }
-      // The browser has asked for the first page already; to load it is to let it have the answer.
+      // The browser has already requested the first page; loading it only releases the held response.
       window.page.begun = { address: origin.href, admit: () => server.open() };
     },
   });

@@ -15,14 +15,14 @@ import { prepareUserDataFolder } from './start/userDataFolder';
 import { windowLayouts } from './start/window/windowLayouts';
 import { windowTitle } from './start/windowTitle';
 
-/** Set by the build: true in the program that users get. */
+/** Set by the build: true in the packaged client. */
 declare const PACKAGED: boolean;
 /** The service that a release was built for; may be empty. */
 declare const RELEASE_SERVICE: string;
 /** The domain of that service's object storage; may be empty. */
 declare const RELEASE_STORAGE_DOMAIN: string;
 
-/** The journals that guard paid work live in this origin's storage: it never changes. */
+/** The journals of paid requests live in this origin's storage, so it must never change. */
 const startDocument = 'http://orvanta.localhost/';
 
 if (PACKAGED) process.once('uncaughtException', reportFailedStart);
@@ -61,7 +61,7 @@ const desktopStarting = startDesktop({
   debuggingPort: PACKAGED ? undefined : debuggingPort(commandLine),
 });
 
-// The browser is on its way; what the host itself needs is loaded meanwhile.
+// The host's own modules load while the browser starts.
 const { startHost } = await import('./start/startHost');
 await startHost(await desktopStarting, {
   flags,

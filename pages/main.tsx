@@ -7,7 +7,7 @@ import { Shell } from './shell/Shell';
 import { TooltipGroup } from './ui/Tooltip';
 
 const shell = new Shell();
-// Before the page has loaded: the link that started the client arrives right after.
+// Subscribe before the page has loaded: the start-up link arrives right afterwards.
 shell.listen();
 
 const root = document.getElementById('root');

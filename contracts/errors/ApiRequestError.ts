@@ -1,7 +1,7 @@
 import { record } from '../values/records';
 import { ERROR_MESSAGE_FIELDS, HTTP_STATUS_FIELDS, walkErrorPayload } from './errorPayload';
 
-/** Every failed call to the service. The message is already worded for the user; programs test the rest. */
+/** The error of every failed service call. `message` is for the user; code tests the other fields. */
 export class ApiRequestError extends Error {
   /** "TimeoutError" and "AbortError" mark a call that ran out of time or was cancelled. */
   override name = 'ApiRequestError';

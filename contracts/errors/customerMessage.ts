@@ -31,7 +31,7 @@ const maskAddresses = (text: string): string => text.replace(/https?:\/\/[^\s<>"
 
 const RECOVERY_WORDS = /核对|待恢复|恢复原(?:任务|请求)|手动.*(?:查询|恢复)|请.*(?:恢复|继续查询|查询原任务)/;
 
-/** What stands in place of a text about recovery, which the client does by itself. */
+/** Replacements for texts that ask for manual recovery, which the client does automatically. */
 const RECOVERY_OUTCOMES: readonly (readonly [RegExp, string])[] = [
   [/已取消|任务取消/, '任务已取消'],
   [/已过期|任务过期/, '任务已过期'],
@@ -40,7 +40,7 @@ const RECOVERY_OUTCOMES: readonly (readonly [RegExp, string])[] = [
   [/超时/, '处理超时，结果将自动更新'],
 ];
 
-/** A task's status line without addresses, technical words and calls to recover something by hand. */
+/** A task's status line without addresses, technical terms or requests for manual recovery. */
 export function sanitizeTaskMessage(text: string | null | undefined): string {
   if (!text) return '';
   if (/^(?:已保存|保存成功|结果已保存)/.test(text)) return maskAddresses(text);
@@ -50,7 +50,7 @@ export function sanitizeTaskMessage(text: string | null | undefined): string {
   return isTechnicalText(masked) ? GENERIC_FAILURE_MESSAGE : masked;
 }
 
-/** The first entry that holds gives the message, so the order counts. */
+/** The first matching rule gives the message. */
 const RULES: readonly (readonly [(text: string) => boolean, string | ((text: string) => string)])[] = [
   [(text) => /目录没有写入权限|输出目录无法写入/.test(text), '目录没有写入权限，请重新选择目录'],
   [(text) => text.includes('磁盘空间不足'), '磁盘空间不足，请清理空间或重新选择目录'],

@@ -65,7 +65,7 @@ const REFUSED_MESSAGE = '请求被拒绝，请稍后重试';
 const saysWrongPassword = ({ text, lowerBody }: FailedReply): boolean =>
   text.includes('密码错误') || /invalid credential|wrong password/.test(lowerBody);
 
-/** The first rule that holds gives the message, so the order counts. */
+/** The first matching rule gives the message. */
 const WORDING_RULES: readonly WordingRule[] = [
   { when: ({ payload }) => isLegacyOutcomeUnknown(payload), say: SUBMISSION_UNCONFIRMED_MESSAGE },
   {
@@ -182,7 +182,7 @@ export function describeHttpError(status: number, payload: unknown): string {
 export const isPlainText = (text: string): boolean =>
   text.trim() !== '' && !/[a-z]{3}/i.test(text.replace(/https?:\/\/\S*/gi, ''));
 
-/** The same for texts that are written by the service: there, most refusals are about whose points are spent. */
+/** The variant for copywriting calls, whose refusals are mostly about the main or sub-account's points. */
 export function describeCopywritingError(status: number, payload: unknown): string {
   const detail = errorDetailText(payload);
   const text = detail || stringifyBody(payload);

@@ -1,6 +1,6 @@
 import { record } from '../values/records';
 
-/** Where replies and errors keep what went wrong, in the order in which the fields are believed. */
+/** The fields of replies and errors that describe a failure, in order of precedence. */
 export const ERROR_CODE_FIELDS = [
   'error_code',
   'errorCode',

@@ -1,10 +1,7 @@
 import { customerMessage, errorText } from './customerMessage';
 import { DEVICE_REPLACED_MESSAGE, isDeviceReplacedText, LOGIN_EXPIRED_MESSAGE } from './describeHttpError';
 
-/**
- * Any call may be the one that learns that the login ended, also because another device took it over. What
- * follows is the same for all: back to the sign-in screen.
- */
+/** Whether an error means that the login has ended, including a takeover by another device. */
 export function isLoginExpiredError(error: unknown): boolean {
   const message = customerMessage(error);
   return message === DEVICE_REPLACED_MESSAGE || /登录状态已失效|请重新登录/.test(message);

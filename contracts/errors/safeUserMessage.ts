@@ -1,4 +1,4 @@
-/** Texts that only a programmer understands, or that give away how the service is built. */
+/** Matches technical texts and texts that reveal the service's internals. */
 export const TECHNICAL_TEXT_PATTERN = anyOf(
   /\bHTTP\s*\d{3}\b/,
   /诊断码/,

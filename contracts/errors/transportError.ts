@@ -32,7 +32,7 @@ export function parseJsonBody(text: string, status: number): unknown {
 
 const RELAY_FAILURE = /转发请求失败|存在未绑定的参数|系统错误|错误的ID|upstream_failed|"code"\s*:\s*50[02]/;
 
-/** Older submit routes can answer with success and tell in a text that passing the request on failed. */
+/** Legacy submit routes can answer 2xx and report a failed relay only in a text field. */
 export function assertNoRelayFailure<Reply>(reply: Reply): Reply {
   const { raw, reason, message, msg, error, detail, status } = asPlainObject(reply);
   const texts = [typeof raw === 'string' ? raw : '', reason, message, msg, error, detail, status];

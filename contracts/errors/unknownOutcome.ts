@@ -2,8 +2,8 @@ import { recordText } from '../values/fieldText';
 import { asPlainObject, record } from '../values/records';
 
 /**
- * What a failure says about the request behind it. Users pay for an accepted request, so one that may have
- * been accepted is never called failed: it is kept and looked up.
+ * Classifies failures. An accepted request is charged, so one that may have been accepted is never marked failed: it is
+ * kept and looked up.
  */
 
 export const SUBMISSION_UNCONFIRMED_MESSAGE = '提交结果尚未确认，正在查询原任务，请勿重复提交';
@@ -13,7 +13,7 @@ const QUERY_NEEDS_LOGIN_MESSAGE = '查询授权已失效。重新登录原账号
 
 const TASK_QUERY_RECOVERY_CODE = 'task_query_recovery_required';
 
-/** Polling stopped without an outcome: the task goes on at the service and is asked for again later. */
+/** Polling stopped without an outcome. The task continues on the service and is queried again later. */
 export class TaskQueryRecoveryError extends Error {
   override readonly name = 'TaskQueryRecoveryError';
   readonly code = TASK_QUERY_RECOVERY_CODE;
@@ -36,7 +36,7 @@ export function taskQueryInterruptedMessage(error: unknown): string {
 
 const TRANSIENT_STATUSES = [408, 425, 429, 500, 502, 503, 504];
 
-/** Whether the same question may get an answer a little later. A cancelled call is never repeated. */
+/** Whether a retry may succeed. A cancelled call is never retried. */
 export function isTransientRequestError(error: unknown): boolean {
   const { name, status, payload, message } = asPlainObject(error);
   if (name === 'AbortError' || asPlainObject(payload).code === 'request_aborted') return false;
@@ -44,7 +44,7 @@ export function isTransientRequestError(error: unknown): boolean {
   return name === 'TypeError' && /fetch|network/i.test(String(message));
 }
 
-/** The service's own word that it lost sight of a submission. */
+/** The service reports that it doesn't know the outcome of a submission. */
 export function isLegacyOutcomeUnknown(payload: unknown): boolean {
   const reply = asPlainObject(payload);
   return (reply.error_code || reply.code) === 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN' && reply.terminal === false;

@@ -30,7 +30,7 @@ export function videoPermissionMessage(error: unknown): string {
   );
 }
 
-/** Words about how the service passes work on, which mean nothing to a user. */
+/** Whether an error mentions the service's internal routing, which means nothing to users. */
 export const mentionsUpstreamRouting = (error: unknown): boolean =>
   collectErrorTexts(error).some((text) =>
     /upstream|provider|channel|supplier|vendor|internal route|route group|permission|forbidden|供应商|分组|渠道|上游|权限/i.test(

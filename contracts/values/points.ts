@@ -36,7 +36,7 @@ export function parsePointNumber(value: unknown): number | null {
   return decimalWithin(value)?.toNumber() ?? null;
 }
 
-/** Nothing charged, said outright: a missing value is not zero. */
+/** An explicit zero; a missing value is not zero. */
 export function isZeroPointValue(value: unknown): boolean {
   return decimalWithin(value)?.eq(0) ?? false;
 }

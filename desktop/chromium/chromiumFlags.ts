@@ -10,7 +10,7 @@ export interface BrowserStart {
   name: string;
   size: { width: number; height: number };
   position: { x: number; y: number } | null;
-  /** One more name that is reached at a local port, and trusted by the hash of its certificate's key. */
+  /** An extra host name that resolves to a local port, trusted by the hash of its certificate's key. */
   mappedHost?: MappedHost | undefined;
   /** For tests: another way in beside the pipe; 0 takes any free port. */
   debuggingPort?: number | undefined;

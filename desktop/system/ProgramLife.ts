@@ -2,17 +2,17 @@ import type { RunningChromium } from '../chromium/launchChromium';
 import type { DesktopProcess } from '../Desktop';
 import { registerScheme } from './registerScheme';
 
-/** Longer than this nobody waits for a program that was told to end. */
-const patience = 3000;
+/** How long each shutdown step may take. */
+const STEP_TIMEOUT_MS = 3000;
 
 interface Surroundings {
   name: string;
   browser: RunningChromium;
-  /** Runs once the browser has ended by itself, with everything written. */
+  /** Runs after a clean exit of the browser, when its storage is on disk. */
   browserEnded(): void;
 }
 
-/** Ends this process and the browser together, whichever is asked first. */
+/** Ends this process and the browser together, whichever quits first. */
 export class ProgramLife implements DesktopProcess {
   private readonly at: Surroundings;
   private readonly steps: (() => void | Promise<void>)[] = [];
@@ -34,7 +34,7 @@ export class ProgramLife implements DesktopProcess {
     this.end();
   }
 
-  /** Only macOS has such a notice, for programs that run on without a window; this one ends with its last. */
+  /** Only macOS sends this, to programs that run without a window; this program quits with its last window. */
   onActivate(): () => void {
     return () => {};
   }
@@ -50,9 +50,9 @@ export class ProgramLife implements DesktopProcess {
 
   private async end(): Promise<void> {
     const { browser, browserEnded } = this.at;
-    for (const step of this.steps) await withinPatience(step);
+    for (const step of this.steps) await runWithTimeout(step);
     let failure = '';
-    await withinPatience(async () => {
+    await runWithTimeout(async () => {
       browser.connection.browser.tell('Browser.close');
       failure = await browser.ended;
       if (!failure) browserEnded();
@@ -62,11 +62,11 @@ export class ProgramLife implements DesktopProcess {
   }
 }
 
-/** A step that fails or hangs keeps nothing else from ending. */
-async function withinPatience(step: () => void | Promise<void>): Promise<void> {
+/** A step that fails or hangs doesn't block the shutdown. */
+async function runWithTimeout(step: () => void | Promise<void>): Promise<void> {
   let timer: NodeJS.Timeout | undefined;
   const timeout = new Promise<void>((resolve) => {
-    timer = setTimeout(resolve, patience);
+    timer = setTimeout(resolve, STEP_TIMEOUT_MS);
   });
   const done = (async () => step())().catch((error) => console.error('While quitting:', error));
   await Promise.race([done, timeout]);

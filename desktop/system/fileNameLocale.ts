@@ -1,4 +1,4 @@
-/** Without a locale that knows them, Linux programs can't show or name a file whose name isn't plain English. */
+/** Without a UTF-8 locale, Linux programs can't show or return non-ASCII file names. */
 export function fileNameLocale(): Record<string, string> {
   const { LC_ALL, LC_CTYPE, LANG } = process.env;
   const knowsAll = /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '');

@@ -5,8 +5,8 @@ const nonceLength = 12;
 const tagLength = 16;
 
 /**
- * Protects texts with one random key that lies in the system's keyring, which opens for this user alone.
- * Without a working keyring it is not available, and nothing is kept in the clear instead.
+ * Encrypts texts with a random key held in the user's system keyring. Without a working keyring it is unavailable;
+ * there is no plaintext fallback.
  */
 export class KeyringSecrets implements SecretStorage {
   private readonly service: string;
@@ -43,23 +43,23 @@ export class KeyringSecrets implements SecretStorage {
     return key;
   }
 
-  /** Asked once: a keyring that is locked or missing may show a dialog or take seconds. */
+  /** Cached: a locked or missing keyring may show a dialog or take seconds. */
   private keyring(): Promise<Buffer | null> {
     this.key ??= this.readKey().catch(() => null);
     return this.key;
   }
 
   private async readKey(): Promise<Buffer> {
-    // Loaded on first use, for the sake of a quick start.
+    // Loaded on first use to keep start-up fast.
     const { AsyncEntry } = await import('@napi-rs/keyring');
-    // Never the kernel's own store, which forgets everything when the computer restarts.
+    // Not the kernel keyring, which is cleared at reboot.
     const options = { linux: { store: 'secret-service' as const } };
     const entry = new AsyncEntry(this.service, 'storage-key', options);
     const stored = await entry.getPassword();
     if (stored) return Buffer.from(stored, 'base64');
     const key = randomBytes(32);
     await entry.setPassword(key.toString('base64'));
-    // Some keyrings take a value and forget it: only what comes back is a key.
+    // Some keyrings accept a value without storing it, so read it back.
     if ((await entry.getPassword()) !== key.toString('base64')) throw new Error('The keyring keeps nothing');
     return key;
   }

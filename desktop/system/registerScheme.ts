@@ -8,7 +8,7 @@ interface Command {
   args: string[];
 }
 
-/** Makes this program the user's choice for links that begin with `scheme://`; they come as its last argument. */
+/** Registers this program as the handler of `scheme://` links; the link is passed as the last argument. */
 export async function registerScheme(name: string, scheme: string, command: Command): Promise<void> {
   if (process.platform === 'linux') await registerOnLinux(name, scheme, command);
   if (process.platform === 'win32') await registerOnWindows(scheme, command);

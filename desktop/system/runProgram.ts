@@ -8,11 +8,11 @@ export interface ProgramEnd {
 
 interface ProgramOptions {
   environment?: Record<string, string>;
-  /** When this process ends, nobody is left to hear what the program would say. */
+  /** Kill the program when this process exits. */
   endsWithUs?: boolean;
 }
 
-/** Runs one of the system's own programs to its end. Fails only when it can't be started. */
+/** Runs a system program until it exits. Rejects only when it can't be started. */
 export function runProgram(
   program: string,
   args: string[],

@@ -5,8 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** A program whose window was closed a moment ago still writes things down. */
-const patience = 2000;
+/** An instance that was closed a moment ago may still be writing its files. */
+const LOCK_WAIT_MS = 2000;
 
 /** A name that the system gives to one process at a time. */
 function lockName(folder: string): string {
@@ -16,12 +16,12 @@ function lockName(folder: string): string {
 }
 
 /**
- * Takes the folder for this process until it ends; false when another one has it. Two browsers on one profile
- * would end as one ordinary browser window in the first program.
+ * Locks the folder until this process exits; false when another process holds it. A second browser on the same profile
+ * would open as an ordinary window of the first.
  */
 export async function singleInstanceLock(folder: string): Promise<boolean> {
   const name = lockName(folder);
-  const giveUp = performance.now() + patience;
+  const giveUp = performance.now() + LOCK_WAIT_MS;
   while (!(await take(name))) {
     if (performance.now() > giveUp) return false;
     await wait(50);
@@ -42,7 +42,9 @@ function take(name: string): Promise<boolean> {
   });
 }
 
-/** Linux and Windows take the name back however a process ends. Elsewhere it is a file, where nobody answers then. */
+/**
+ * Linux and Windows release the name however a process ends. On macOS it is a socket file, which a crash leaves behind.
+ */
 function removeAbandoned(path: string): void {
   const visit = connect(path, () => visit.destroy());
   visit.on('error', () => rmSync(path, { force: true }));

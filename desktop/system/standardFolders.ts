@@ -7,7 +7,7 @@ import { readRegistryKey } from './readRegistryKey';
 type FolderName = Parameters<StandardFolders['path']>[0];
 type MediaFolder = 'pictures' | 'documents' | 'downloads';
 
-/** Where this system keeps the user's things. Usable before anything else has started. */
+/** The system's standard user folders. Usable before anything else has started. */
 export function standardFolder(name: FolderName): string {
   const home = homedir();
   if (!home) throw new Error('The system names no home folder');
@@ -37,7 +37,7 @@ const linuxNames: Record<MediaFolder, string> = {
   downloads: 'XDG_DOWNLOAD_DIR',
 };
 
-/** The desktop's own list, where the folders carry names in the user's language. */
+/** Reads the XDG user directories, whose names are localised. */
 function linuxFolder(name: MediaFolder, home: string): string | undefined {
   try {
     const list = readFileSync(join(applicationData(home), 'user-dirs.dirs'), 'utf8');

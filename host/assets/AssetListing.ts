@@ -3,7 +3,7 @@ import { assetSearchText } from '../../contracts/values/assetSearchText';
 import { isAccepted } from '../../contracts/values/isAccepted';
 import { normalizeLocalAssetType } from './localAssetTypes';
 
-/** One version of the index in display order: favourites first, then what was touched last. */
+/** One version of the index in display order: favourites first, then the most recently changed. */
 export class AssetListing {
   private readonly assets: LocalAssetRecord[];
   /** Parallel to `assets`; built by the first search. */

@@ -17,7 +17,7 @@ import { readCanvasPublicMedia } from './readPublicMedia';
 
 type Host = Pick<HostContext, 'cloud' | 'desktop' | 'mainWindow' | 'userData'>;
 
-/** Copies files into the library. The same content is kept once, whatever it is called. */
+/** Copies files into the library. Equal content is stored once, whatever its name. */
 export async function importLocalAssets(
   host: Host,
   request: LocalAssetImportRequest = {},
@@ -31,7 +31,7 @@ export async function importLocalAssets(
     if (paths.length === 0) return { ok: false, canceled: true, items: [], errors: [], root };
   }
 
-  // Reading and downloading take their time; the index is needed only afterwards.
+  // Read and download first, so that the index isn't locked meanwhile.
   const materials: Material[] = [];
   const errors: string[] = [];
   const add = async (material: () => Promise<Material> | Material, failure = '导入失败') => {
@@ -45,9 +45,9 @@ export async function importLocalAssets(
   for (const file of Array.isArray(files) ? files : []) await add(() => materialOfBytes(file, request));
   for (const media of urls ?? []) {
     const type = media?.kind === 'video' ? 'video_reference' : 'image_reference';
-    const wish = { type, source: request.source || 'generated' };
+    const options = { type, source: request.source || 'generated' };
     const failure = '公开媒体导入失败';
-    await add(async () => materialOfBytes(await readCanvasPublicMedia(host, media), wish), failure);
+    await add(async () => materialOfBytes(await readCanvasPublicMedia(host, media), options), failure);
   }
 
   return withLocalAssetIndex(host, async (index, write) => {

@@ -7,7 +7,6 @@ import { queuePerKey, replaceFile } from '../files/replaceFile';
 import { localPreviewUrl } from '../results/assetSource';
 import { AssetListing } from './AssetListing';
 
-/** The host, for its own folder. */
 export interface LibraryOwner {
   readonly userData: string;
 }
@@ -17,7 +16,7 @@ const indexPath = (owner: LibraryOwner): string => join(localAssetRoot(owner), '
 
 const indexes = new ParsedFileCache(parseIndex);
 
-/** For looking only: an index that can't be read shows as an empty library. */
+/** For readers only: an unreadable index reads as empty. */
 export async function readLocalAssetIndex(owner: LibraryOwner): Promise<LocalAssetRecord[]> {
   return indexes.read(indexPath(owner)).catch(() => []);
 }
@@ -32,7 +31,7 @@ export async function readAssetListing(owner: LibraryOwner): Promise<AssetListin
   return listing;
 }
 
-/** Gives the index to one operation at a time. Whoever changes it calls `write` before touching files for good. */
+/** Runs one operation on the index at a time. An operation calls `write` before it deletes any file. */
 export function withLocalAssetIndex<Result>(
   owner: LibraryOwner,
   operation: (index: LocalAssetRecord[], write: () => Promise<void>) => Promise<Result>,

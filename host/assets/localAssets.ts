@@ -55,7 +55,7 @@ export function deleteLocalAsset(
     const place = index.findIndex((asset) => asset.id === id);
     const [asset] = place < 0 ? [] : index.splice(place, 1);
     if (!asset) return { ok: true, deleted: false };
-    // The other way round, a full disk would leave a record without its file.
+    // Write the index first: otherwise a full disk would leave a record without its file.
     await write();
     for (const path of new Set([asset.filePath, asset.thumbnailPath])) {
       const isOwn = path && isPathInside(localAssetRoot(owner), resolve(path));
@@ -65,7 +65,7 @@ export function deleteLocalAsset(
   });
 }
 
-/** A material for use in a request, which counts. */
+/** Reads an asset's file and counts the use. */
 export async function readLocalAssetFile(owner: LibraryOwner, id: unknown): Promise<MediaFileResult> {
   const asset = find(await readLocalAssetIndex(owner), String(id ?? '').trim());
   const bytes = await readFile(asset.filePath);
@@ -73,10 +73,10 @@ export async function readLocalAssetFile(owner: LibraryOwner, id: unknown): Prom
   return { ok: true, id: asset.id, name: fileName(asset, bytes), mimeType: asset.mimeType, bytes };
 }
 
-/** By user-data folder, the materials whose use has still to be written down. */
+/** Ids whose use isn't written to the index yet, by user-data folder. */
 const used = new Map<string, string[]>();
 
-/** Nobody waits for the number, and several uses are written together. */
+/** Counts a use in the background, batching several into one write. */
 function countUseLater(owner: LibraryOwner, id: string): void {
   const { userData } = owner;
   const waiting = used.get(userData);
@@ -90,7 +90,7 @@ function countUseLater(owner: LibraryOwner, id: string): void {
   }).catch(() => used.delete(userData));
 }
 
-/** Services tell a picture by its name, so it gets its extension where it has none. */
+/** Services detect pictures by file name, so a missing extension is added. */
 function fileName({ originalFileName, name, kind }: LocalAssetRecord, bytes: Uint8Array): string {
   const given = originalFileName || name;
   const extension = kind === 'image' && !extname(given) ? detectImageExtension(bytes) : '';

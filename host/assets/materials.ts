@@ -9,7 +9,7 @@ import { extensionFromAsset } from '../files/fileSignatures';
 import type { replaceFile } from '../files/replaceFile';
 import { mimeTypeFromExtension, normalizeLocalAssetType, typeFromExtension } from './localAssetTypes';
 
-/** Something to be kept, known by its content. */
+/** A file to import, identified by its content hash. */
 export interface Material {
   hash: string;
   size: number;
@@ -22,9 +22,9 @@ export interface Material {
   content: Parameters<typeof replaceFile>[1];
 }
 
-type Wish = Pick<LocalAssetImportRequest, 'type' | 'source'>;
+type ImportOptions = Pick<LocalAssetImportRequest, 'type' | 'source'>;
 
-export async function materialOfFile(given: string, { type, source }: Wish): Promise<Material> {
+export async function materialOfFile(given: string, { type, source }: ImportOptions): Promise<Material> {
   const path = resolve(given);
   const file = await stat(path);
   if (!file.isFile()) throw new Error('只能导入文件');
@@ -56,7 +56,7 @@ interface ByteItem {
   type?: string;
 }
 
-export function materialOfBytes(item: ByteItem, { type, source }: Wish): Material {
+export function materialOfBytes(item: ByteItem, { type, source }: ImportOptions): Material {
   const { bytes } = item;
   if (!(bytes instanceof Uint8Array) || bytes.length === 0) throw new Error('素材文件为空');
   const name = basename(String(item.name || 'asset'));

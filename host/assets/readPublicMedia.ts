@@ -34,7 +34,7 @@ const otherNames: Record<string, string> = {
   'video/x-m4v': 'video/mp4',
 };
 
-/** Fetches a picture or a video of the web, and proves by its bytes that it is one. */
+/** Downloads a picture or video and verifies its type by its signature. */
 export async function readCanvasPublicMedia(
   { cloud }: Pick<HostContext, 'cloud'>,
   media: PublicMediaRequest,

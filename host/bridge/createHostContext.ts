@@ -14,7 +14,7 @@ interface Parts {
   mainWindow: () => DesktopWindow | null;
 }
 
-/** What the host's subjects work with, and the answer for channels that none of them took. */
+/** Creates the context of the host's subjects. `answerOtherChannels` rejects calls to channels without a handler. */
 export function createHostContext(parts: Parts): HostContext & { answerOtherChannels(): void } {
   const { desktop, trusted } = parts;
   const taken = new Set<string>();
@@ -29,7 +29,7 @@ export function createHostContext(parts: Parts): HostContext & { answerOtherChan
     userData: parts.userData,
     packaged: parts.packaged,
     mainWindow: parts.mainWindow,
-    // The page's arguments are whatever it sent: handlers read them with care.
+    // Arguments from the page are unchecked; handlers validate them.
     handle: (channel, handler) =>
       desktop.calls.handle(take(channel.name), (_sender, ...args) => handler(...(args as never))),
     handleFrom: (channel, handler) =>

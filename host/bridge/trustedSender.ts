@@ -1,8 +1,8 @@
 import type { CallSender, DesktopWindow, Page } from '../../desktop/Desktop';
 
 /**
- * Decides which callers may act with the user's login: only the main window's own document, as the host loaded
- * it. Trust is worked out afresh for every question, so it ends the moment the window shows anything else.
+ * Decides which callers may act with the user's login: only the main window's own document. Trust is computed on every
+ * check, so it ends as soon as the window shows another document.
  */
 export class TrustedSender {
   #registered: { window: DesktopWindow; documentUrl: string } | null = null;
@@ -37,7 +37,7 @@ export class TrustedSender {
     return this.isTrustedPlatformMainSender(sender.page) && sender.frame === sender.page.topFrame;
   }
 
-  /** For whoever holds something in the document's name: it may be another one from now on. */
+  /** Called whenever the document may have changed. */
   onDocumentChanged(listener: (page: Page) => void): void {
     this.#documentChanged.push(listener);
   }
@@ -47,7 +47,7 @@ export class TrustedSender {
       try {
         listener(page);
       } catch (error) {
-        // One holder's failure must not keep the next from letting go.
+        // A failing listener must not keep the others from running.
         console.error('[orvx] a login could not be released', error);
       }
     }

@@ -8,7 +8,7 @@ const messages: Record<string, string> = {
   download_failed: '下载失败，请检查网络后重试',
   service_refused: '文件已失效或暂时无法下载',
   content_refused: '下载的文件不完整，请稍后重试',
-  // The system's own codes, of files that can't be written.
+  // File system error codes.
   ENOSPC: '磁盘空间不足，请清理空间或重新选择目录',
   EACCES: '目录没有写入权限，请重新选择目录',
   EPERM: '目录没有写入权限，请重新选择目录',
@@ -17,8 +17,8 @@ const messages: Record<string, string> = {
 interface Details {
   cause?: unknown;
   /** Another try may succeed. */
-  isPassing?: boolean;
-  /** Of a reply that was refused for it. */
+  isTransient?: boolean;
+  /** The HTTP status, when that caused the failure. */
   status?: number;
 }
 
@@ -26,13 +26,13 @@ interface Details {
 export class PublicAssetError extends Error {
   override readonly name = 'PublicAssetError';
   readonly code: string;
-  readonly isPassing: boolean;
+  readonly isTransient: boolean;
   readonly status: number | undefined;
 
-  constructor(code: string, { cause, isPassing = false, status }: Details = {}) {
+  constructor(code: string, { cause, isTransient = false, status }: Details = {}) {
     super(messages[code] ?? '文件写入失败', { cause });
     this.code = code;
-    this.isPassing = isPassing;
+    this.isTransient = isTransient;
     this.status = status;
   }
 }

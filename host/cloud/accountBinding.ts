@@ -3,7 +3,7 @@ import type { CallSender } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
 import { PlatformAccountSessionError } from './platformAccountSession';
 
-/** Ties the page's login to the window, until the page signs out or shows another document. */
+/** Binds the page's login to the window, until the page signs out or shows another document. */
 export async function bindAccount(
   host: HostContext,
   sender: CallSender,
@@ -13,12 +13,12 @@ export async function bindAccount(
   if (!host.isTrusted(sender)) return untrusted;
   try {
     await platformAccounts.bind(sender.page, accessToken);
-    // The window may have moved on while the service was asked.
+    // The window may have navigated during the token check.
     if (host.isTrusted(sender)) return { ok: true };
     platformAccounts.clear(sender.page);
     return untrusted;
   } catch (error) {
-    // Nothing to clear: what is bound by now belongs to a later sign-in.
+    // Don't clear: any current binding belongs to a later sign-in.
     if (!host.isTrusted(sender)) return untrusted;
     const isOwn = error instanceof PlatformAccountSessionError;
     return { ok: false, code: isOwn ? error.code : 'ACCOUNT_ME_TRANSPORT_FAILED' };

@@ -1,8 +1,8 @@
 import type { DevelopmentService } from './developmentService';
 
 /**
- * The service's address without a slash at the end. Without a setting a development start has its own service,
- * and a release the one that it was built for, if any: the text may be empty.
+ * The service's address without a trailing slash: the setting, else the one built into a release, else the practice
+ * service. May be empty.
  */
 export function cloudApiBaseUrl(
   environment: Record<string, string | undefined>,

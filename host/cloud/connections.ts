@@ -6,18 +6,18 @@ import { PublicAssetError } from './PublicAssetError';
 import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
 
 export interface Connections {
-  /** To wherever a page or the host asks. */
+  /** To any address. */
   readonly anywhere: Dispatcher;
-  /** To public addresses and the service only: for files whose address somebody else chose. */
+  /** To public addresses and the service only: for downloads from untrusted addresses. */
   readonly publicOnly: Dispatcher;
 }
 
-// A paid picture can take many minutes, so no connection gives up by itself: callers bring their own limit.
-const patience = { headersTimeout: 0, bodyTimeout: 0 };
+// A generation can take many minutes, so connections have no timeout; callers set their own.
+const noTimeouts = { headersTimeout: 0, bodyTimeout: 0 };
 
 const socket = {
   timeout: 30_000,
-  // For each of a name's addresses. The usual quarter of a second is too short for a service across an ocean.
+  // Per address of a name. The default of 250 ms is too short for an overseas service.
   autoSelectFamilyAttemptTimeout: 3_000,
 };
 
@@ -41,12 +41,12 @@ export function openConnections(
     connectByTestedName(target, callback);
   };
   return {
-    anywhere: new Agent({ ...patience, connect: withService(service, connect) }),
-    publicOnly: new Agent({ ...patience, connect: withService(service, connectPublic) }),
+    anywhere: new Agent({ ...noTimeouts, connect: withService(service, connect) }),
+    publicOnly: new Agent({ ...noTimeouts, connect: withService(service, connectPublic) }),
   };
 }
 
-/** Reaches a development start's own service where it listens, and trusts its certificate for it alone. */
+/** Routes the practice service's name to its local port, and trusts its certificate for that name only. */
 function withService(
   service: DevelopmentService | null,
   connect: buildConnector.connector,

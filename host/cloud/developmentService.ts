@@ -1,8 +1,8 @@
 import { readFileSync } from 'node:fs';
 
 /**
- * A development start's own service: one name, reached at a local port and known by its certificate.
- * Exactly this is mapped and trusted, nothing else; a packaged build never looks at the setting.
+ * The practice service of a development start: one host name, mapped to a local port and trusted by its certificate.
+ * Packaged builds ignore the setting.
  */
 export interface DevelopmentService {
   /** Host name, for example service.orvanta.test; always https on the default port. */
@@ -12,7 +12,7 @@ export interface DevelopmentService {
   certificate: string;
   /** Base64 SHA-256 of the certificate's public key, which is how the browser names a certificate. */
   spkiHash: string;
-  /** The account that the sign-in screen already holds. */
+  /** The account that the sign-in screen prefills. */
   login: { username: string; password: string } | null;
 }
 

@@ -3,14 +3,13 @@ import { join } from 'node:path';
 import { asPlainObject, type PlainRecord } from '../../contracts/values/records';
 import { maskText } from './maskText';
 
-/** The host, for all that the log asks of it. */
 export interface LogOwner {
   readonly userData: string;
 }
 
 const logPath = (owner: LogOwner): string => join(owner.userData, 'api_debug_2_0_1.log');
 
-/** Calls worth a line even when they went well. */
+/** Paths that are logged also on success. */
 const watchedPaths = [
   '/client/generation/',
   '/client/upload/',
@@ -22,11 +21,11 @@ const watchedPaths = [
 export const shouldDebugApi = (url: URL, status: number): boolean =>
   status >= 400 || watchedPaths.some((path) => url.pathname.includes(path));
 
-/** An address of a call without answer: neither host nor query. */
+/** The address of an unanswered call for the log, without host and query. */
 export const loggedAddress = (address: string): string =>
   address.replace(/https?:\/\/[^/?#]+/i, '<host>').replace(/[?#].*$/s, '') || '<invalid>';
 
-/** Writes one line. Nothing that the user does may fail for want of it. */
+/** Appends one line. Never fails, so that logging can't break a user's operation. */
 export async function appendApiDebug(owner: LogOwner, entry: PlainRecord): Promise<void> {
   try {
     await mkdir(owner.userData, { recursive: true });
@@ -36,7 +35,7 @@ export async function appendApiDebug(owner: LogOwner, entry: PlainRecord): Promi
   }
 }
 
-/** The end of the log as it goes to the support with a ticket. */
+/** The masked end of the log, for attaching to a ticket. */
 export async function readApiDiagnosticLog(owner: LogOwner): Promise<string> {
   const lines = await readLastLines(owner);
   return lines
@@ -71,7 +70,7 @@ async function readLastLines(owner: LogOwner): Promise<string[]> {
   try {
     const { text, isPart } = await readTail(logPath(owner));
     const lines = text.split(/\r?\n/);
-    // The first one may have lost its beginning, and with it what tells a secret from other texts.
+    // The first line may be cut, so that a secret in it would no longer be recognised.
     return (isPart ? lines.slice(1) : lines).filter(Boolean);
   } catch {
     return [];

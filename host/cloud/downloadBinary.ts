@@ -24,7 +24,7 @@ export async function downloadBinary(host: HostContext, request: Request): Promi
     const reply = await fetch(url, { headers: request.headers, dispatcher: connections.publicOnly });
     const { ok, status, statusText } = reply;
     const bytes = await readWithinLimit(reply);
-    // A page would draw the half of a picture without complaint.
+    // Browsers draw a truncated picture without an error.
     const wantsWhole = ok && !new Headers(request.headers).has('range');
     const isWhole = async () =>
       isWholeReply(status, reply.headers.get('content-range') ?? '') &&

@@ -11,7 +11,7 @@ import { maskedMessage } from './maskedMessage';
 const UPDATE_PACKAGE_MAX_BYTES = 838_860_800;
 const UPDATE_PACKAGE_TIMEOUT_MS = 900_000;
 
-/** Fetches the installer of a new version and proves it. What can't be proved doesn't stay on the disk. */
+/** Downloads and verifies the installer of a new version. An unverified file is deleted. */
 export async function downloadUpdatePackage(
   host: HostContext,
   request: UpdatePackageRequest,
@@ -79,7 +79,7 @@ function fileName(given: string | undefined, digestStart: string): string {
   return /\.exe$/i.test(name) ? usableName(name) : `orvx_setup_${digestStart}.exe`;
 }
 
-/** Reads the file back from the disk: what was written counts, not what was received. */
+/** Hashes the file on disk, not the received bytes. */
 async function measure(path: string): Promise<{ size: number; actualSha256: string }> {
   const hash = createHash('sha256');
   let size = 0;

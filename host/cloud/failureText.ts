@@ -1,6 +1,6 @@
 import { maskText } from './maskText';
 
-/** What went wrong, for the log: the reason beneath a general "failed" where there is one. */
+/** The masked root cause of an error, for the log. */
 export function failureText(error: unknown): string {
   if (!(error instanceof Error)) return maskText(String(error ?? ''));
   if (error.cause) return failureText(error.cause) || maskText(error.message);

@@ -9,7 +9,7 @@ export interface LocalStep {
   response: string | Record<string, unknown>;
 }
 
-/** Work on this computer stands in the diagnostic log beside the calls, in the same form. */
+/** Logs a local operation in the same form as a service call. */
 export const logLocalStep = (owner: LogOwner, { response, ...step }: LocalStep): Promise<void> =>
   appendApiDebug(owner, {
     time: new Date().toISOString(),

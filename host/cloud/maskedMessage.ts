@@ -1,5 +1,5 @@
 import { maskText } from './maskText';
 
-/** What a page is told of a failure: no login, no address. */
+/** An error's message for a page, without tokens and addresses. */
 export const maskedMessage = (error: unknown, otherwise: string): string =>
   (error instanceof Error && maskText(error.message)) || otherwise;

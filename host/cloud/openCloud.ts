@@ -5,7 +5,7 @@ import type { DevelopmentService } from './developmentService';
 import { createPlatformAccountSession, type PlatformAccountSession } from './platformAccountSession';
 import { type PublicHttpAssets, publicHttpAssets } from './publicHttpAsset';
 
-/** The host's roads to the service and to the rest of the internet. */
+/** The host's access to the service and to the public internet. */
 export interface Cloud extends PublicHttpAssets {
   /** The service's address without a slash at the end; empty when none is set. */
   readonly cloudApiBaseUrl: string;
@@ -15,7 +15,7 @@ export interface Cloud extends PublicHttpAssets {
   readonly developmentHost: string | null;
   /** For calls that `fetch` doesn't suit. */
   readonly connections: Connections;
-  /** Waits as long as it takes: bring a signal with a limit. */
+  /** Has no timeout: pass a signal. */
   readonly fetch: typeof fetch;
   /** The login of the main window, for operations that act with it. */
   readonly platformAccounts: PlatformAccountSession;

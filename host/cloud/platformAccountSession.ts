@@ -13,7 +13,7 @@ export interface AccountSnapshot {
 /** What an operation gets that acts with the user's login. */
 export interface TrustedSession {
   readonly accessToken: string;
-  /** Throws once the user signed out, signed in anew or left the page. Ask before every step that matters. */
+  /** Throws after a sign-out, a new sign-in or a navigation. Call it before every step with side effects. */
   assertCurrent(): void;
 }
 
@@ -29,7 +29,7 @@ export class PlatformAccountSessionError extends Error {
 
 interface Binding {
   readonly accessToken: string;
-  /** Null while the service is still asked whose token it is. */
+  /** Null while the token is being checked. */
   snapshot: AccountSnapshot | null;
 }
 

@@ -5,14 +5,14 @@ import { PublicAssetError } from './PublicAssetError';
 
 const translatedIpv4 = ipaddr.parseCIDR('64:ff9b::/96') as [ipaddr.IPv6, number];
 const globalIpv6 = ipaddr.parseCIDR('2000::/3') as [ipaddr.IPv6, number];
-const proxyStandIns = ipaddr.parseCIDR('198.18.0.0/15') as [ipaddr.IPv4, number];
+const proxyFakeIps = ipaddr.parseCIDR('198.18.0.0/15') as [ipaddr.IPv4, number];
 
 /** Private, loopback, link-local and every other address that is not one of the public internet. */
 export function isPrivateOrLocalIp(text: string): boolean {
   if (!ipaddr.isValid(text)) return true;
   const address = innerIpv4(ipaddr.process(text));
   if (address.range() !== 'unicast') return true;
-  // "Unicast" also covers blocks nobody was given, among them the old form ::127.0.0.1.
+  // "Unicast" also covers unassigned blocks, among them the deprecated form ::127.0.0.1.
   return address instanceof ipaddr.IPv6 && !address.match(globalIpv6);
 }
 
@@ -23,20 +23,20 @@ function innerIpv4(address: ipaddr.IPv4 | ipaddr.IPv6): ipaddr.IPv4 | ipaddr.IPv
 }
 
 /**
- * Proxy programs on the user's computer answer every name with a stand-in out of this block, which belongs to no
- * network, and carry the connection on to the real address. Refusing it would keep their users from saving anything.
+ * Local proxy tools resolve every name to a fake address in this reserved block and forward the connection. Refusing it
+ * would stop their users from saving anything.
  */
-function isProxyStandIn(text: string): boolean {
+function isProxyFakeIp(text: string): boolean {
   const address = ipaddr.process(text);
-  return address instanceof ipaddr.IPv4 && address.match(proxyStandIns);
+  return address instanceof ipaddr.IPv4 && address.match(proxyFakeIps);
 }
 
 const isReachable = ({ address }: { address: string }): boolean =>
-  !isPrivateOrLocalIp(address) || isProxyStandIn(address);
+  !isPrivateOrLocalIp(address) || isProxyFakeIp(address);
 
 /**
- * A name lookup for connections, which knows public addresses only. The connection goes to the very addresses
- * that were tested here, so that a name can't answer differently the second time.
+ * A DNS lookup for connections that returns public addresses only. The connection uses exactly the checked addresses,
+ * which prevents DNS rebinding.
  */
 export const lookUpPublic =
   (lookup: typeof systemLookup = systemLookup): LookupFunction =>

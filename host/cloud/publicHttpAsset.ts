@@ -35,7 +35,7 @@ export interface PublicAsset {
 
 export interface PublicHttpAssets {
   fetchPublicHttpAsset(url: string, options: PublicAssetOptions): Promise<PublicAsset>;
-  /** Writes the file as it arrives. `bytes` are its first ones, enough to tell its type. */
+  /** Streams to the file. `bytes` holds its first bytes, enough to detect its type. */
   downloadPublicHttpAssetToFile(
     url: string,
     targetPath: string,
@@ -48,7 +48,7 @@ export const MAX_RESULT_BYTES = 512 * 1024 * 1024;
 
 type Reply = Dispatcher.ResponseData;
 
-/** Fetches files whose address somebody else chose. `publicOnly` is what keeps it off this computer's network. */
+/** Fetches files from untrusted addresses. The `publicOnly` dispatcher keeps it off the local network. */
 export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
   return {
     fetchPublicHttpAsset: (url, options) =>
@@ -96,7 +96,7 @@ export async function assertPublicHttpUrl(address: string, lookup?: typeof syste
 
 const signatureBytes = 16;
 const redirectStatuses = new Set([301, 302, 303, 307, 308]);
-const passingStatuses = new Set([202, 206, 408, 425, 429, 500, 502, 503, 504]);
+const transientStatuses = new Set([202, 206, 408, 425, 429, 500, 502, 503, 504]);
 
 async function download(
   publicOnly: Dispatcher,
@@ -112,7 +112,7 @@ async function download(
       return { contentType: contentTypeOf(reply), bytes: await take(reply) };
     } catch (error) {
       if (signal.aborted) throw new PublicAssetError('download_timeout', { cause: error });
-      if (!(error instanceof PublicAssetError && error.isPassing) || attempt >= attempts) throw error;
+      if (!(error instanceof PublicAssetError && error.isTransient) || attempt >= attempts) throw error;
       await wait(500 * attempt);
     }
   }
@@ -135,13 +135,13 @@ async function open(
     const isWhole = isWholeReply(statusCode, String(replied['content-range'] ?? ''));
     if (isWhole && !(Number(replied['content-length']) > maxBytes)) return reply;
 
-    // What is left unread would keep its connection busy.
+    // An unread body would keep its connection busy.
     reply.body.on('error', () => {}).destroy();
     if (isWhole) throw new PublicAssetError('asset_too_large');
     if (!isRedirect) {
       throw new PublicAssetError('service_refused', {
         cause: `HTTP ${statusCode}`,
-        isPassing: passingStatuses.has(statusCode),
+        isTransient: transientStatuses.has(statusCode),
         status: statusCode,
       });
     }
@@ -165,10 +165,12 @@ async function assertAccepted(
   { accepts }: PublicAssetOptions,
 ): Promise<void> {
   if (!accepts || (await accepts(content, contentTypeOf(reply)))) return;
-  throw new PublicAssetError('content_refused', { isPassing: true });
+  throw new PublicAssetError('content_refused', { isTransient: true });
 }
 
-/** Some servers compress without being asked. Other values, such as "utf-8", are slips of their configuration. */
+/**
+ * Some servers compress without being asked. Unknown encodings, such as "utf-8", are misconfigurations and are ignored.
+ */
 function decodedBody({ headers, body }: Reply): AsyncIterable<Buffer> {
   const encodings =
     String(headers['content-encoding'] ?? '')
@@ -177,7 +179,7 @@ function decodedBody({ headers, body }: Reply): AsyncIterable<Buffer> {
   let decoded: Readable = body;
   for (const encoding of encodings.reverse()) {
     if (!/^(?:(?:x-)?gzip|deflate|br)$/.test(encoding)) continue;
-    // A failure reaches whoever reads the last stream.
+    // Errors propagate to the reader of the last stream.
     decoded = pipeline(decoded, encoding === 'br' ? createBrotliDecompress() : createUnzip(), () => {});
   }
   return decoded;
@@ -221,5 +223,5 @@ function asWriteFailure(error: NodeJS.ErrnoException): never {
 
 function asFailure(error: unknown): never {
   if (error instanceof PublicAssetError) throw error;
-  throw new PublicAssetError('download_failed', { cause: error, isPassing: true });
+  throw new PublicAssetError('download_failed', { cause: error, isTransient: true });
 }

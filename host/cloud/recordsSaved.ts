@@ -3,12 +3,12 @@ import { codedError, errorCode } from '../files/errorCode';
 
 const readingMethods = ['GET', 'HEAD', 'OPTIONS'];
 
-/** Of the failure below. The request has not left this computer. */
+/** The error code for a request that wasn't sent because the page's records couldn't be saved. */
 export const recordsNotSaved = 'records-not-saved';
 
 /**
- * Whatever does more than read may cost points. It leaves this computer only when the page's record of it would
- * outlive a power cut; a disk that can't keep it stops the request, with a message for the user.
+ * Any method but a read may cost points, so it is sent only after the page's records are durable. Throws a message for
+ * the user when the disk can't store them.
  */
 export async function recordsSaved({ storage }: Pick<Desktop, 'storage'>, method: string): Promise<void> {
   if (readingMethods.includes(method.toUpperCase())) return;

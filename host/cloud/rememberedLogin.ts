@@ -5,7 +5,7 @@ import { asPlainObject } from '../../contracts/values/records';
 import type { HostContext } from '../bridge/HostContext';
 import { replaceFile } from '../files/replaceFile';
 
-const loginPath = (host: HostContext): string => join(host.userData, 'remembered_login_v1.json');
+const rememberedLoginPath = (host: HostContext): string => join(host.userData, 'remembered_login_v1.json');
 
 const textOf = (value: unknown): string => (typeof value === 'string' ? value : '');
 
@@ -13,7 +13,7 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value : 
 export async function readRememberedLogin(host: HostContext): Promise<RememberedLogin> {
   const { secrets } = host.desktop;
   try {
-    const stored = asPlainObject(JSON.parse(await readFile(loginPath(host), 'utf8')));
+    const stored = asPlainObject(JSON.parse(await readFile(rememberedLoginPath(host), 'utf8')));
     const username = textOf(stored.username);
     const password = textOf(stored.password);
     if (!username || !password || !(await secrets.available())) return { username, password: '' };
@@ -23,18 +23,18 @@ export async function readRememberedLogin(host: HostContext): Promise<Remembered
   }
 }
 
-/** A password that the system can't protect is not kept, and an older one goes with it. */
+/** When the system can't encrypt the password, nothing is stored and an earlier login is removed. */
 export async function saveRememberedLogin(host: HostContext, login: RememberedLogin): Promise<{ ok: true }> {
   const { secrets } = host.desktop;
   const username = textOf(login?.username).trim();
   const password = textOf(login?.password);
   if (!username || !password || !(await secrets.available())) return clearRememberedLogin(host);
   const hidden = Buffer.from(await secrets.encrypt(password)).toString('base64');
-  await replaceFile(loginPath(host), JSON.stringify({ username, password: hidden }));
+  await replaceFile(rememberedLoginPath(host), JSON.stringify({ username, password: hidden }));
   return { ok: true };
 }
 
 export async function clearRememberedLogin(host: HostContext): Promise<{ ok: true }> {
-  await rm(loginPath(host), { force: true }).catch(() => {});
+  await rm(rememberedLoginPath(host), { force: true }).catch(() => {});
   return { ok: true };
 }

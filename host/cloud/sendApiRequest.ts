@@ -12,12 +12,12 @@ import { timeLimit } from './timeLimit';
 
 const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
 
-/** Calls under which the service works for minutes before it answers. */
+/** Paths on which the service may take minutes to answer. */
 const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];
 
 /**
- * Carries one call of a page, exactly once: whether a failed call reached its aim only the page can find out.
- * Every outcome is an answer.
+ * Sends one request of a page and never retries: only the page can find out whether a failed request arrived. Never
+ * rejects.
  */
 export async function sendApiRequest(
   host: HostContext,
@@ -88,11 +88,11 @@ const unanswered = (status: number, statusText: string, detail: string): BridgeH
   body: JSON.stringify({ detail }),
 });
 
-/** The word stands for the time limit, whatever it was: pages know it. */
+/** Pages match this code, whatever the time limit was. */
 const outOfTime = unanswered(408, 'request-timeout', 'request_timeout_1200s');
 
 function answerToFailure(error: unknown): BridgeHttpResult {
-  // Like a refusal: nobody has to find out whether it arrived.
+  // The request never left, so it is reported as a refusal and needs no lookup.
   return error instanceof Error && errorCode(error) === recordsNotSaved
     ? unanswered(400, recordsNotSaved, error.message)
     : unanswered(0, 'network-error', 'network_error');
@@ -106,7 +106,7 @@ function limitOf({ timeoutMs }: ApiRequestPayload, url: URL): AbortSignal | unde
 
 function bodyToSend({ body, binary }: ApiRequestPayload): Uint8Array | undefined {
   if (!body) return undefined;
-  // A text handed over as bytes gets no content type but the page's own.
+  // Sent as bytes, so that fetch adds no content type of its own.
   if (typeof body === 'string') return binary ? undefined : Buffer.from(body);
   return body;
 }

@@ -8,16 +8,15 @@ import { UploadRedirects } from './UploadRedirects';
 
 export const serviceProxyPath = '/dev-api/';
 
-/** They concern the page's own connection to the host, or name the page's origin, which means nothing elsewhere. */
+/** Hop-by-hop headers, and those that name the page's origin. */
 const ownHeaders =
   /^(?:host|connection|keep-alive|transfer-encoding|upgrade|expect|te|trailer|cookie|origin|referer|proxy-.*|sec-.*)$/;
 
-/** All that pages need of a reply. Others would act on the page's own origin: cookies, or orders to clear its storage. */
+/** Only these pass. Others, such as cookies or Clear-Site-Data, would act on the page's own origin. */
 const replyHeaders = ['content-type', 'content-length', 'content-encoding', 'cache-control', 'retry-after'];
 
 /**
- * Passes on what a page must send to the service itself, such as uploads of large files. To the page the service
- * is a path on its own origin.
+ * Proxies the requests that a page sends itself, such as large uploads, from a path on its own origin to the service.
  */
 export function serviceProxy({ cloud, desktop }: HostContext): RequestListener {
   const redirects = new UploadRedirects(cloud.cloudApiBaseUrl);
@@ -46,13 +45,13 @@ export function serviceProxy({ cloud, desktop }: HostContext): RequestListener {
         ...Object.fromEntries(
           replyHeaders.flatMap((name) => (reply.headers[name] ? [[name, reply.headers[name]]] : [])),
         ),
-        // Whatever the service sends, it is no document of this origin.
+        // A reply must never run as a document of this origin.
         'content-security-policy': 'sandbox',
         'x-content-type-options': 'nosniff',
       });
       await pipeline(reply.body, response);
     } catch {
-      await breakOff(incoming, response);
+      await abortReply(incoming, response);
     }
   };
 }
@@ -60,21 +59,21 @@ export function serviceProxy({ cloud, desktop }: HostContext): RequestListener {
 const passedHeaders = ({ headers }: IncomingMessage): Record<string, string | string[] | undefined> =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !ownHeaders.test(name)));
 
-/** A stream of its own: a failing call would otherwise end the page's connection together with its body. */
+/** A separate stream: a failed request destroys its body, which would close the page's connection. */
 function bodyOf(incoming: IncomingMessage): PassThrough | null {
   const { 'content-length': length, 'transfer-encoding': encoding } = incoming.headers;
   return length || encoding ? incoming.pipe(new PassThrough()) : null;
 }
 
-/** What was not read would reach the browser as a reset, ahead of the reply. */
+/** An unread body would make the browser see a reset before the reply. */
 const drain = (incoming: IncomingMessage): Promise<void> =>
   finished(incoming.unpipe().resume()).catch(() => {});
 
 /**
- * Tells the page that the connection failed. Closing it without a word would make the browser send the request a
- * second time by itself, so a reply is begun first, and then cut off.
+ * Reports a failed connection to the page. Browsers resend a request whose connection closes without a reply, so a
+ * reply is started and then cut off.
  */
-async function breakOff(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
+async function abortReply(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
   if (!response.headersSent && !response.destroyed) {
     response.writeHead(502, { 'content-length': 1 }).flushHeaders();
     await drain(incoming);

@@ -2,7 +2,7 @@ import { type PlainRecord, record } from '../../contracts/values/records';
 import { maskText } from './maskText';
 import { isSecretField, isUserTextField } from './privateFields';
 
-/** What the diagnostic log tells of a request: how much was asked for, never the words or the files. */
+/** Summarises a request for the diagnostic log: sizes and counts, never texts or files. */
 export function summarizeRequestBody(body: unknown, binary = false): unknown {
   if (body === undefined || body === null || body === '') return null;
   if (binary || typeof body !== 'string') return { binary: true, size: byteLength(body) };

@@ -5,7 +5,7 @@ import { record } from '../../contracts/values/records';
 import type { HostContext } from '../bridge/HostContext';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 
-/** The templates that an account saved. Each operation answers with what then stands on the disk. */
+/** An account's saved templates. Each operation returns the list as read back from disk. */
 export const listTemplates = (host: HostContext, scope: string): Promise<StoredTemplate[]> => {
   const path = templateStorePath(host, scope);
   return queuePerKey(path, () => readTemplates(path));
@@ -23,7 +23,7 @@ export function deleteTemplate(host: HostContext, id: string, scope: string) {
     const { id: own, clientTemplateId, client_template_id } = record(template) ?? {};
     return [own, clientTemplateId ?? client_template_id].some((value) => String(value ?? '') === name);
   };
-  // Many templates lack one of their two ids: an empty one must not stand for all of these.
+  // An empty id must not match the templates that lack one of their two ids.
   return changeTemplates(host, scope, (stored) =>
     name ? stored.filter((template) => !isMeant(template)) : stored,
   );
@@ -36,7 +36,7 @@ function templateStorePath(host: HostContext, scope: string): string {
   return join(host.userData, 'accounts', scope, 'saved_templates_v2.json');
 }
 
-const backupPath = (path: string): string => `${path}.bak`;
+const templateBackupPath = (path: string): string => `${path}.bak`;
 
 function changeTemplates(
   host: HostContext,
@@ -53,14 +53,14 @@ function changeTemplates(
 async function readTemplates(path: string): Promise<StoredTemplate[]> {
   const stored = await readTemplateFile(path);
   if (stored) return stored;
-  const backup = await readTemplateFile(backupPath(path));
+  const backup = await readTemplateFile(templateBackupPath(path));
   if (backup) await writeTemplates(path, backup);
   return backup ?? [];
 }
 
 async function writeTemplates(path: string, templates: StoredTemplate[]): Promise<void> {
   await replaceFile(path, JSON.stringify(templates, null, 2));
-  await copyFile(path, backupPath(path)).catch(() => {});
+  await copyFile(path, templateBackupPath(path)).catch(() => {});
 }
 
 async function readTemplateFile(path: string): Promise<StoredTemplate[] | null> {

@@ -1,6 +1,6 @@
 const longestTimerMs = 2 ** 31 - 1;
 
-/** Ends a call after so many milliseconds, whatever it is waiting for. */
+/** A timeout signal, clamped to the range that timers support. */
 export function timeLimit(milliseconds: number): AbortSignal {
   return AbortSignal.timeout(Math.min(Math.max(0, Math.ceil(milliseconds)), longestTimerMs));
 }

@@ -1,11 +1,11 @@
 import { chmod, constants, copyFile } from 'node:fs/promises';
 
 /**
- * Copies what a file holds, not how it is protected: nobody could change or remove the copy of a write-protected
- * one. Where the file system can, both share their content until one is changed.
+ * Copies a file's content without its permissions, so that the copy of a read-only file can be changed and removed.
+ * Uses copy-on-write where the file system has it.
  */
 export async function copyContent(source: string, target: string): Promise<void> {
   await copyFile(source, target, constants.COPYFILE_FICLONE);
-  // Network drives may refuse, and need none.
+  // Network drives may refuse `chmod`, and don't need it.
   await chmod(target, 0o644).catch(() => {});
 }

@@ -1,4 +1,4 @@
-/** The code by which the system, or we, name a failure; "" when it has none. */
+/** An error's `code`, or "" when it has none. */
 export const errorCode = (error: unknown): string =>
   error instanceof Error && 'code' in error ? String(error.code) : '';
 

@@ -1,8 +1,8 @@
 import { extname } from 'node:path';
 import { withFileContent } from './FileContent';
 
-// What a file is, told by its first bytes. The tests are shared; the tables differ on purpose: a result that was
-// paid for is kept under the likeliest name, while what comes from outside must be known for certain.
+// File type detection by signature. The tables differ on purpose: a paid result is kept under its likeliest extension,
+// while untrusted files must be identified for certain.
 
 /** Enough for every test here but the one of WebM. */
 const signatureLength = 512;
@@ -18,10 +18,10 @@ const isJpeg = (bytes: Uint8Array): boolean => startsWith(bytes, '\xff\xd8\xff')
 const isWebp = (bytes: Uint8Array): boolean => startsWith(bytes, 'RIFF') && startsWith(bytes, 'WEBP', 8);
 const isGif = (bytes: Uint8Array): boolean => startsWith(bytes, 'GIF87a') || startsWith(bytes, 'GIF89a');
 const isTiff = (bytes: Uint8Array): boolean => startsWith(bytes, 'II*\0') || startsWith(bytes, 'MM\0*');
-/** Two letters alone would make bitmaps of many texts; the four bytes behind the size are always zero. */
+/** Many texts begin with "BM"; the four reserved bytes after the size are always zero. */
 const isBmp = (bytes: Uint8Array): boolean => startsWith(bytes, 'BM') && startsWith(bytes, '\0\0\0\0', 6);
 
-/** Videos and newer picture formats are boxes of one kind, told apart by their brand. */
+/** ISO base media files (MP4, MOV, AVIF, HEIC), which differ by their brand. */
 export const isBoxFile = (bytes: Uint8Array): boolean => startsWith(bytes, 'ftyp', 4);
 
 const plainImages: [(bytes: Uint8Array) => boolean, string][] = [

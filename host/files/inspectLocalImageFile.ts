@@ -3,10 +3,10 @@ import { extname } from 'node:path';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { detectImageExtension, readSignature } from './fileSignatures';
 
-/** The system opens a file by its name, so a picture must not carry the name of a program. */
+/** The system chooses the program by extension, so only picture extensions are safe to open. */
 const imageNames = /^\.(?:png|jpe?g|jfif|webp|gif|bmp|tiff?|avif|hei[cf])$/i;
 
-/** Makes sure that a path leads to a picture. The messages of its failures are for the user. */
+/** Checks that a path is a picture. Its errors are worded for the user. */
 export async function inspectLocalImageFile(
   path: string,
   maxBytes: number,

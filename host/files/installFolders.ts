@@ -7,7 +7,7 @@ interface Installation {
   readonly userData: string;
 }
 
-/** The client's own folder; in development the one it was started in. Where it can't be written, the user's data. */
+/** The installation folder, or the working folder in development; the user-data folder when that isn't writable. */
 function installBaseDir({ packaged, userData }: Installation): string {
   // The built host lies one folder below the program's.
   const folder = packaged ? fileURLToPath(new URL('..', import.meta.url)) : process.cwd();
@@ -26,7 +26,7 @@ export function isPathInside(parent: string, child: string): boolean {
 
 const tried = new Map<string, boolean>();
 
-/** Only trying tells: some systems report a folder as writable that refuses every file. */
+/** Tests by writing: some systems report a folder as writable that isn't. */
 function canWriteInto(folder: string): boolean {
   let answer = tried.get(folder);
   if (answer === undefined) {

@@ -2,7 +2,7 @@ import type { FileContent } from './FileContent';
 import { detectImageExtension, isBoxFile } from './fileSignatures';
 
 const CHUNK = 65_536;
-/** Bounds the walk through a file's segments or boxes. A file with more of them gets the benefit of the doubt. */
+/** Bounds the walk through a file's segments or boxes. A file with more counts as whole. */
 const MOST_PARTS = 10_000;
 
 const PNG_END = Buffer.from('\0\0\0\0IEND', 'latin1');

@@ -1,12 +1,12 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
-/** Once a folder holds more than `most` files, those go that were not read for the longest time, a quarter at once. */
+/** When a folder holds more than `most` files, removes the least recently read ones, down to three quarters. */
 export async function limitFolder(folder: string, most: number): Promise<void> {
   const names = await readdir(folder);
   if (names.length <= most) return;
   const files: { path: string; readAt: number }[] = [];
-  // One by one, so that nobody else waits for the disk.
+  // Sequential, so that other file operations aren't starved.
   for (const name of names) {
     const path = join(folder, name);
     files.push({ path, readAt: (await stat(path)).atimeMs });

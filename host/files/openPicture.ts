@@ -1,15 +1,14 @@
 import sharp, { type Sharp, type SharpOptions } from 'sharp';
 
-// Pictures come from outside. Only these formats are ever read; the others, SVG above all, can name further files
-// or addresses to be loaded.
+// Pictures are untrusted, so only these formats are read. Others, above all SVG, can load further files or addresses.
 const formats = ['Png', 'Jpeg', 'Webp', 'Nsgif', 'Tiff', 'Heif'];
 sharp.block({ operation: ['VipsForeignLoad'] });
 sharp.unblock({ operation: formats.map((format) => `VipsForeignLoad${format}`) });
 
-// Nothing is read twice, and what was read would be remembered by its path, whatever the file holds by now.
+// sharp caches by path and would return stale content for a changed file.
 sharp.cache(false);
 
-/** Four times the largest collage. A small file can claim to be a picture that fills the memory. */
+/** Four times the largest collage. Guards against small files that decode to huge pictures. */
 const mostPixels = 100_000_000;
 
 /** Opens a picture, its file, or pixels with their `raw` description, for one pass. */

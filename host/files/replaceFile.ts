@@ -12,9 +12,8 @@ interface ReplaceOptions {
 }
 
 /**
- * Writes a file so that readers, and whoever comes after a power cut, find the old content or the new one,
- * never a part. Missing folders are made. In place of the content a function may write it to the path that it is
- * given.
+ * Replaces a file atomically and durably, creating missing folders. `content` may be a function that writes to the
+ * temporary path it is given.
  */
 export async function replaceFile(
   path: string,
@@ -22,7 +21,7 @@ export async function replaceFile(
   { check, mode = 0o600 }: ReplaceOptions = {},
 ): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  // Of its own: a long name has no room for more.
+  // Not derived from the file's name, which may already be at the length limit.
   const temporary = join(dirname(path), `.${randomUUID()}.tmp`);
   try {
     await (typeof content === 'function'
@@ -40,9 +39,8 @@ export async function replaceFile(
 const lastOfKey = new Map<string, Promise<unknown>>();
 
 /**
- * Runs the operations of one key one after another, whether the one before failed or not. Whoever reads a file,
- * changes it and writes it back does all three inside one operation, under the file's path. An operation that
- * queues another one under its own key waits for ever.
+ * Runs the operations of one key in order, also after a failure. A read-modify-write of a file belongs in one
+ * operation, keyed by its path. An operation that awaits another under its own key deadlocks.
  */
 export function queuePerKey<Result>(key: string, operation: () => Promise<Result>): Promise<Result> {
   const before = lastOfKey.get(key) ?? Promise.resolve();

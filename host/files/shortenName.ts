@@ -1,10 +1,10 @@
 /** What file systems allow for a whole name. */
 const longestNameBytes = 255;
 
-/** The beginning of a name that leaves room for what is still to come. A Chinese character takes three bytes. */
+/** Shortens a name so that it fits the file system's byte limit together with `ending`. */
 export function shortenName(name: string, ending: string): string {
   const room = longestNameBytes - Buffer.byteLength(ending);
-  // By whole characters, some of which are pairs in a text.
+  // By code points, so that no surrogate pair is split.
   const characters = [...name];
   while (Buffer.byteLength(characters.join('')) > room) characters.pop();
   return characters.join('');

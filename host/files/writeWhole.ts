@@ -1,12 +1,12 @@
 import { rm, writeFile } from 'node:fs/promises';
 import { errorCode } from './errorCode';
 
-/** Writes a file that nobody looks for yet; one that can't be written whole doesn't stay. */
+/** Writes a new file, and removes it when the write fails. */
 export async function writeWhole(path: string, content: Uint8Array, flag = 'w'): Promise<void> {
   try {
     await writeFile(path, content, { flag });
   } catch (error) {
-    // Taken already: that file is somebody else's.
+    // An existing file isn't ours to remove.
     if (errorCode(error) !== 'EEXIST') await rm(path, { force: true }).catch(() => {});
     throw error;
   }

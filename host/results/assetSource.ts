@@ -24,7 +24,7 @@ export function localPreviewPath(address: string): string {
   return path;
 }
 
-/** Where the bytes of a result stand: in a file of this computer or on the web. Null for any other text. */
+/** A result's location: a local file or a web address. */
 export type AssetSource = { path: string } | { url: string };
 
 export function parseAssetSource(asset: string): AssetSource | null {
@@ -37,7 +37,7 @@ function localAssetPath(asset: string): string {
   return /^file:/i.test(asset) ? fileURLToPath(asset) : asset;
 }
 
-/** Also answers for a file on the web, which has no path here. */
+/** The local path of an asset; empty for a web address. */
 export function mediaContextLocalPath(asset: string): string {
   const source = parseAssetSource(asset);
   if (!source) throw new Error('图片地址格式不受支持');
@@ -50,7 +50,7 @@ export interface FetchedAsset {
   contentType: string;
 }
 
-/** A connection that went silent must not keep the user waiting for ever. */
+/** Limits the wait on a stalled connection. */
 const oneTryMs = 180_000;
 /** Another try would be refused the same way. */
 const finalCodes = ['address_not_public', 'asset_too_large', 'invalid_url'];

@@ -25,7 +25,7 @@ export async function cacheGeneratedAsset(
   return { path, previewUrl: localPreviewUrl(path) };
 }
 
-/** What can't be told is most likely a picture. */
+/** An unknown type is most likely a picture. */
 export function cachedExtension(asset: string, { contentType, bytes }: FetchedAsset): string {
   const extension = extensionFromAsset(asset, contentType, bytes);
   return extension === 'bin' ? 'png' : extension;

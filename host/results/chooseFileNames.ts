@@ -2,7 +2,7 @@ import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultCh
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { shortenName } from '../files/shortenName';
 
-/** What publishing may still put behind a name. */
+/** The longest suffix that publishing may append. */
 const longestEnding = '_9999.jpeg';
 
 /** One name for each result, without its ending. The names need not differ: publishing finds free ones. */

@@ -15,7 +15,7 @@ const mediaContextMaxBytes = 100 * 1024 * 1024;
 const downloadTimeMs = 30_000;
 const unnamed = '生成图片';
 
-/** Shows the menu of a result picture. What its entries do, and what fails, the user sees in the system's own boxes. */
+/** Shows the context menu of a result picture. Its actions and errors use native dialogs. */
 export async function showMediaContextMenu(
   host: HostContext,
   owner: DesktopWindow | null,
@@ -37,7 +37,7 @@ export async function showMediaContextMenu(
       owner,
     );
   } catch (error) {
-    // The page has nothing to do with it, so it doesn't wait until the box is closed.
+    // Not awaited: the page doesn't wait for the dialog to close.
     void showError(error);
   }
 }
@@ -61,7 +61,7 @@ async function saveMediaContextAsset(
   if (source) {
     const { extension } = await inspectLocalImageFile(source, mediaContextMaxBytes);
     const target = await askForTarget(host, owner, suggestedName, extension);
-    // The user may have taken his time: the file is looked at again.
+    // The dialog may have been open for long, so the file is checked again.
     if (!target || target === source) return;
     await inspectLocalImageFile(source, mediaContextMaxBytes);
     await replaceFile(target, (temporary) => copyContent(source, temporary));

@@ -9,13 +9,13 @@ import { isWholeResult } from './isWholeResult';
 import type { SaveStage } from './saveFailure';
 
 export interface OpenResult {
-  /** What its writing counts as, should it fail. */
+  /** The stage to report when writing fails. */
   stage: SaveStage;
   /** Answers the extension that the file should have. */
   writeInto(file: string): Promise<string>;
 }
 
-/** Finds what a page names as a result: data in the text itself, a file of this computer or one on the web. */
+/** Opens a result given as a data URL, a local file or a web address. */
 export async function openResult(
   { cloud }: Pick<HostContext, 'cloud'>,
   asset: string,

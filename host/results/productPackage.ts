@@ -7,7 +7,7 @@ import { replaceFile } from '../files/replaceFile';
 import { usableName } from '../files/usableName';
 import { resolveOutputFolder } from './resolveOutputFolder';
 
-/** Makes the folder of one product's package, or finds it again. */
+/** Creates the folder of a product's package, or reuses it. */
 export async function prepareProductPackage(
   host: Pick<HostContext, 'desktop'>,
   request: { parentDir?: string; folderName?: string },
@@ -18,7 +18,7 @@ export async function prepareProductPackage(
   return { ok: true, outputDir };
 }
 
-/** Writes texts into a package's folder, never beside it, and replaces those of an earlier run. */
+/** Writes text files, confined to the package's folder and replacing those of an earlier run. */
 export async function writeProductPackage(
   host: Pick<HostContext, 'desktop'>,
   request: {

@@ -15,7 +15,7 @@ import { removeAbandonedFolders } from './temporaryFolders';
 
 export function registerResultChannels(host: HostContext): void {
   const { handle, handleFrom, desktop } = host;
-  // What can't be removed now stays noted for the next start.
+  // What can't be removed now is tried again at the next start.
   removeAbandonedFolders(host).catch(() => {});
   // Not during the start, which it would slow down.
   setTimeout(() => limitReceipts(host).catch(() => {}), 60_000).unref();

@@ -8,7 +8,7 @@ import { limitFolder } from '../files/limitFolder';
 import { openPicture } from '../files/openPicture';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 
-/** Scaling takes threads that reading and writing files need too. */
+/** Scaling shares its thread pool with file operations. */
 const atATime = 2;
 
 /** Some hundred megabytes. */
@@ -28,7 +28,7 @@ export async function scaledPreview(
     const folder = join(defaultCacheRoot(host), 'scaled');
     const copy = join(folder, `${digest.toString('hex', 0, 16)}.webp`);
     const isMade = () => existsSync(copy);
-    // Two tiles that want the same copy wait in the same line, and the second finds it made.
+    // Requests for the same copy share a queue, so the second finds it already made.
     const line = `scaled previews ${digest.readUInt8() % atATime}`;
     if (!isMade()) {
       await queuePerKey(line, async () => isMade() || replaceFile(copy, await scale(path, width)));
@@ -40,7 +40,7 @@ export async function scaledPreview(
   }
 }
 
-/** The folder grows only here. It is looked through when no more copies were wanted for a while. */
+/** Trims the folder once no copy has been made for a while. */
 function clearSoon(folder: string): void {
   clearTimeout(clearing);
   clearing = setTimeout(() => limitFolder(folder, mostCopies).catch(() => {}), quietMs).unref();

@@ -4,7 +4,6 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { releaseReservedNames } from './publishFile';
 
-/** The host, for its own folder. */
 interface Owner {
   readonly userData: string;
 }
@@ -18,8 +17,8 @@ const prefix = '.orvx-save-';
 const notesFolder = (owner: Owner): string => join(owner.userData, 'unfinished-saves');
 
 /**
- * Makes a folder beside the files that will come out of it, so that they can appear there without being copied.
- * A note of it outlives the process, for whoever has to tidy up.
+ * Creates a temporary folder inside the target folder, so that files are published without copying. A note in the
+ * user-data folder lets the next start clean it up.
  */
 export async function makeTemporaryFolder(owner: Owner, parent: string): Promise<TemporaryFolder> {
   const random = randomBytes(8).toString('hex');
@@ -29,13 +28,13 @@ export async function makeTemporaryFolder(owner: Owner, parent: string): Promise
     await mkdir(notesFolder(owner), { recursive: true });
     await writeFile(note, path, { flush: true });
   } catch {
-    // The user's disk may have room where the host's own has none: the result counts more than the note.
+    // The user-data disk may be full while the target isn't; saving matters more than the note.
   }
   await mkdir(path);
   return { path, remove: () => removeNoted(path, note).catch(() => {}) };
 }
 
-/** Removes what processes left behind that were ended while they saved. Belongs to the start of the host. */
+/** Removes the temporary folders of processes that died while saving. Call it at start-up. */
 export async function removeAbandonedFolders(owner: Owner): Promise<void> {
   // Read before anything can be saved, so that no folder of this process is among them.
   const notes = existsSync(notesFolder(owner)) ? readdirSync(notesFolder(owner)) : [];
@@ -50,7 +49,7 @@ export async function removeAbandonedFolders(owner: Owner): Promise<void> {
   }
 }
 
-/** The note goes last: as long as it is there, somebody will try again. */
+/** The note is removed last, so that a failure is retried. */
 async function removeNoted(path: string, note: string): Promise<void> {
   await rm(path, { recursive: true, force: true, maxRetries: 3 });
   await rm(note, { force: true });

@@ -2,7 +2,7 @@ import { isAbsolute, join } from 'node:path';
 import type { LocalStep } from '../cloud/logLocalStep';
 import type { Environment } from './startFlags';
 
-/** A start that touches nothing of the user's other instances: no shared folder, port or link scheme. */
+/** A start that shares no folder, port or link scheme with other instances. */
 export interface IsolatedQaStartup {
   userData: string;
 }
@@ -33,8 +33,8 @@ interface Integrations {
 }
 
 /**
- * What only one instance on a computer can hold is taken by an ordinary start alone. Nobody needs it to work
- * with the client, so a failure is no more than a line in the log.
+ * Only an ordinary start takes the resources that exist once per computer. The client works without them, so a failure
+ * is only logged.
  */
 export async function runOptionalHostIntegrations(
   isolated: IsolatedQaStartup | null,

@@ -16,7 +16,7 @@ export function registerProgramChannels(host: HostContext, mainWindow: MainWindo
 
   host.handleFrom(channels.setWindowMode, (sender, mode) => mainWindow.setWindowMode(sender.window, mode));
   host.handle(channels.closeWindow, async () => {
-    // The answer would have no page to go to once the window is closed.
+    // Deferred, so that the reply reaches the page before its window closes.
     setImmediate(() => void mainWindow.current()?.close());
   });
   host.handle(channels.minimizeWindow, async () => mainWindow.current()?.minimize());
@@ -28,7 +28,7 @@ export function registerProgramChannels(host: HostContext, mainWindow: MainWindo
 
   host.handleFrom(channels.quitAppForUpdate, (sender) => {
     if (!host.isTrusted(sender)) throw new Error('UNTRUSTED_SENDER');
-    // The page has its answer first; the installer that it downloaded takes over from here.
+    // Deferred, so that the reply reaches the page first.
     setImmediate(() => desktop.process.quit());
   });
 }

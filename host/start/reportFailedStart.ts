@@ -1,6 +1,6 @@
 import { systemDialogs } from '../../desktop/system/dialogs/systemDialogs';
 
-/** Who started the client with a click sees no terminal, and would only wonder why no window comes. */
+/** Shows the error in a dialog: a client started from the desktop has no terminal. */
 export async function reportFailedStart(error: unknown): Promise<void> {
   console.error(error);
   const detail = error instanceof Error ? error.message : String(error);

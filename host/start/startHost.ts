@@ -32,8 +32,8 @@ export interface HostStart {
   developmentBridgePort: number | null;
 }
 
-/** From now on work that costs points may be under way: an error that nobody caught must not end it. */
-function outliveErrors(log: (step: LocalStep) => void): void {
+/** Paid requests may be running from here on, so uncaught errors are logged and don't end the process. */
+function logUncaughtErrors(log: (step: LocalStep) => void): void {
   for (const kind of ['uncaughtException', 'unhandledRejection'] as const) {
     process.on(kind, (error: unknown) => {
       console.error(error);
@@ -43,10 +43,10 @@ function outliveErrors(log: (step: LocalStep) => void): void {
   }
 }
 
-/** Everything that is done while the browser comes up, and then the window. */
+/** Registers the channels while the browser starts, then opens the main window. */
 export async function startHost(desktop: Desktop, start: HostStart): Promise<void> {
   const { flags, userData } = start;
-  // The end of the user's session is an ordinary end: nothing is cut off.
+  // Signals lead to the normal shutdown, so that nothing is cut off.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => desktop.process.quit());
 
   const trusted = new TrustedSender();
@@ -78,10 +78,10 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   const links = new DeepLinkDelivery(() => mainWindow.current());
   const openWindow = () => mainWindow.createWindow(() => links.flush());
   await openWindow();
-  outliveErrors(log);
+  logUncaughtErrors(log);
 
   const registerProtocol = () => {
-    // The review build leaves the links to the release beside it.
+    // The review build leaves the scheme to the installed release.
     if (!flags.isInstalledV6Dev) desktop.process.registerScheme(orvxProtocol);
   };
   if (start.developmentBridgePort !== null) await startHotCollectorBridge(host, start.developmentBridgePort);

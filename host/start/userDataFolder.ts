@@ -11,8 +11,8 @@ interface Start {
 }
 
 /**
- * Chooses and makes the folder for everything that the client keeps. A development build has its own, so that
- * it runs beside an installed release; when that folder can't be made, it goes on with the standard one.
+ * Chooses and creates the user-data folder. A development build has its own, so that it can run beside an installed
+ * release; if that can't be created, it uses the standard one.
  */
 export function prepareUserDataFolder(start: Start): string {
   const standard = join(start.applicationData, 'Orvanta');
@@ -31,7 +31,7 @@ function developmentFolderName(profile = ''): string {
   return /^[a-z0-9-]{1,48}$/.test(profile) ? `Orvanta-dev-${profile}` : 'Orvanta-dev';
 }
 
-/** On a disk that may be unplugged: making the folder in its absence would start with an empty one elsewhere. */
+/** The folder is on a removable disk. Creating it while the disk is absent would start with empty data. */
 function reviewBuildFolder(environment: Environment): string {
   const folder = environment.ORVX_V6_USER_DATA ?? '';
   if (!isAbsolute(folder) || !existsSync(folder)) {

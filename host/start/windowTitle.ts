@@ -3,7 +3,7 @@ interface Manifest {
   releaseVersion?: unknown;
 }
 
-/** The version as users know it ("2.2.037"); without one, the plain version of the package. */
+/** The release version ("2.2.037"), else the package version. */
 function displayAppVersion({ version, releaseVersion }: Manifest): string {
   return typeof releaseVersion === 'string' && releaseVersion ? releaseVersion : version;
 }

@@ -12,7 +12,7 @@ import { defaultOutputRoot } from '../results/defaultOutputRoot';
 import { downloadFailureText, downloadInto } from './downloadMedia';
 import { identifyLinkedVideo } from './identifyMedia';
 
-const maxBytes = 800 * 1024 * 1024;
+const localWatermarkMaxBytes = 800 * 1024 * 1024;
 const reportEveryMs = 200;
 
 type Report = (bytes: number, total: number) => void;
@@ -33,7 +33,12 @@ export async function handleLocalWatermarkRemove(
 
     const title = titleOf(url);
     const progress = throttled(report);
-    const media = { url: url.href, maxBytes, identify: identifyLinkedVideo, onProgress: progress.update };
+    const media = {
+      url: url.href,
+      maxBytes: localWatermarkMaxBytes,
+      identify: identifyLinkedVideo,
+      onProgress: progress.update,
+    };
     const filePath = await downloadInto(host, media, {
       folder: outputDir,
       name: title,

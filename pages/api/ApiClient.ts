@@ -17,7 +17,7 @@ import { videoScriptCalls } from './calls/videoScriptCalls';
 import { videoToolCalls } from './calls/videoToolCalls';
 import { type ConnectionOptions, connectService } from './transport/ServiceConnection';
 
-/** The pages' only gateway to the service: one method an endpoint, made for one login. */
+/** The pages' only gateway to the service: one method per endpoint, bound to one login. */
 export function createApiClient(options?: ConnectionOptions) {
   const service = connectService(options);
   return {

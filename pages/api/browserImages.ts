@@ -12,7 +12,7 @@ export async function loadBrowserImage(address: string): Promise<HTMLImageElemen
   }
 }
 
-/** Hands over the decoded picture; its temporary address ends with the step. */
+/** Runs `step` with the decoded picture, and revokes its object URL afterwards. */
 export async function withImageOf<Result>(
   bytes: Blob,
   step: (image: HTMLImageElement) => Result | Promise<Result>,
@@ -32,7 +32,7 @@ export const canvasToBlob = (canvas: HTMLCanvasElement, type: string, quality?: 
     canvas.toBlob(finish, type, quality);
   });
 
-/** Null when none can be had. */
+/** Null when the browser provides no 2D context. */
 export function drawingSurface(width: number, height: number): CanvasRenderingContext2D | null {
   const canvas = document.createElement('canvas');
   canvas.width = width;
@@ -49,7 +49,7 @@ export function whiteSurface(width: number, height: number): CanvasRenderingCont
   return surface;
 }
 
-/** The host fetches it, since results stand on other origins. */
+/** Downloads through the host, because results are on other origins. */
 export async function downloadResultImage(address: string): Promise<Blob> {
   if (globalThis.orvanta) {
     const result = await orvanta.downloadBinary({ url: address });
@@ -62,7 +62,7 @@ export async function downloadResultImage(address: string): Promise<Blob> {
   throw new UserRefusal('结果下载失败，请稍后重试');
 }
 
-/** Also reads pictures that were cut in the page and stand in their address. */
+/** Also reads data URLs, which the page's own slicing produces. */
 export async function resultImageBlob(address: string): Promise<Blob> {
   if (!/^data:/i.test(address)) return downloadResultImage(address);
   try {

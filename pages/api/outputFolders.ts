@@ -9,7 +9,7 @@ import { writeVerified } from '../base/writeVerified';
 const defaultOutputRootStorageKey = 'orvx.default.output.root.v1';
 const outputDirStorageKey = 'orvx.output.dirs.v1';
 const defaultOutputRootPromptedStorageKey = 'orvx.default.output.root.prompted.v1';
-/** Open folder fields show their folder anew on this event. */
+/** Tells open folder fields to refresh. */
 export const defaultOutputRootChangeEvent = 'orvx.default.output.root.change';
 
 export function rememberedDefaultOutputRoot(): string {
@@ -31,7 +31,7 @@ export function rememberDefaultOutputRoot(folder: string): void {
 export const markDefaultOutputRootPrompted = (): void =>
   void writeIfRoom(defaultOutputRootPromptedStorageKey, '1');
 
-/** Pages whose folder is called like them. */
+/** Pages whose folder is named after their key. */
 const FOLDER_PAGES = new Set([
   'product',
   'detail',
@@ -99,7 +99,7 @@ export function rememberOutputDir(page: string, businessMode: BusinessMode, fold
   writeIfRoom(outputDirStorageKey, JSON.stringify(folders));
 }
 
-/** Empty when nothing was chosen yet; the host knows a root of its own then. */
+/** Empty when nothing was chosen yet; the host then uses its default root. */
 export const initialOutputDir = (page: string, businessMode: BusinessMode): string =>
   rememberedOutputDir(page, businessMode) || defaultOutputDir(page, businessMode);
 

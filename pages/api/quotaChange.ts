@@ -10,7 +10,7 @@ function isCharged({ status, charged_points, chargedPoints }: Record<string, unk
   return !FAILURE_STATUS.test(String(status ?? '')) && Number.isFinite(points) && points > 0;
 }
 
-/** Whether a reply tells that points were spent. A failed or refunded task may name its points as well. */
+/** Whether a reply reports a charge. Failed and refunded tasks may list points too, and don't count. */
 export function isChargingReply(method: string, reply: unknown): boolean {
   const fields = record(reply);
   if (method.toUpperCase() !== 'POST' || !fields || FAILURE_STATUS.test(String(fields.status ?? '')))
@@ -18,7 +18,7 @@ export function isChargingReply(method: string, reply: unknown): boolean {
   return isCharged(fields) || isCharged(asPlainObject(fields.data));
 }
 
-/** The shell reads the balance again. */
+/** Makes the shell refresh the balance. */
 export const announceQuotaChange = (): void =>
   void surroundings.events.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
 

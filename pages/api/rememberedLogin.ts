@@ -6,7 +6,7 @@ import { writeIfRoom } from '../base/writeIfRoom';
 const deviceIdStorageKey = 'orvx.device.id.v1';
 const rememberedLoginStorageKey = 'orvx.remembered.login.v1';
 
-/** One for the run, also when storage refuses it. */
+/** Stable for this run, even when it can't be stored. */
 const newDeviceId = pageWide(() => `orvx-${randomUuid()}`);
 
 /** This computer's id, which the service counts devices by. */

@@ -5,7 +5,7 @@ import { contentFieldText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
 import { wait } from '../base/wait';
 
-/** The price of an older request, before it is submitted. */
+/** The quote for a legacy request. */
 export interface ServerQuote {
   allowed: boolean;
   estimated_points: number;
@@ -45,7 +45,7 @@ interface PermissionsSource {
   fetchFeaturePermissions(): Promise<unknown>;
 }
 
-/** What the account may use, asked once for each client; null while loading and after a failure. */
+/** The account's feature permissions, fetched once per client; null while loading and after a failure. */
 export function useFeaturePermissions(client: PermissionsSource, enabled = true): unknown {
   const [loaded, setLoaded] = useState<{ client: PermissionsSource; permissions: unknown } | null>(null);
   useEffect(() => {
@@ -72,7 +72,7 @@ interface QuoteSource {
   quoteGeneration(request: PlainRecord, signal?: AbortSignal): Promise<ServerQuote>;
 }
 
-/** Quick edits are priced once, when they pause. */
+/** Debounces quotes while the user edits. */
 const EDITING_PAUSE_MS = 600;
 
 /** Prices the requests one after the other; the first that is refused ends it. */

@@ -109,7 +109,7 @@ const FAILURE_WORDS =
 const isFailureMessageText = (text: string): boolean =>
   text !== '' && (isTaskFailed(text) || isTaskUnavailable(text) || FAILURE_WORDS.test(text.toLowerCase()));
 
-/** A known status word counts before anything else; an unknown one only when nothing speaks of a failure. */
+/** A known status wins; an unknown one is used only when no other field reports a failure. */
 export function taskStatusFromRecord(task: unknown, fallback = '生成中'): string {
   const status = recordText(task, TASK_STATUS_FIELDS);
   const isKnown = [isTaskUnavailable, isTaskDone, isTaskFailed, isRunningStatus].some((test) => test(status));
@@ -124,8 +124,8 @@ export const taskStatusFromResponse = (reply: unknown, fallback?: string): strin
   taskStatusFromRecord(standardDataRecord(reply), fallback);
 
 /**
- * The service's final word that it can't tell what became of a queued request. Every field must be there, and
- * say the same wherever it is: after this answer nobody asks again.
+ * Whether the reply is the service's final "outcome unknown" for a queued request. Polling stops after it, so every
+ * field must be present and agree at both levels.
  */
 export function isSubmissionUnknownReceipt(reply: unknown, taskId: string, clientRequestId: string): boolean {
   const top = record(reply);

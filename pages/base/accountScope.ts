@@ -2,8 +2,8 @@ import { asPlainObject } from '../../contracts/values/records';
 import { pageWide } from './surroundings';
 
 /**
- * Which account is signed in, and which sign-in it is. Every sign-in and sign-out makes a new record: whoever
- * resumes after a wait compares the record it started with, by identity, and stops when it is not current.
+ * Identifies the current account and sign-in. Each sign-in and sign-out creates a new record; after an await, code
+ * compares its record by identity and stops if it is no longer current.
  */
 export interface AccountScope {
   /** "actor-" and the account's id; empty while nobody is signed in. */

@@ -4,8 +4,8 @@ import { surroundings } from './surroundings';
 export const randomUuid = (): string => surroundings.randomUuid();
 
 /**
- * The identity of a request from the moment it is stored: by it, a request whose fate is unknown is found
- * again instead of being sent twice. It belongs to the account that is signed in, or to the given one.
+ * Creates the id by which a request with unknown outcome is looked up instead of resent. The id is bound to the given
+ * account, else to the current one.
  */
 export function makeClientRequestId(prefix: string, account?: unknown): string {
   const id = `${prefix}-${surroundings.now()}-${randomUuid().slice(0, 8)}`;

@@ -8,17 +8,17 @@ import { AuthShell } from './sign-in/AuthShell';
 import { updateForceFlag } from './update/appUpdate';
 import { useAppUpdate } from './update/useAppUpdate';
 
-/** Most of the client. The sign-in screen is there sooner without it. */
+/** Most of the client, loaded separately so that the sign-in screen appears sooner. */
 const loadSignedInShell = async () => (await import('./SignedInShell')).SignedInShell;
 const SignedInShell = lazy(async () => ({ default: await loadSignedInShell() }));
 const AppUpdateDialog = lazy(async () => ({
   default: (await import('./update/AppUpdateDialog')).AppUpdateDialog,
 }));
 
-/** What was changed before can be seen now. */
+/** Resolves once earlier changes have been painted. */
 const nextPaint = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
-/** Everything on screen: the sign-in screen or the workbench, and what runs beside them. */
+/** The root component: the sign-in screen or the workbench, and the background services. */
 export function ClientShell({ shell }: { shell: Shell }) {
   const { auth, signedIn } = useSelector(shell, ({ auth, signedIn }) => ({ auth, signedIn }));
   const signingIn = auth !== null;
@@ -40,8 +40,8 @@ export function ClientShell({ shell }: { shell: Shell }) {
 
   const enter = async (session: AccountSession) => {
     await loadSignedInShell();
-    // The window grows first: the workbench would be seen squeezed into the small one, and drawn twice. It grows
-    // empty, or the sign-in screen would lie in its corner until the workbench is drawn.
+    // Resize the empty window first. Otherwise the workbench would be laid out twice, once in the small window, or the
+    // sign-in screen would show in the corner of the large one.
     setEntering(true);
     try {
       await Promise.race([nextPaint(), wait(100)]);
@@ -53,7 +53,7 @@ export function ClientShell({ shell }: { shell: Shell }) {
   };
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps texts and pictures where they are
+    // biome-ignore lint/a11y/noStaticElementInteractions: only blocks copying and the context menu
     <div
       style={{ height: '100%' }}
       onCopy={blockCopyOutsideEditable}

@@ -77,10 +77,10 @@ const signInAgain = (phone: string, text: string): AuthScreen => ({
   notice: { text, tone: 'success' },
 });
 
-/** What is made anew with every sign-in and sign-out. */
+/** The state that every sign-in and sign-out resets. */
 const freshWorkbench = { navigation: firstNavigation, smartScripts: {}, videoToolsRequests: {} };
 
-/** The root of the client: who is signed in, which page is shown, and what pages hand to each other. */
+/** The root store: the login, the navigation and hand-overs between pages. */
 export class Shell {
   private readonly store = createStore<ShellState>(() => ({
     auth: loginScreen,
@@ -98,7 +98,7 @@ export class Shell {
     this.change({ auth: null });
   };
 
-  /** The login stays valid with the service, and what the user asked to remember stays remembered. */
+  /** Doesn't call the service's logout, and keeps the remembered login. */
   signOut = (notice = ''): void => {
     this.enterSession(null);
     this.change({ auth: { ...loginScreen, notice: { text: notice, tone: 'error' } } });
@@ -108,7 +108,7 @@ export class Shell {
     this.change({ auth: { view, phone, notice: noMessage } });
   };
 
-  /** Answers of the account's web pages and links from outside, until the returned function is called. */
+  /** Handles deep links until the returned function is called. */
   listen = (): (() => void) => {
     const ends = [
       orvanta.onRegisterSuccess(({ phone }) => this.change({ auth: signInAgain(phone, '注册成功，请登录') })),
@@ -198,7 +198,7 @@ export class Shell {
     this.store.setState(changes);
   }
 
-  /** Ends the login that was, so that nothing of it reaches the next, and begins the new one. */
+  /** Ends the previous login, so that none of its state reaches the next, and starts the new one. */
   private enterSession(session: AccountSession | null): void {
     this.state.signedIn?.account.stop();
     if (this.state.signedIn) setTemplateLibraryUnlocked(false);

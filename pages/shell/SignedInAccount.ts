@@ -17,7 +17,7 @@ import {
 
 const POLL_SECONDS = 60;
 const DEFAULT_CHECK_SECONDS = 300;
-/** Timers can't count a month; a longer wish must not become no wait at all. */
+/** Caps the interval: a delay above about 24 days overflows the timer, which then fires at once. */
 const LONGEST_CHECK_SECONDS = 86_400;
 const UNREADABLE_NOTICES = '暂时无法读取通知，请稍后重试';
 
@@ -29,7 +29,7 @@ export interface AccountState {
   readonly unreadCount: number;
   readonly notificationLoading: boolean;
   readonly notificationError: string;
-  /** An administrator answered a ticket, and the user has not been there since. */
+  /** An administrator replied to a ticket, and the user hasn't opened the ticket centre since. */
   readonly ticketReplyNotice: boolean;
 }
 
@@ -53,8 +53,8 @@ const checkSeconds = ({ next_check_after_seconds }: AccountSession): number =>
   );
 
 /**
- * One login for as long as it lasts: keeps its balance, its notices and its right to work up to date. Each
- * sign-in makes a new one, so nothing of an account can reach the next.
+ * The state of one login: refreshes its balance and notifications, and checks that it is still valid. Each sign-in
+ * creates a new instance.
  */
 export class SignedInAccount {
   readonly scope: AccountScope;
@@ -103,7 +103,7 @@ export class SignedInAccount {
   subscribe = (listener: () => void) => this.store.subscribe(listener);
   getState = (): AccountState => this.store.getState();
 
-  /** The ticket centre reads its notices itself; every other page shows that there are some. */
+  /** Opening the ticket centre marks ticket notices read; on other pages they are polled and shown. */
   showPage = (page: PageKey): void => {
     if (page === 'tickets') this.readTickets();
     if (page === this.activePage) return;
@@ -112,7 +112,7 @@ export class SignedInAccount {
     void this.pollTickets();
   };
 
-  /** One request at a time; any number of wishes during it cause exactly one more. */
+  /** Single-flight: any number of calls during a request cause exactly one more. */
   refreshQuota = async (): Promise<void> => {
     if (!this.current) return;
     this.quotaWanted = true;
@@ -124,7 +124,7 @@ export class SignedInAccount {
         this.merge(await this.client.fetchQuota());
       }
     } catch (error) {
-      this.leaveWhenExpired(error);
+      this.signOutIfExpired(error);
       this.change({ quotaRefreshFailed: true });
     } finally {
       this.change({ quotaRefreshing: false });
@@ -140,7 +140,7 @@ export class SignedInAccount {
       const unreadCount = readNotificationUnreadCount(reply, notifications);
       this.change({ notifications, unreadCount, notificationError: '' });
     } catch (error) {
-      this.leaveWhenExpired(error);
+      this.signOutIfExpired(error);
       this.change({
         notifications: [],
         unreadCount: 0,
@@ -177,7 +177,7 @@ export class SignedInAccount {
     return this.store.getState();
   }
 
-  /** Whatever arrives after the login ended changes nothing. */
+  /** Ignores results that arrive after the login has ended. */
   private change(changes: Partial<AccountState>): void {
     if (!this.current) return;
     this.store.setState(changes);
@@ -196,7 +196,7 @@ export class SignedInAccount {
     if (this.current) this.timers.set(name, setInterval(step, seconds * 1000));
   }
 
-  private leaveWhenExpired(error: unknown): void {
+  private signOutIfExpired(error: unknown): void {
     if (this.current && isLoginExpiredError(error)) this.onExpired(loginExpiredNotice(error));
   }
 
@@ -223,7 +223,7 @@ export class SignedInAccount {
       if (page !== 'tickets') this.change({ ticketReplyNotice: unread > 0 });
       else if (unread > 0) this.readTickets();
     } catch (error) {
-      this.leaveWhenExpired(error);
+      this.signOutIfExpired(error);
       if (here()) this.change({ ticketReplyNotice: false });
     }
   };

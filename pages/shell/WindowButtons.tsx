@@ -1,7 +1,7 @@
 import { Minus, Square, X } from 'lucide-react';
 import styles from './WindowButtons.module.css';
 
-/** Whether the page must draw them: where the system does, they would be doubles. */
+/** False where the system draws the window buttons. */
 export const drawsWindowButtons = () => !orvanta.macNativeControls && !orvanta.systemFrame;
 
 const buttons = [

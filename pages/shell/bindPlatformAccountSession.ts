@@ -2,8 +2,8 @@ import type { AccountSession } from '../api/AccountSession';
 import { type AccountScope, isCurrentAccountScope } from '../base/accountScope';
 
 /**
- * Ties the login to this window, so that the host can act for the account. Answers whether the host took it
- * and the login still stands; a refusal is nothing the user could mend.
+ * Binds the login to this window, so that the host can act for the account. Resolves to whether the host accepted it
+ * and the login is still current. Failures aren't shown: the user can't fix them.
  */
 export async function bindPlatformAccountSession(
   session: AccountSession | null,

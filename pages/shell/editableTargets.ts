@@ -12,6 +12,6 @@ const blockOutsideEditable = (event: SyntheticEvent | Event): void => {
   if (!isEditableTarget(event.target)) event.preventDefault();
 };
 
-/** Only what the user can write can be copied by hand; pages offer buttons for everything else. */
+/** Copying works only in editable fields; pages offer copy buttons for everything else. */
 export const blockCopyOutsideEditable = blockOutsideEditable;
 export const blockContextMenuOutsideEditable = blockOutsideEditable;

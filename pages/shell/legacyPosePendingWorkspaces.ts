@@ -7,7 +7,7 @@ import {
 } from '../base/accountScope';
 import { type KeptWorkspace, workspace } from './navigation';
 
-/** What can't be read may hold paid work, so it counts as some. */
+/** An unreadable value may hold paid requests, so it counts as pending. */
 function holdsPendingRecords(key: string): boolean {
   try {
     const text = localStorage.getItem(key);
@@ -19,10 +19,7 @@ function holdsPendingRecords(key: string): boolean {
   }
 }
 
-/**
- * Pose pages with requests that were never brought to an end. They are mounted without being opened, since
- * only the page itself resumes them.
- */
+/** Pose pages with unfinished requests. They are mounted hidden, because only the page resumes them. */
 export function legacyPosePendingWorkspaces(session: AccountSession, scope: AccountScope): KeptWorkspace[] {
   if (!isCurrentAccountScope(scope) || accountScopeOf(session) !== scope.accountScope) return [];
   return (['domestic', 'crossBorder'] as const)

@@ -40,13 +40,13 @@ const imageOrder: readonly PageKey[] = [
 
 const guideEntry: FeatureCatalogueEntry = { key: 'guide', label: '帮助与账号' };
 
-/** The place of an item in a wished order; what the order doesn't name comes after it. */
+/** An item's position in `order`; unlisted items come last. */
 const rank = <Item>(order: readonly Item[], item: Item) => {
   const position = order.indexOf(item);
   return position < 0 ? order.length : position;
 };
 
-/** The catalogues follow the product's history; the navigation groups their entries by the seller's work. */
+/** Regroups catalogue sections into the navigation's groups, which follow the seller's workflow. */
 export function regroupNavSections(sections: readonly FeatureCatalogueSection[]): FeatureCatalogueSection[] {
   const groups = new Map<string, FeatureCatalogueEntry[]>();
   const groupNamed = (title: string) => {
@@ -82,7 +82,7 @@ export function sideNavGroups(businessMode: BusinessMode): FeatureCatalogueSecti
   return regroupNavSections(extra.length > 0 ? [...base, { title: '商品素材包', items: extra }] : base);
 }
 
-/** What the top bar says about the place: the group, then the page. */
+/** The breadcrumb: the group, then the page. */
 export function breadcrumbOf(
   groups: readonly FeatureCatalogueSection[],
   page: PageKey,

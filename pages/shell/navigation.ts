@@ -23,7 +23,7 @@ export interface Place {
 export interface Navigation extends Place {
   /** In the order of first showing; the list only grows. */
   readonly kept: readonly KeptWorkspace[];
-  /** The overview lies over the work area; the page under it stays the active one. */
+  /** The overview covers the work area; the page under it stays active. */
   readonly overviewOpen: boolean;
   /** Where the guide was opened from. */
   readonly guideReturn: Place | null;
@@ -71,7 +71,7 @@ const lists = (catalogue: readonly FeatureCatalogueSection[], page: PageKey) =>
   catalogue.some(({ items }) => items.some(({ key }) => key === page));
 
 /** Without a given market a page opens in the current one, unless only the other has it. */
-function marketFor(page: PageKey, current: BusinessMode): BusinessMode {
+function businessModeFor(page: PageKey, current: BusinessMode): BusinessMode {
   if (current === 'crossBorder' && lists(crossNav, page)) return 'crossBorder';
   return lists(domesticNav, page) && !lists(crossNav, page) ? 'domestic' : current;
 }
@@ -91,7 +91,7 @@ export function navigate(state: Navigation, target: string, businessMode?: Busin
           },
         }
       : state;
-  return show(from, { page, businessMode: businessMode ?? marketFor(page, state.businessMode) });
+  return show(from, { page, businessMode: businessMode ?? businessModeFor(page, state.businessMode) });
 }
 
 const defaultPageForSection = (businessMode: BusinessMode): PageKey =>

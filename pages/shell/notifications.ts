@@ -17,7 +17,7 @@ export interface ClientNotification {
   priority: string;
 }
 
-/** Stands for an answered ticket while the service's own list names none. */
+/** Represents a ticket reply when the service's list has no unread ticket notification. */
 export const ticketReplyNotification: ClientNotification = {
   id: 'ticket-reply',
   kind: 'ticket',
@@ -56,7 +56,7 @@ function isRead(entry: PlainRecord): boolean {
   return typeof flag === 'string' ? /^(?:1|true|yes|read|已读)$/i.test(flag.trim()) : flag === true;
 }
 
-/** Reads the notices in whatever form and under whatever names the service sends them. */
+/** Normalises the notification list, accepting all known shapes and field names. */
 export function normalizeNotifications(reply: unknown): ClientNotification[] {
   return entriesOf(reply).map((entry, position) => {
     const kind = kindOf(recordText(entry, ['type', 'kind', 'scope', 'category']));

@@ -3,7 +3,7 @@ import type { Dialogs, SaveDialogOptions } from '../../Desktop';
 import { runProgram } from '../runProgram';
 import { withOwnerBlocked } from './withOwnerBlocked';
 
-/** Scripts in the system's own JavaScript. The request comes as data: nothing in it can become a command. */
+/** JavaScript for Automation scripts. The request is passed as JSON data, so it can't inject commands. */
 const beginning = `
 const app = Application.currentApplication();
 app.includeStandardAdditions = true;
@@ -56,7 +56,7 @@ async function choose(
   return (await run(owner, fileDialog, { kind, title, folder, name, types })) ?? [];
 }
 
-/** Dialogs of macOS, shown by its own script program. */
+/** macOS dialogs, shown through `osascript`. */
 export const macDialogs: Dialogs = {
   open: ({ kind, ...options }) => choose(kind, options),
   save: async (options) => (await choose('save', options))[0] ?? null,

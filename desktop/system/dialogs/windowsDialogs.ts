@@ -32,7 +32,7 @@ if ($dialog.ShowDialog($top) -eq 'OK') {
 }
 `;
 
-/** A form of its own, since the system's message box takes no labels for its buttons. */
+/** A custom form, because the system message box doesn't take button labels. */
 const messageDialog = `${beginning}
 $form = New-Object Windows.Forms.Form -Property @{
   Text = $request.title; TopMost = $true; StartPosition = 'CenterScreen'; AutoSize = $true
@@ -78,7 +78,7 @@ function choose(kind: string, { title, defaultPath = '', filters = [], owner }: 
   return run(owner, fileDialog, { kind, title, path: defaultPath, ...place, filter: patterns.join('|') });
 }
 
-/** Dialogs of Windows, shown by its own script program. */
+/** Windows dialogs, shown through PowerShell. */
 export const windowsDialogs: Dialogs = {
   open: ({ kind, ...options }) => choose(kind, options),
   save: async (options) => (await choose('save', options))[0] ?? null,

@@ -5,7 +5,7 @@ import { fileNameLocale } from '../fileNameLocale';
 import { type ProgramEnd, runProgram } from '../runProgram';
 import { withOwnerBlocked } from './withOwnerBlocked';
 
-/** Nothing but this stands between two paths, since each begins with a slash and none ends with one. */
+/** Unambiguous, because each path begins with a slash and none ends with one. */
 const separator = '//';
 
 function ask(owner: SaveDialogOptions['owner'], options: string[]): Promise<ProgramEnd> {
@@ -29,12 +29,12 @@ function fileOptions({ title, defaultPath, filters = [] }: SaveDialogOptions): s
   ];
 }
 
-/** The last line break is the dialog's own; the path may hold others. */
+/** zenity appends one line break; the path itself may contain others. */
 const chosenText = ({ code, output }: ProgramEnd) => (code === 0 ? output.replace(/\n$/, '') : '');
 
 async function open({ kind, ...options }: OpenDialogOptions): Promise<string[]> {
   const { defaultPath = '' } = options;
-  // A folder opens itself only with a slash at its end; without one it is marked in the folder above.
+  // Without a trailing slash zenity selects the folder in its parent instead of opening it.
   const start = kind === 'folder' && defaultPath ? `${defaultPath.replace(/\/$/, '')}/` : defaultPath;
   const answer = chosenText(
     await ask(options.owner, [
@@ -55,7 +55,7 @@ async function save(options: SaveDialogOptions): Promise<string | null> {
   if (!path) return null;
   if (!extension || extname(path)) return path;
   const completed = `${path}.${extension}`;
-  // Nobody was asked about this file yet: the same dialog asks, with the whole name in it.
+  // The user hasn't confirmed overwriting this name: show the dialog again with the full name.
   return existsSync(completed) ? save({ ...options, defaultPath: completed }) : completed;
 }
 

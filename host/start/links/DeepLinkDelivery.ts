@@ -5,7 +5,9 @@ import { navigatePageFromUrl, passwordSuccessFromUrl, registerSuccessFromUrl } f
 
 const { onRegisterSuccess, onPasswordSuccess, onNavigatePage } = bridgeEvents;
 
-/** Brings links to the main window's page. Without a window the newest link of each kind waits for the next. */
+/**
+ * Delivers links to the main window's page. Without a window, the latest link of each kind is held until there is one.
+ */
 export class DeepLinkDelivery {
   readonly #mainWindow: () => DesktopWindow | null;
   readonly #held = new Map<string, unknown>();
@@ -14,7 +16,7 @@ export class DeepLinkDelivery {
     this.#mainWindow = mainWindow;
   }
 
-  /** False when the link is none of ours. */
+  /** False when the link isn't recognised. */
   handleProtocolUrl(link: string): boolean {
     const registered = registerSuccessFromUrl(link);
     if (registered) {

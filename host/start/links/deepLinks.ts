@@ -22,7 +22,7 @@ export function passwordSuccessFromUrl(link: string): { scene: string; phone: st
   return scene ? { scene, phone: query(url, 'phone') } : null;
 }
 
-/** `orvx://navigate?page=…`, whatever path stands between. */
+/** `orvx://navigate?page=…`, with any path. */
 export function navigatePageFromUrl(link: string): { page: string } | null {
   const page = query(parse(link, 'navigate'), 'page');
   return page ? { page } : null;

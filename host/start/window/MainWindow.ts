@@ -21,7 +21,7 @@ interface Surroundings {
   log: (step: LocalStep) => void;
 }
 
-/** The one window of the client. It can be closed and, on macOS, made again while the host runs on. */
+/** The main window. It can be closed and, on macOS, created again while the host keeps running. */
 export class MainWindow {
   readonly #at: Surroundings;
   #window: DesktopWindow | null = null;
@@ -35,7 +35,7 @@ export class MainWindow {
     return this.#window?.closed ? null : this.#window;
   }
 
-  /** Finishes when the first attempt to load the page has ended; `loaded` hears of every later load. */
+  /** Resolves when the first attempt to load the page has ended; `loaded` is called for every later load. */
   async createWindow(loaded: () => void): Promise<void> {
     const { windows, displays, trusted, mac, startDocument, fromPageServer, log } = this.#at;
     const layout = await this.#firstLayout();

@@ -47,7 +47,7 @@ export class WindowSizing {
     await window.setBounds(bounds);
   }
 
-  /** Keeps the window within reach when displays change or go. */
+  /** Keeps the window on screen when displays change or are removed. */
   installMacWindowReconcile(): void {
     const stop = this.#displays.onChanged(() => {
       if (this.#reconcileScheduled || this.#window.closed) return;

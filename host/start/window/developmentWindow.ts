@@ -4,7 +4,7 @@ import type { LocalStep } from '../../cloud/logLocalStep';
 
 const lastAttempt = 20;
 
-/** Loads the page server's page. A server that isn't up yet is asked again, while the caller goes on. */
+/** Loads the page from the development server, retrying in the background while the server starts. */
 export async function loadDevServerWindow(
   window: DesktopWindow,
   address: string,
@@ -28,7 +28,7 @@ export async function loadDevServerWindow(
   }
 }
 
-/** Brings back a page that crashed, hangs or lost its page server, so that a developer never has to. */
+/** In development, reloads a page that crashed, hangs or lost its server. */
 export function installDevWindowRecovery(
   window: DesktopWindow,
   devServerUrl: string,

@@ -23,7 +23,7 @@ interface NewSubaccount {
   total_point_limit: number | null;
 }
 
-/** Sign-in, the account itself, its history and its sub-accounts. */
+/** Sign-in, profile, history and sub-accounts. */
 export const accountCalls = (service: ServiceConnection) => {
   const fetchAccountHistory = (limit = 50, offset = 0) =>
     service.get(`/account/history?${new URLSearchParams({ limit: `${limit}`, offset: `${offset}` })}`);

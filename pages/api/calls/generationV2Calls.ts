@@ -33,7 +33,7 @@ const LOOKUP_TIMEOUT_MS = 15_000;
 
 const envelopeKept = { unwrap: false } as const;
 
-/** Capabilities, quotes and tasks of the newer contract. Quote and submit take as long as they need. */
+/** Capabilities, quotes and tasks of generation-v2. Quote and submit have no timeout. */
 export const generationV2Calls = (service: ServiceConnection) => ({
   async getGenerationV2Capabilities({ model = '' } = {}): Promise<GenerationV2Capabilities> {
     const isVideo = model === 'video_minimax_h3';
@@ -72,7 +72,7 @@ export const generationV2Calls = (service: ServiceConnection) => ({
     return checkedReply(reply, () => assertGenerationV2Task(reply, taskId, model));
   },
 
-  /** What became of a submission, by the id it was sent with. The caller checks the answer. */
+  /** Looks up a submission by its client request id. The caller checks the reply. */
   async lookupGenerationV2Request(clientRequestId: string): Promise<unknown> {
     if (!clientRequestId || clientRequestId !== clientRequestId.trim())
       throw new UserRefusal('原请求标识无效');

@@ -21,17 +21,17 @@ import { findOriginalGenerationInHistory, lookupOriginalGenerationRequest } from
 import { flatReply, normalizeTaskReceipt } from './normalizeTaskReceipt';
 
 /**
- * Called once with a copy of the body, just before the request leaves: from then on it may have been accepted.
- * When it throws, nothing is sent.
+ * Called once with a copy of the body, just before it is sent; from then on it may have been accepted. If it throws,
+ * nothing is sent.
  */
 export type BeforeSend = (body: PlainRecord) => void;
 
 const QUOTE_TIMEOUT_MS = 12_000;
 const QUOTE_REFUSAL_STATUSES = [400, 402, 403, 422, 503];
 
-/** Quotes, submissions and tasks of the older image and video routes. */
+/** Quotes, submissions and tasks of the legacy image and video routes. */
 export const legacyCalls = (service: ServiceConnection) => ({
-  /** A refusal is an answer too: `allowed` is false, and `reason` says why. */
+  /** A refusal is returned, not thrown: `allowed` is false and `reason` says why. */
   async quoteGeneration(request: PlainRecord, signal?: AbortSignal): Promise<ServerQuote> {
     const body = {
       ...stripForbiddenFields(request),

@@ -4,7 +4,7 @@ import { isSafeTaskId } from '../../../contracts/values/ids';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
-/** What became of a submission whose answer was lost, found by the id it was sent with. */
+/** The outcome of a submission whose reply was lost, looked up by its client request id. */
 export type OriginalRequestLookup =
   | {
       kind: 'accepted';

@@ -11,10 +11,10 @@ const OTHER_END_WORDS = [
   ...['3', '4', '-1', 'failed', 'cancelled', 'canceled', 'expired', 'timeout', 'timed_out'],
   ...['timeout_refunded', 'submission_unknown', 'unknown'],
 ];
-/** Words of a task that the service lost sight of: it is neither running nor over. */
+/** Statuses of a task whose state the service doesn't know: neither running nor finished. */
 const UNKNOWN_WORDS = ['unknown', 'submission_unknown'];
 
-/** What the outer reply says of the task itself counts over what stands in its `data`. */
+/** Fields in which the outer reply overrides its `data`. */
 const OUTER_FIELDS = [
   'task_id',
   'taskId',
@@ -54,8 +54,8 @@ const statusWord = (source: PlainRecord, fields: readonly string[]): string =>
   recordText(source, fields).toLowerCase();
 
 /**
- * Brings the reply about an older task into one flat record. A reply that contradicts itself is refused with
- * status 200: it was answered, so its task may well exist, and callers go on asking for it.
+ * Flattens a legacy task reply. A self-contradicting reply throws with status 200: the task may exist, so callers keep
+ * polling.
  */
 export function normalizeTaskReceipt(reply: unknown, mode: 'submit' | 'query' = 'submit'): unknown {
   const unwrapped = unwrapEnvelope(reply);
@@ -110,7 +110,7 @@ function flatReceipt(
   return isQuery && isOpen && !isRunningStatus(status) && saysMore ? null : receipt;
 }
 
-/** The outer `status` may be the envelope's own; it is the task's when `terminal` stands beside it. */
+/** The outer `status` may be the envelope's; it counts as the task's only together with `terminal`. */
 function countedOuterStatus(outer: PlainRecord): string {
   const status = statusWord(outer, ['status']);
   const isTaskWord =
@@ -127,7 +127,7 @@ const LOST_REQUEST_FIELDS = [
   'retry_after_seconds',
 ];
 
-/** A queued request that was lost: what both levels say about it and its charge must be the same. */
+/** For a queued request with unknown outcome, both levels must agree on its state and charge. */
 function agreesOnLostRequest(outer: PlainRecord, inner: PlainRecord): boolean {
   const isQueued = recordText({ id: outer.task_id ?? inner.task_id }, ['id']).startsWith('imageq_');
   const isLost = [outer, inner].some(

@@ -23,7 +23,7 @@ const RETRY_NOTE = '\n\n[首次提交诊断内容超长，已用精简内容自�
 
 const MISSING_NOTICE_ROUTE = new RegExp(`${MISSING_ROUTE.source}|HTTP 404`, 'i');
 
-/** Points to buy, tickets and notices. */
+/** Recharge packages, tickets and notifications. */
 export const supportCalls = (service: ServiceConnection) => ({
   fetchRechargePackages: () => service.get('/client/recharge/packages?include_video=true', { unwrap: false }),
   submitRechargeRequest: (request: { package_id: string }) =>
@@ -36,7 +36,7 @@ export const supportCalls = (service: ServiceConnection) => ({
   replyTicket: (id: string | number, reply: { content: string; attachments: string[] }) =>
     service.post(`/client/tickets/${encodeURIComponent(String(id))}/messages`, reply),
 
-  /** Refused for its length, a ticket is sent once more in a shorter form. */
+  /** A ticket that is refused as too long is retried once, shortened. */
   async createTicket(request: Ticket) {
     const { balance, charged_points, commission, charged, ...ticket } = request as Ticket &
       Record<string, unknown>;

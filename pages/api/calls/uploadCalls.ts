@@ -24,7 +24,7 @@ export interface UploadCompletion {
 const STORAGE_TIMEOUT_MS = 180_000;
 const VIDEO_TOOLS_TIMEOUT_MS = 900_000;
 
-/** The two ways of a file to the service: straight to its storage, or through the service itself. */
+/** The two upload channels: directly to object storage, or through the service. */
 export const uploadCalls = (service: ServiceConnection) => ({
   fetchUploadConfig: () => service.get('/client/upload/config'),
   prepareUpload: (preparation: UploadPreparation) => service.post('/client/upload/prepare', preparation),
@@ -57,10 +57,7 @@ function storageHeaders(
   };
 }
 
-/**
- * Puts the bytes to a signed address. Putting the same bytes there twice changes nothing, so that the page
- * tries by itself when the host got no answer.
- */
+/** PUTs the file to a signed address. The PUT is idempotent, so the page retries it when the host got no response. */
 async function uploadToOss(
   url: string,
   file: File,
@@ -106,7 +103,7 @@ async function putByPage(url: string, request: PutRequest, timeoutMs?: number): 
   }
 }
 
-/** The source of a video tool: large, so that the page sends it without the host in between. */
+/** Uploads the source video of a tool. It is large, so the page streams it instead of passing it over the bridge. */
 async function uploadVideoToolsFile(
   url: string,
   file: File,

@@ -7,7 +7,7 @@ interface CallOptions extends RequestOptions {
   signal?: AbortSignal;
 }
 
-/** What every family of calls is built on: one service, one login. */
+/** The base of every family of calls: one service address and one login. */
 export interface ServiceConnection {
   readonly accessToken: string;
   apiUrl(path: string): string;

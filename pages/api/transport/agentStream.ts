@@ -25,7 +25,7 @@ const STATUS_MESSAGES: Record<number, string> = {
 };
 
 function refusal(status: number, code?: string): ApiRequestError {
-  // Reading the balance is what leads the user back to the sign-in.
+  // The balance refresh detects the expired login and signs the user out.
   if (status === 401) announceQuotaChange();
   const isDiskFailure = code === 'records-not-saved';
   const message = isDiskFailure ? '磁盘无法写入，消息未发送，请检查后重试' : STATUS_MESSAGES[status];

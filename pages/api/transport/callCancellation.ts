@@ -3,12 +3,12 @@ import { surroundings } from '../../base/surroundings';
 
 export interface CallCancellation {
   readonly signal: AbortSignal;
-  /** Finishes with the work, or fails as soon as the call is cancelled; a later result is dropped. */
+  /** Settles with `work`, or rejects as soon as the call is cancelled; a later result is dropped. */
   race<Result>(work: Promise<Result>): Promise<Result>;
   end(): void;
 }
 
-/** One end for a call: its caller gives up, or its time is over. Whichever comes first names the failure. */
+/** Combines the caller's signal and the timeout. Whichever fires first determines the error. */
 export function beginCancellation(caller: AbortSignal | null | undefined, timeoutMs = 0): CallCancellation {
   const controller = new AbortController();
   const { signal } = controller;
@@ -18,7 +18,7 @@ export function beginCancellation(caller: AbortSignal | null | undefined, timeou
   const cancelled = new Promise<never>((_, reject) => {
     signal.addEventListener('abort', () => reject(signal.reason), { once: true });
   });
-  // A call that is cancelled between two waits has nobody listening at that moment.
+  // Avoids an unhandled rejection when the call is cancelled while nothing awaits it.
   cancelled.catch(() => {});
   caller?.addEventListener('abort', abort, { once: true });
   if (caller?.aborted) abort();

@@ -2,8 +2,8 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { errorText } from '../../../contracts/errors/customerMessage';
 
 /**
- * Checks the answer to a call that may already have cost something. An answer that fails is an error of
- * status 200: whoever guards the request then keeps it and asks again, instead of calling it failed.
+ * Checks the reply to a call that may have been charged. A failed check throws with status 200, so that the request is
+ * kept and queried again instead of being marked failed.
  */
 export function checkedReply<Result>(reply: unknown, check: () => Result): Result {
   try {

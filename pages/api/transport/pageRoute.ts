@@ -2,8 +2,8 @@
 export const API_BASE_URL = (globalThis.orvanta?.apiBaseUrl ?? '').replace(/\/+$/, '');
 
 /**
- * The address at which the page itself reaches the service: a road on its own origin, from where the host
- * passes the call on. Without a host, and for other addresses, the address stays as it is.
+ * Maps a service address to the host's proxy on the page's own origin. Other addresses, and all without a host, are
+ * unchanged.
  */
 export function pageRoute(address: string): string {
   const isOwnService = globalThis.orvanta && API_BASE_URL && address.startsWith(`${API_BASE_URL}/`);

@@ -35,7 +35,7 @@ export async function postMultipartFile(
     if (!isLoginExpiredError(failure)) {
       throw new ApiRequestError(status, reply, `服务端中转上传失败（HTTP ${status}）：${failure.message}`);
     }
-    // As for JSON calls: reading the balance finds the ended login and leads to the sign-in screen.
+    // As for JSON calls, the balance refresh detects the expired login and signs the user out.
     if (accessToken) announceQuotaChange();
     throw failure;
   }

@@ -20,13 +20,13 @@ interface JsonRequest {
 export interface RequestOptions {
   /** False gives the reply as it came, its envelope included. */
   unwrap?: boolean;
-  /** Words the failure of an answered call. */
+  /** Builds the message for a non-2xx reply. */
   errorMessage?: (status: number, reply: unknown) => string;
   /** For the whole call, in milliseconds; 0 means no limit. */
   timeoutMs?: number;
 }
 
-/** `/client/generation-v2/` is another family, whose calls take as long as they need. */
+/** `/client/generation-v2/` doesn't match: its calls have no timeout. */
 export function isGenerationPath(url: string): boolean {
   return (URL.canParse(url) ? new URL(url).pathname : url).includes('/client/generation/');
 }
@@ -41,7 +41,7 @@ interface Call extends Omit<JsonRequest, 'signal'> {
   method: string;
   headers: Record<string, string>;
   timeoutMs: number | undefined;
-  /** It changes nothing at the service, so that it may be asked twice. */
+  /** A read-only method, which is safe to send twice. */
   isReading: boolean;
 }
 
@@ -51,8 +51,8 @@ interface Answer {
 }
 
 /**
- * One JSON call to the service. Anything but a reading call is sent at most once: whether it arrived may stay
- * unknown, and only the caller can find out without asking for the same thing twice.
+ * One JSON call to the service. Methods other than GET, HEAD and OPTIONS are sent at most once; after an unknown
+ * outcome the caller must look the request up.
  */
 export async function requestJson(
   url: string,
@@ -76,7 +76,7 @@ export async function requestJson(
   } catch (error) {
     if (cancellation.signal.aborted) throw cancellation.signal.reason;
     const failure = asTransportError(error);
-    // Whoever reads the balance finds out whether the login has ended, and leads the user to sign in again.
+    // The balance refresh detects the expired login and signs the user out.
     if (accessToken && isLoginExpiredError(failure)) announceQuotaChange();
     throw failure;
   } finally {
@@ -93,7 +93,7 @@ async function send(call: Call, cancellation: CallCancellation): Promise<Answer>
   return askFromPage(call, cancellation);
 }
 
-/** Null when there was no HTTP answer, or when the road to the host itself failed. */
+/** Null when there was no HTTP response, or when the bridge call itself failed. */
 async function askHost(call: Call, cancellation: CallCancellation): Promise<Answer | null> {
   const { url, method, headers, body, timeoutMs } = call;
   try {

@@ -79,7 +79,7 @@ const isReadable = (file: File): Promise<boolean> =>
 const unreadableFileError = (file: File) =>
   new UserRefusal(`无法读取本地素材「${file.name}」。请检查原文件和所在磁盘，再重新选择这份素材。`);
 
-/** Tries a step again after short pauses, except after failures that would only repeat. */
+/** Retries a step with a short back-off, unless the failure is final. */
 async function withRetries<Result>(
   step: () => Promise<Result>,
   isFinal: (error: unknown) => boolean,
@@ -94,7 +94,7 @@ async function withRetries<Result>(
   }
 }
 
-/** One pass of the direct way: a place in the storage, the bytes, and the service's word that it has them. */
+/** One pass of a direct upload: prepare, PUT, complete. */
 async function uploadDirectly(
   client: UploadClient,
   file: File,
@@ -109,7 +109,7 @@ async function uploadDirectly(
   const headers = directUploadHeaders(preparation);
   const put = () => client.uploadToOss(address, file, headers, timeoutMs ? { timeoutMs } : {});
   await withRetries(put, () => false).catch(() => {
-    // Whatever the storage answers, another place or the other channel may still take the file.
+    // No storage error is final: another slot or the other channel may still work.
     throw new UserRefusal('素材上传失败，请检查网络后重试');
   });
   const completion = { objectKey, object_key: objectKey, uploadId, upload_id: uploadId };
@@ -151,11 +151,12 @@ async function prepareUploadWithKinds(
   throw refusal;
 }
 
-/** Refuses what neither channel takes. True: the file fits the storage, but not the way through the service. */
+/** Throws for a file that neither channel accepts. True when it fits only the direct channel. */
 function exceedsProxyLimit(config: UploadConfig, file: File, kind: string): boolean {
-  const isFilm = /^(?:video|audio)\//i.test(file.type) || /(?:^|[_-])(?:video|audio)(?:$|[_-])/.test(kind);
-  const directLimit = isFilm ? config.directVideoMaxBytes : config.directMaxBytes;
-  const proxyLimit = isFilm ? config.videoMaxBytes : config.maxBytes;
+  const isVideoOrAudio =
+    /^(?:video|audio)\//i.test(file.type) || /(?:^|[_-])(?:video|audio)(?:$|[_-])/.test(kind);
+  const directLimit = isVideoOrAudio ? config.directVideoMaxBytes : config.directMaxBytes;
+  const proxyLimit = isVideoOrAudio ? config.videoMaxBytes : config.maxBytes;
   if (directLimit === undefined) return false;
   if (directLimit !== null && file.size > directLimit) {
     throw new UserRefusal(`素材超过服务器直传上限（${formatByteLimit(directLimit)}）`);
@@ -170,7 +171,7 @@ function formatByteLimit(limit: number): string {
   return limit % 1024 ** 2 === 0 ? `${limit / 1024 ** 2} MiB` : `${limit} B`;
 }
 
-/** Brings one file to the service by whichever channel works, and tells how requests may name it. */
+/** Uploads one file through the first channel that works, and returns its reference. */
 export async function uploadAssetFile(
   client: UploadClient,
   file: File,

@@ -5,7 +5,10 @@ import { isWithin } from '../../base/isWithin';
 import { surroundings } from '../../base/surroundings';
 import { isLoginFailure, mergedReply } from './uploadFailures';
 
-/** How the service takes files. A limit of null closes the channel for large files, or stands for no limit. */
+/**
+ * The service's upload settings. A null direct limit disables direct upload of large files; a null proxy limit means
+ * none.
+ */
 export interface UploadConfig {
   preferredMode: string;
   directEnabled: boolean;

@@ -20,7 +20,7 @@ const failureText = (error: unknown): string => {
 export const isLoginFailure = (error: unknown): boolean =>
   apiErrorStatus(error) === 401 || /未登录|登录状态|unauthorized/.test(failureText(error));
 
-/** The service knows the upload, but not under this kind: another name of it may do. */
+/** The service refused the kind; another name for it may be accepted. */
 export const isKindRefused = (error: unknown): boolean =>
   /unsupported kind|invalid kind|kind[^a-z]+not (?:allowed|supported)|素材类型不支持/.test(
     failureText(error),
@@ -33,14 +33,14 @@ const PERMANENT_STATUSES = [400, 403, 409, 413, 415, 422];
 const PERMANENT_WORDS =
   /unsupported kind|file too large|content type not allowed|格式不支持|文件过大|素材类型不支持|文件内容不匹配/;
 
-/** Trying again would end the same way. */
+/** A retry would fail the same way. */
 export const isFinalFailure = (error: unknown): boolean =>
   isLoginFailure(error) ||
   isReuploadRequired(error) ||
   PERMANENT_STATUSES.includes(apiErrorStatus(error) ?? 0) ||
   PERMANENT_WORDS.test(failureText(error));
 
-/** The error that ends an upload. An ended login keeps its own, by which the page recognises it. */
+/** The final error of an upload. A login error is kept unchanged, so that pages recognise it. */
 export function uploadFailureError(error: unknown): Error {
   const text = failureText(error);
   if (isLoginFailure(error)) {

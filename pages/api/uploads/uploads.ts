@@ -20,7 +20,7 @@ interface UploadOptions {
 
 type FilesClient = UploadClient & Pick<ApiClient, 'uploadRechargeProof'>;
 
-/** What services of other versions call the same kind of file. */
+/** Names of the same kinds in other service versions. */
 const OTHER_KINDS: Record<string, readonly string[]> = {
   video_reference: ['motion_reference', 'action_reference', 'video', 'reference'],
   ticket_attachment: ['attachment', 'product'],

@@ -20,7 +20,7 @@ interface FeatureOverviewProps {
   onClose: () => void;
 }
 
-/** Every feature of the market on one page: what makes pictures by its picture, the rest by its name. */
+/** All features of the business mode: groups with artwork as pictures, the others as lists. */
 export function FeatureOverview({ groups, onSelect, onClose }: FeatureOverviewProps) {
   const shown = groups
     .map(({ title, items }) => ({ title, items: items.filter(({ disabledReason }) => !disabledReason) }))

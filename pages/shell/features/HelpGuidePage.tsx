@@ -17,12 +17,12 @@ interface HelpGuidePageProps {
   onNavigate: (page: string) => void;
 }
 
-/** The way to help and to the account, and the manual. */
+/** The help page: links to account pages, and the manual. */
 export function HelpGuidePage({ onReturn, onNavigate }: HelpGuidePageProps) {
   const [manualOpen, setManualOpen] = useState(false);
   const openManual = { icon: BookOpen, title: '使用指南', text: '安装、登录、上传、生成、模板与扣点说明' };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only keeps texts and pictures where they are
+    // biome-ignore lint/a11y/noStaticElementInteractions: only blocks copying and the context menu
     <div
       className={styles.page}
       onCopy={blockCopyOutsideEditable}

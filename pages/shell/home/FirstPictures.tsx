@@ -3,7 +3,7 @@ import { ReferenceVideos } from './ReferenceVideos';
 
 const nowhere = () => {};
 
-/** The pictures of the first page, out of sight: fetched while the user signs in, so that it appears whole. */
+/** Preloads the home page's pictures while the user signs in. */
 export const FirstPictures = () => (
   <div hidden>
     <HomeEntries onNavigate={nowhere} />

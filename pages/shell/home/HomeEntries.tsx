@@ -70,7 +70,7 @@ const HOME_FEATURE_ENTRIES: readonly HomeEntry[] = [
   },
 ];
 
-/** The six main features, each by what it makes. */
+/** Cards for the six main features. */
 export function HomeEntries({ onNavigate }: { onNavigate: (page: string) => void }) {
   return (
     <section className={styles.grid} aria-label="常用功能">

@@ -32,7 +32,7 @@ function currentOutputRootLabel(): string {
   }
 }
 
-/** A small panel: say what you want, see where results go, or take a short way. */
+/** A popover with the command box, the output folder and quick links. */
 export function HomeTools({ onNavigate }: { onNavigate: (page: string) => void }) {
   const [open, setOpen] = useState(false);
   const [command, setCommand] = useState('');

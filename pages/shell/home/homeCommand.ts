@@ -1,6 +1,6 @@
 import type { PageKey } from '../../../contracts/values/pages';
 
-/** In this order: the first words found decide. */
+/** The first match decides. */
 const routes: readonly (readonly [RegExp, PageKey | 'copywriting'])[] = [
   [/主图|商品图|图片/, 'multi_image'],
   [/白底/, 'white'],

@@ -16,7 +16,7 @@ export async function fetchScreens(): Promise<void> {
   for (const fetch of fetches) await fetch();
 }
 
-/** A page with a file of its own. It takes what it needs of what the shell gives. */
+/** A lazily loaded page, which picks the props that it needs. */
 export function screen(load: () => Promise<Screen>): Screen {
   let there: Screen | undefined;
   const awaited = lazy(async () => ({ default: await load() }));
@@ -30,7 +30,7 @@ export function screen(load: () => Promise<Screen>): Screen {
   };
 }
 
-/** The same for a page with names of its own, or with settings. */
+/** Like `screen`, for a page whose props need mapping. */
 export const screenWith = <Props extends object>(
   load: () => Promise<ComponentType<Props>>,
   props: (given: ScreenProps) => Props,

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { getDeviceId } from '../../api/rememberedLogin';
 import type { SignedInService } from './SignedInService';
 
-/** Only a login that the host took may run requests of outside agents. */
+/** Starts the outside-agent runner once the host has accepted the login. */
 export const useOutsideAgents: SignedInService = ({ bound }) => {
   useEffect(() => {
     bound

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { ACCOUNT_QUOTA_CHANGED_EVENT } from '../../api/quotaChange';
 import type { SignedInService } from './SignedInService';
 
-/** Whatever spends points says so with this event. */
+/** Refreshes the balance whenever a call reports a charge. */
 export const useQuotaEvents: SignedInService = ({ account }) => {
   useEffect(() => {
     const refresh = () => void account.refreshQuota();

@@ -14,7 +14,7 @@ import { ForgotForm } from './ForgotForm';
 import { LoginForm } from './LoginForm';
 import { RegisterCard } from './RegisterCard';
 
-/** Said until somebody sets one: nothing on this screen can work before. */
+/** Shown while no service address is configured, since nothing on this screen works without one. */
 const noService: Message = { text: '未设置服务地址，无法登录。请联系软件提供方。', tone: 'error' };
 
 /** What each view of the sign-in screen gets. */
@@ -24,7 +24,7 @@ export interface AuthFormProps {
 }
 
 interface AuthShellProps extends AuthScreen {
-  /** What stands in the account field goes along, for the next view to fill in. */
+  /** `phone` carries the account field's text to the next view. */
   onSwitch: (view: AuthView, phone?: string) => void;
   onEnter: (session: AccountSession) => Promise<void>;
 }
@@ -36,7 +36,7 @@ export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter 
   const say = (next: Message) => {
     if (!API_BASE_URL) return;
     setNotice(next);
-    // Its room stays: with every further attempt, all above the form would jump down and up again.
+    // Keep the message's space reserved, or the layout would jump with every attempt.
     if (next.text) setSaid(true);
   };
   const form = { phone, onNotice: say };

@@ -134,7 +134,7 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
   );
 }
 
-/** A development start knows its practice account, and offers it unless somebody else is expected. */
+/** A development start prefills the practice account, unless another user name is known. */
 function firstLogin(phone: string): { username: string; password: string } {
   const practice = orvanta.practiceLogin;
   const username = phone || loadRememberedLogin().username || practice?.username || '';

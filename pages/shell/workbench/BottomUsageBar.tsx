@@ -2,7 +2,7 @@ import { formatExactPoints, pointsLabel } from '../../../contracts/values/points
 import { type AccountSession, imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
 import styles from './BottomUsageBar.module.css';
 
-/** The line at the foot of the window. */
+/** The status bar. */
 export function BottomUsageBar({ session }: { session: AccountSession }) {
   return (
     <footer className={styles.bar}>

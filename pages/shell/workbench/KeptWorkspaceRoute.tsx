@@ -11,7 +11,7 @@ interface KeptWorkspaceRouteProps {
   shell: Shell;
   signedIn: SignedIn;
   workspace: KeptWorkspace;
-  /** Also while the overview lies over it. */
+  /** Also while the overview covers it. */
   active: boolean;
   shown: boolean;
 }

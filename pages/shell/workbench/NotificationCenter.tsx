@@ -28,7 +28,7 @@ export interface NotificationCenterProps {
   onNotificationSelect: (notice: ClientNotification) => void;
 }
 
-/** The bell and its panel. It stays open while the user works, until the bell or a notice is pressed. */
+/** The bell and its panel, which stays open until the bell or a notification is clicked. */
 export function NotificationCenter({
   account: { notifications, unreadCount, notificationLoading, notificationError, ticketReplyNotice },
   onRefreshNotifications,

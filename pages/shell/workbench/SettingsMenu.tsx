@@ -26,7 +26,7 @@ export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: Settin
     if (!place.current?.contains(event.relatedTarget)) setOpen(false);
   };
   const close = () => {
-    // The focus would be lost with the entry that has it. Coming back to the button opens the menu: closing comes last.
+    // Move the focus to the button before the entries disappear. Focusing it opens the menu, so close afterwards.
     if (place.current?.contains(document.activeElement)) place.current.querySelector('button')?.focus();
     setOpen(false);
   };

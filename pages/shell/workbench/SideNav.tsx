@@ -18,7 +18,7 @@ interface SideNavProps {
   onShowAllFeatures: () => void;
 }
 
-/** The rail on the left: the work in groups, and the ways out at the foot. */
+/** The navigation rail: feature groups and footer links. */
 export function SideNav({
   groups,
   activePage,
@@ -65,8 +65,8 @@ export function SideNav({
   );
 }
 
-/** Scrolls the groups alone. `scrollIntoView` would also have the Tab key go on from there. */
-function bringIntoSight(element: Element) {
+/** Scrolls only the group list. `scrollIntoView` would also move the starting point of the Tab key. */
+function scrollGroupsTo(element: Element) {
   const list = element.closest(`.${styles.groups}`);
   if (!list) return;
   const [frame, box] = [list.getBoundingClientRect(), element.getBoundingClientRect()];
@@ -94,8 +94,8 @@ function Group({ title, here, children }: GroupProps) {
         const { open } = event.currentTarget;
         if (open === state.open) return;
         setState({ here, open });
-        // At the foot of a small window it would open out of sight.
-        if (open) bringIntoSight(event.currentTarget);
+        // In a small window the group may open below the visible area.
+        if (open) scrollGroupsTo(event.currentTarget);
       }}
     >
       <summary>
@@ -117,7 +117,7 @@ interface EntryProps {
 function Entry({ label, icon: Icon, active = false, onClick }: EntryProps) {
   const button = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (active && button.current) bringIntoSight(button.current);
+    if (active && button.current) scrollGroupsTo(button.current);
   }, [active]);
   return (
     <button

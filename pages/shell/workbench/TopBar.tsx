@@ -35,7 +35,7 @@ function isDragArea(bar: Element, element: Element | null): boolean {
   return element === bar || isDragArea(bar, element.parentElement);
 }
 
-/** The top of the window: where the user is, what is left to spend, and the window's own buttons. */
+/** The top bar: breadcrumb, business mode, balances, account and window buttons. */
 export function TopBar({
   account,
   breadcrumb,

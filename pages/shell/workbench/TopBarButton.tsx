@@ -6,11 +6,11 @@ import styles from './TopBarButton.module.css';
 interface TopBarButtonProps extends ComponentProps<'button'> {
   icon: LucideIcon;
   label: string;
-  /** Empty where the button opens something that names itself. */
+  /** Empty for a button whose popup already names it. */
   tooltip?: string;
 }
 
-/** A sign in the top bar; its children are the marks on it. */
+/** An icon button of the top bar; children are rendered as badges. */
 export function TopBarButton({ icon: Icon, label, tooltip = label, children, ...button }: TopBarButtonProps) {
   return (
     <Tooltip text={tooltip} side="bottom">

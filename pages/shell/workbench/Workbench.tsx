@@ -17,10 +17,10 @@ import { useDevelopmentPages } from './useDevelopmentPages';
 import styles from './Workbench.module.css';
 
 /**
- * The button that opened a page is often gone with the page before. The Tab key then comes to the new page first,
- * not to the top of the window.
+ * The button that opened a page is often hidden with the previous page. Moves the Tab key's starting point to the new
+ * page instead of the top of the window.
  */
-function tabOnFrom(page: HTMLElement) {
+function moveTabStart(page: HTMLElement) {
   const focused = document.activeElement;
   if (focused && focused !== document.body && focused.checkVisibility()) return;
   page.tabIndex = -1;
@@ -45,7 +45,7 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another page is shown
   useEffect(() => {
     const shown = work.current?.querySelector<HTMLElement>(':scope > :not([hidden])');
-    if (shown) tabOnFrom(shown);
+    if (shown) moveTabStart(shown);
   }, [active, overviewOpen]);
 
   return (
