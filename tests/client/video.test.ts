@@ -279,4 +279,11 @@ test('the video pages say that this client does not have them', async () => {
   await client.page.getByText('本客户端不包含此功能').waitFor();
   await screenshots('not-included');
   expect(await axeViolations()).toEqual([]);
+
+  // These two entries share one workspace.
+  for (const title of ['视频处理', '字幕擦除', '视频处理']) {
+    await openPage(title);
+    const note = client.page.getByRole('heading', { name: title }).locator('~ small');
+    expect(await note.textContent()).toBe('这里不会提交任务或产生扣点。');
+  }
 });

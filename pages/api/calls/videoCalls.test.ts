@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import generationV2 from '../../../service/capabilities/generation-v2.json';
 import { omniCapability } from '../../../service/video/videoCapabilities';
 import { createApiClient } from '../ApiClient';
 import { fakeService, SERVICE } from '../testing/fakeService';
@@ -27,6 +28,49 @@ test.each([
   const { sent } = fakeService();
   await api[method]({ ...request, ...secrets });
   expect(sent.map((call) => call.body)).toEqual([body]);
+});
+
+test('MiniMax H3 on the legacy route is journalled as sent, and a relay failure in a 200 reply fails it', async () => {
+  const { sent } = fakeService({
+    'POST /client/generation/submit': [200, { code: 0, data: { message: '转发请求失败' } }],
+  });
+  const journal = vi.fn();
+  const submitted = api.submitMinimaxH3Generation(
+    {
+      capability: {
+        ...generationV2.models[1],
+        enabled: true,
+        supports_video_input: false,
+        points_per_second: 1,
+      },
+      businessMode: 'crossBorder',
+      clientRequestId: 'r',
+      draft: {
+        prompt: '杯子',
+        duration: 5,
+        resolution: '2K',
+        ratio: '1:1',
+        materialMode: 'frames',
+        materials: [],
+      },
+    },
+    journal,
+  );
+  await expect(submitted).rejects.toMatchObject({ status: 422 });
+  expect(sent[0]?.body).toMatchObject({ model_id: 'video_minimax_h3', business_mode: 'crossBorder' });
+  expect(journal.mock.calls).toEqual([[sent[0]?.body]]);
+});
+
+test('only a reference upload of the SKU family is prepared with its flag', async () => {
+  const { calls } = fakeService();
+  await api.prepareTolmoVideoUpload({});
+  await api.prepareTolmoVideoUpload({}, true);
+  await api.completeTolmoVideoUpload({});
+  expect(calls().map((call) => call.replace('POST /client/video/tolmo/upload/', ''))).toEqual([
+    'prepare',
+    'prepare?wan_reference=true',
+    'complete',
+  ]);
 });
 
 test('nothing is sent when a check or the journal refuses', async () => {
