@@ -1,8 +1,8 @@
 import type { RequestListener } from 'node:http';
 
 /**
- * Everything the host asks of a window system. The shell in this folder gives it with an installed
- * Chromium; another shell could take its place. Nothing here knows the product.
+ * The interface between the host and a window system. This folder implements it with an installed Chromium; another
+ * shell could replace it. Nothing here knows the product.
  */
 export interface Desktop {
   readonly windows: Windows;
@@ -54,7 +54,7 @@ export interface DesktopWindow {
   bounds(): Promise<Rectangle>;
   setBounds(bounds: Partial<Rectangle>): Promise<void>;
   setMinimumSize(width: number, height: number): Promise<void>;
-  /** In the middle of its screen, at once in a new size if one is given. */
+  /** Centres the window on its screen, resizing it in the same step when a size is given. */
   centre(size?: { width: number; height: number }): Promise<void>;
   isMaximized(): Promise<boolean>;
   maximize(): Promise<void>;
@@ -72,10 +72,10 @@ export interface Page {
   readonly destroyed: boolean;
   /** Null while there is none, for example after a crash. */
   readonly topFrame: PageFrame | null;
-  /** Finishes when the first load ended; fails when the address could not be loaded. */
+  /** Resolves when the first load has ended; rejects when the address could not be loaded. */
   load(address: string): Promise<void>;
   reload(): Promise<void>;
-  /** Hands an event to the page's subscribers. A page that is gone gets nothing. */
+  /** Sends an event to the page's subscribers. Does nothing when the page is gone. */
   send(event: string, payload: unknown): void;
   on(notice: 'navigation-started', listener: (frame: PageFrame) => void): () => void;
   on(notice: 'in-page-navigation', listener: (frame: PageFrame) => void): () => void;
@@ -99,15 +99,15 @@ export interface CallSender {
 }
 
 export interface Calls {
-  /** One handler a name, for the life of the process. Bytes arrive and leave as `Uint8Array`. */
+  /** One handler per name, for the life of the process. Bytes arrive and leave as `Uint8Array`. */
   handle(name: string, handler: (sender: CallSender, ...args: unknown[]) => unknown): void;
 }
 
-/** The storage of the pages' one origin, as far as its keys were named as worth keeping. */
+/** The durable keys of page storage. */
 export interface PageStorage {
   /**
-   * Finishes once everything that pages had stored before is safe on the disk; fails when the disk does.
-   * A paid request is sent only after this: its record must outlive a power cut.
+   * Resolves once all earlier writes are on disk; rejects on a disk failure. A paid request is sent only after this, so
+   * that its record survives a power cut.
    */
   saved(): Promise<void>;
 }
@@ -117,7 +117,7 @@ export type ResolveFile = (address: string, method?: string) => string | null | 
 export interface FileAddresses {
   /** Lets pages show files under `scheme://…`; `resolve` gives the file, or null when there is none to show. */
   serveScheme(scheme: string, resolve: ResolveFile): void;
-  /** Answers what pages ask for on their own origin under a path such as "/name/", which the request keeps. */
+  /** Serves requests below a path such as "/name/" on the pages' origin. The request URL keeps the prefix. */
   servePath(path: string, answer: RequestListener): void;
 }
 
@@ -179,7 +179,7 @@ export interface Opener {
   openExternal(address: string): Promise<void>;
 }
 
-/** Protection of texts by the system; what it gives can be read again only by the same user of this computer. */
+/** Encryption by the system; only the same user on this computer can decrypt. */
 export interface SecretStorage {
   available(): Promise<boolean>;
   encrypt(text: string): Promise<Uint8Array>;
@@ -199,7 +199,7 @@ export interface Displays {
 }
 
 export interface DesktopProcess {
-  /** Runs in order of registration before the process ends; a promise is waited for a short while. */
+  /** Runs before the process exits, in order of registration; a promise is awaited with a timeout. */
   beforeQuit(step: () => void | Promise<void>): void;
   quit(): void;
   /** The system asked the running program to show itself (macOS: a click on its dock icon). */

@@ -97,7 +97,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     connection: browser.connection,
     x11,
     centredSize: position && options.size,
-    ears: line,
+    listenersName: line,
     async prepare(window, windowOptions) {
       await preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
       await cookieSet;

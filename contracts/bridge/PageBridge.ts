@@ -1,12 +1,12 @@
 import type { BridgeEvent, Channel } from './channel';
 import type { bridgeEvents, channels } from './channels';
 
-/** What every page finds before its first script runs. */
+/** The values that are published in every page before its first script runs. */
 export interface BridgeValues {
   platform: string;
   /** True where the system draws the window buttons; it also switches off the update check. */
   macNativeControls: boolean;
-  /** True where the shell could not take the frame away, so that the page's own buttons would be doubles. */
+  /** True where the shell could not remove the system frame, so that the page draws no window buttons. */
   systemFrame: boolean;
   clientEditionLabel: string;
   /** The one setting for the service address; empty when a packaged build has none. */
@@ -17,7 +17,7 @@ export interface BridgeValues {
   developmentPage: string | null;
 }
 
-/** Bytes may be handed over as the page has them: picked files stay what they are. */
+/** Pages may pass bytes as a `Blob`; picked files are passed unchanged. */
 type FromPage<Value, Bytes> = Value extends Uint8Array
   ? Bytes
   : Value extends readonly (infer Item)[]

@@ -7,7 +7,7 @@ export interface Channel<Call extends (...args: never[]) => unknown> {
   readonly types?: Call;
 }
 
-/** A named notice from the host to a page. */
+/** A named event from the host to a page. */
 export interface BridgeEvent<Payload> {
   readonly name: string;
   readonly payload?: Payload;

@@ -59,7 +59,7 @@ export interface OutfitDiagnosticEvent {
   code?: string;
 }
 
-/** Answer of a call that may be refused because of who asks. */
+/** The reply of a call that may be refused because of its sender. */
 export type RefusableResult = { ok: true } | { ok: false; code: string };
 
 export const cloudChannels = {

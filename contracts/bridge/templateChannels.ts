@@ -1,6 +1,6 @@
 import { channel } from './channel';
 
-/** A template as it stands in the account's file: pages give it its meaning. */
+/** A template as stored in the account's file; the host doesn't interpret it. */
 export type StoredTemplate = Record<string, unknown>;
 
 export const templateChannels = {

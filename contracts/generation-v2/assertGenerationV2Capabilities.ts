@@ -68,8 +68,8 @@ function assertWorkflowIds(value: unknown, path: string): void {
 }
 
 /**
- * Pages look into the document at each turn, and a full check takes milliseconds until it has run often. So an
- * entry that has passed is frozen and known from then on: it can't become another one.
+ * Pages read the document on every render, and a full check takes milliseconds. An entry that has passed is therefore
+ * frozen and cached.
  */
 const soundModels = new WeakSet<PlainRecord>();
 

@@ -21,7 +21,7 @@ import { schemaMatches } from './schemaMatches';
 export const MANUAL_INPUT_MODES: readonly string[] = ['analysis', 'manual'];
 const ALL_RATIOS = Object.keys(imageWorkflowRatioSizes('poster', '1K'));
 
-/** Which of the variants that are open to it the service has published. */
+/** Which of the allowed variants the service has published. */
 export function publishedVariant(workflow: PlainRecord, highResolution: boolean): WorkflowVariant {
   const fields = asPlainObject(asPlainObject(workflow.input_schema).properties);
   const offers = (field: string, values: readonly unknown[]) =>
@@ -59,10 +59,7 @@ export function assertImageWorkflowCapability(
 
 const knownFields = new Map<string, PlainRecord | null>();
 
-/**
- * The schema and the lists that follow from it; null for a workflow without a schema. Pages ask often, and
- * there are few variants: each is built once.
- */
+/** The schema and the lists derived from it; null for a workflow without a schema. Cached per variant. */
 function expectedFields({ id, workspace }: PlainRecord, variant: WorkflowVariant): PlainRecord | null {
   const key = JSON.stringify([id, workspace, variant]);
   let fields = knownFields.get(key);

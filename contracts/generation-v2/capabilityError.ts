@@ -37,7 +37,7 @@ export function mustLack(value: PlainRecord, fields: readonly string[], path: st
   if (present !== undefined) capabilityError(`${path}.${present}`);
 }
 
-/** Whatever can be switched off says so, and why. Only something available may leave the reason null. */
+/** Checks `available` and `disabled_reason`. The reason may be null only when available. */
 export function mustReportAvailability(value: PlainRecord, path: string): void {
   const { available, disabled_reason: reason } = value;
   if (typeof available !== 'boolean') capabilityError(`${path}.available`);

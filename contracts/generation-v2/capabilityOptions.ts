@@ -20,8 +20,8 @@ import { imageWorkflowRatioSizes } from './imageWorkflowSchema';
 import { schemaMatches } from './schemaMatches';
 
 /**
- * What pages may offer, read from the service's capability document. Each call checks the document, so that a
- * malformed one can never yield an option; for models that have passed before this costs next to nothing.
+ * The options that pages may offer, read from the capability document. Each call checks the document, so that a
+ * malformed one never yields an option; the check is cached per model.
  */
 
 export interface GenerationV2ResolutionOption {

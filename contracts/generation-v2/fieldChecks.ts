@@ -36,7 +36,7 @@ export function integer(value: unknown, minimum: number, maximum: number, label:
   throw new UserRefusal(`${label}必须为 ${minimum}–${maximum} 的整数`);
 }
 
-/** What the service signs a quote with. */
+/** The fingerprint of a quote. */
 export function isQuoteFingerprint(value: unknown): value is string {
   return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value);
 }
@@ -56,7 +56,7 @@ export function assetUrl(value: unknown): string {
   return value;
 }
 
-/** Paths and addresses: neither may pass for an id. */
+/** Matches paths and addresses, which must not be accepted as ids. */
 const NO_ASSET_ID = /^(?:file:|data:|https?:|[a-z]:[\\/]|[\\/])/i;
 
 /** The id or the address of a record that holds exactly one of them. */

@@ -7,9 +7,8 @@ import { GENERATION_V2_QUERY_PATH_TEMPLATE } from './generationV2Paths';
 import { type ReceiptOutput, receiptResults } from './receiptResults';
 
 /**
- * A reply is believed only after it has been compared with the request that this client built and stored.
- * What to do after a refusal is the caller's decision; the texts already tell users whether anything was
- * submitted.
+ * A reply is trusted only after comparison with the request that this client built and stored. The caller decides what
+ * follows a refusal; the messages already say whether anything was submitted.
  */
 
 type PointsValue = number | string;
@@ -36,7 +35,7 @@ export interface GenerationV2TaskReceipt {
   [field: string]: unknown;
 }
 
-/** The proof of a finished task, stored with it. It passes for the service's own last reply. */
+/** The receipt of a finished task, stored with it in place of the service's last reply. */
 export interface GenerationV2TerminalReceipt extends GenerationV2TaskReceipt {
   receipt_version: 1;
   output_count: number;
@@ -66,13 +65,13 @@ function isPointsValue(value: unknown): value is PointsValue {
   return isDecimalText(value) || (typeof value === 'number' && Number.isFinite(value) && value >= 0);
 }
 
-/** Tasks of this contract have a query path of their own, and are never asked for on the older one. */
+/** Generation-v2 tasks have their own query path and are never queried on the legacy one. */
 export function generationV2QueryPath(taskId: unknown): string {
   const isSound =
     typeof taskId === 'string' &&
     /^v2_./s.test(taskId) &&
     !hasBlankOrControl(taskId) &&
-    // Half a character pair can't be written into an address.
+    // A lone surrogate can't be URL-encoded.
     !/\p{Surrogate}/u.test(taskId);
   if (!isSound) throw new UserRefusal('专用任务标识无效，不能改用旧查询接口');
   return GENERATION_V2_QUERY_PATH_TEMPLATE.replace('{task_id}', encodeURIComponent(taskId));

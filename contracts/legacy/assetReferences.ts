@@ -25,7 +25,7 @@ export interface ImageRef {
   role: string;
 }
 
-/** The reference pictures of an older image or video request. */
+/** The reference pictures of a legacy image or video request. */
 export function normalizeImageRefs(value: unknown): ImageRef[] {
   return recordsIn(value).flatMap((entry) => {
     const label = recordText(entry, ['label', 'placeholder']);
@@ -36,7 +36,7 @@ export function normalizeImageRefs(value: unknown): ImageRef[] {
     const url = recordText(entry, ['url', 'image_url', 'imageUrl']);
     const reference = assetId || imageId || url;
     if (!placeholder || !role || !reference || looksLikeLocalReference(reference)) return [];
-    // A page may show a local copy of a picture that is also uploaded. Its address stays here.
+    // An uploaded picture may also have a local preview address, which is not sent.
     const unlessLocal = (text: string) => (looksLikeLocalReference(text) ? '' : text);
     const named = filledFields({
       id: unlessLocal(recordText(entry, ['id'])),
@@ -81,7 +81,7 @@ function normalizeAnalysisRefs(value: unknown, roles: string[], idNames: [string
   });
 }
 
-/** Pictures that the service is to look at while it writes a script. */
+/** Pictures for the service to analyse when it writes a script. */
 export const normalizeAnalysisImageRefs = (value: unknown): PlainRecord[] =>
   normalizeAnalysisRefs(value, ANALYSIS_IMAGE_ROLES, ['image_id', 'imageId']);
 
@@ -147,7 +147,7 @@ export function buildHelpWriteBody(body: PlainRecord, refs: HelpWriteRefs): Plai
     ...filledFields({
       text_ideas: ideas.filter(Boolean),
       assets: lists.flatMap(normalizeHelpWriteAssets),
-      // Each analysis costs points: the service is only told of those that are wanted.
+      // Each analysis costs points, so only the requested ones are sent.
       need_video_breakdown: (need_video_breakdown ?? wishes.analyze_reference_video) ? true : undefined,
       need_audio_analysis: (need_audio_analysis ?? wishes.analyze_audio) ? true : undefined,
     }),

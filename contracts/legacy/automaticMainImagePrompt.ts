@@ -5,7 +5,7 @@ interface MainImageBrief {
   structure: string[];
 }
 
-/** The brief for users who leave everything to the model: it judges the product and chooses the style. */
+/** The prompt of the automatic mode, in which the model chooses the style from the product. */
 export function automaticMainImagePrompt({ product, sellingPoints, structure }: MainImageBrief): string {
   const sections = [
     [

@@ -46,7 +46,7 @@ export const gptRequestSizeForSlice = (grid: Grid, ratio: string): string =>
 
 export const productGptFastRequestSize = (ratio: string): string => tierPixelSize(ratio, '2K');
 
-/** The size to ask for, so that the collage that comes divides into whole tiles. */
+/** The size to request, so that the collage divides into whole tiles. */
 export function requestSizeForImageModel(model: string, grid: Grid, ratio: string, tier = '4K'): string {
   if (model === 'image_gpt_fast') return productGptFastRequestSize(ratio);
   return model === 'image_gpt'

@@ -135,7 +135,7 @@ export function whiteBgGptSubmission(request: PlainRecord): LegacySubmission {
   });
 }
 
-/** A picture that never left this computer can't be drawn from, yet the result would cost the full price. */
+/** The service can't use a local picture as reference, yet would charge the full price. */
 function uploadedUrls(request: PlainRecord): unknown[] {
   const urls: unknown[] = Array.isArray(request.urls) ? request.urls : [];
   if (urls.some((url) => looksLikeLocalReference(contentFieldText(url)))) {

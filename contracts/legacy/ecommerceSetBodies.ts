@@ -103,7 +103,7 @@ function normalizePromptQualityRequirements(value: unknown): typeof setPromptQua
   };
 }
 
-/** What the reply must hold: a promise of the client, whatever the page sends. */
+/** The required reply format. The client always sets it, whatever the page passes. */
 const OUTPUT_SCHEMA = {
   item_fields: ['image_type', 'ratio', 'references', 'prompt', 'negative_prompt'],
   prompt_source: 'server_llm',

@@ -7,7 +7,7 @@ import { isUsableItemPrompt } from './ecommerceSetPrompts';
 import { filledFields } from './filledFields';
 import { FORBIDDEN_FIELDS } from './forbiddenFields';
 
-// The lists in the requests of an image set. An entry that breaks a rule is left out; the count tells afterwards.
+// The lists in the requests of an image set. Invalid entries are dropped; callers check the count afterwards.
 
 export interface EcommerceSetAsset {
   token: string;

@@ -6,7 +6,7 @@ function isEmpty(value: unknown): boolean {
   return isPlainObject(value) && Object.keys(value).length === 0;
 }
 
-/** For fields that are sent only when they say something. Numbers and flags always do. */
+/** Keeps the fields that have a value. Numbers and flags always count as one. */
 export function filledFields<Fields extends object>(fields: Fields): Partial<Fields> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => !isEmpty(value))) as Partial<Fields>;
 }

@@ -1,7 +1,7 @@
 import { isPlainObject, type PlainRecord } from '../values/records';
 
-// Pages assemble the older request bodies from form fields and stored records, which also hold prices, folders
-// and traces of how the service routes a task. None of that may be sent.
+// Pages assemble legacy request bodies from form fields and stored records, which also hold prices, folders and the
+// service's routing details. None of that may be sent.
 
 const namesIn = (groups: Record<string, string>): ReadonlySet<string> =>
   new Set(Object.values(groups).flatMap((names) => names.trim().split(/\s+/)));

@@ -12,7 +12,7 @@ export function paramValue(params: PlainRecord, labelPart: string, fallback = ''
 
 export const compactText = (text: string): string => text.replace(/\s+/g, ' ').trim();
 
-/** Prompt fields have a short twin on compact forms, "prompt_…_mini"; both hold the same text. */
+/** On compact forms, prompt fields have a duplicate named "prompt_…_mini" with the same text. */
 export const templateFieldBaseName = (name: string): string => name.replace(/^(prompt_.*)_mini$/s, '$1');
 
 export const templateCombinedPromptField = 'prompt_主图综合提示词';

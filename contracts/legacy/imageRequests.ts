@@ -48,7 +48,7 @@ export function buildMultiImageRequest(input: MultiImageInput & { modelFamily: s
   );
 }
 
-/** Vessa 3.0. A single picture is a poster to the service; the params keep where it came from. */
+/** Vessa 3.0. A single picture is submitted to the poster workspace; the params record the page that it came from. */
 export function gptMultiImageRequest(input: MultiImageInput): PlainRecord {
   const workspace = input.outputCount > 1 ? 'multi_image' : 'poster';
   const size = input.aspectRatio === 'auto' ? '1K' : imageSizeForRatio('1K', input.aspectRatio);

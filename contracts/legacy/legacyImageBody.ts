@@ -24,7 +24,7 @@ interface ImageOrder {
   workspace: string;
   isGpt: boolean;
   isCollage: boolean;
-  /** One picture from the page for several, which the service knows as a poster. */
+  /** A single picture from the multi-image page, submitted to the poster workspace. */
   isSingleOfMultiImage: boolean;
   ratio: string;
   /** What `aspect_ratio` says: the request may name it apart from the ratio. */

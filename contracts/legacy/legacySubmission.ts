@@ -12,7 +12,7 @@ import { plainImageBody, skuImageBody, vessa21WhiteBackgroundBody } from './stri
 const SUBMIT_PATH = '/client/generation/submit';
 export const WHITE_BACKGROUND_PATH = '/client/generation/white-bg/submit';
 
-/** One request on the older routes, as it is sent. */
+/** A request on the legacy routes, as it is sent. */
 export interface LegacySubmission {
   path: string;
   body: PlainRecord;

@@ -17,7 +17,7 @@ const FRAME_FIELDS = [
   ...['firstFrameAssetId', 'firstFrameImageId', 'image_url'],
 ];
 
-/** The body of a video request on the older route. */
+/** The body of a video request on the legacy route. */
 export function legacyVideoBody(request: PlainRecord): PlainRecord {
   const model = recordText(request, ['model_id', 'model']);
   if (!model) throw new UserRefusal('请先选择视频模型');

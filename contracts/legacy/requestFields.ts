@@ -5,13 +5,13 @@ import { tierPixelSize } from '../values/pixelSizes';
 import type { PlainRecord } from '../values/records';
 import { withoutFields } from './withoutFields';
 
-/** Vessa 3.5 is only sold at a price that the service has confirmed, which the older routes can't do. */
+/** Vessa 3.5 needs a confirmed quote, which the legacy routes don't support. */
 export function rejectGpt25OnLegacyRoute(request: PlainRecord): void {
   const models = [request.model, request.model_id].map((model) => contentFieldText(model).toLowerCase());
   if (models.includes('image_gpt_2_5')) throw new UserRefusal('Vessa3.5 必须使用已验证的专用图片生成接口');
 }
 
-/** The model ids that the older routes know; an empty text for any other. */
+/** The model ids of the legacy routes; an empty text for any other. */
 export function normalizeLegacyImageModel(modelId: unknown): string {
   const id = contentFieldText(modelId);
   if (id === 'image_gpt' || id === 'image_nanoBanana2' || id === 'image_gpt_2_5') return id;
@@ -74,7 +74,7 @@ export function gatherRequestImageUrls(
   return [...new Set([...named, ...referred])];
 }
 
-/** Pages name the user's words in either way. */
+/** Pages use either field for the user's text. */
 export const promptOf = (request: PlainRecord): string =>
   recordText(request, ['prompt', 'user_requirements', 'userRequirements']);
 
@@ -90,6 +90,6 @@ export function parseBooleanFlag(value: unknown, fallback: boolean): boolean {
   return ['false', '0', 'no', 'off'].includes(word) ? false : fallback;
 }
 
-/** The size of one tile of a collage, which the older models take as the size of the whole. */
+/** The size of one tile of a collage, which legacy models take as the size of the whole. */
 export const tilePixelSize = (ratio: string, params: PlainRecord): string =>
   tierPixelSize(contentFieldText(params.tile_ratio) || ratio, '1K');

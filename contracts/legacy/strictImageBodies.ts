@@ -8,8 +8,8 @@ import { SKU_REFERENCE_MODES, SKU_TEMPLATES } from '../values/skuChoices';
 import { promptOf } from './requestFields';
 import { serverWorkspace } from './serverWorkspace';
 
-// The newer of the older models take a body of known fields only. A request that contradicts itself is refused
-// here: the service would have to guess, and the user would pay for its guess.
+// Vessa 2.1 and 2.5 take known fields only. A self-contradicting request is refused here, because the service would
+// guess and charge for the result.
 
 function refuseIf(isWrong: boolean, message: string): void {
   if (isWrong) throw new UserRefusal(message);
@@ -23,7 +23,7 @@ const isCleanId = (id: unknown): boolean => typeof id === 'string' && id !== '' 
 const isStrictHttpsUrl = (value: unknown): value is string =>
   typeof value === 'string' && value === value.trim() && safeHttpsUrl(value) !== null;
 
-/** Several fields name one thing: the value that all filled ones agree on. */
+/** The value on which all non-empty aliases of a field agree. */
 function agreedText(request: PlainRecord, names: string[], message: string): string {
   const values = new Set(names.map((name) => contentFieldText(request[name])).filter(Boolean));
   refuseIf(values.size > 1, message);

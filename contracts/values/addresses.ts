@@ -1,5 +1,4 @@
-// All rules judge the text alone. Whether the address behind a name is private is checked by the host when it
-// connects.
+// These rules check only the text. The host checks whether a name resolves to a private address when it connects.
 
 /** An http or https address with a host, parsed; null for anything else. */
 export function parseWebAddress(value: unknown): URL | null {

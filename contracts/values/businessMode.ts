@@ -1,4 +1,4 @@
-/** The two markets a page can work for. The service calls them "domestic" and "cross". */
+/** The two business modes. The service calls them "domestic" and "cross". */
 export type BusinessMode = 'domestic' | 'crossBorder';
 export type WireBusinessMode = 'domestic' | 'cross';
 
@@ -16,7 +16,7 @@ export function clientBusinessMode(value: unknown): BusinessMode {
   return text === 'cross' || text === 'crossborder' || text.includes('跨境') ? 'crossBorder' : 'domestic';
 }
 
-/** For history lists: unknown modes stay as they are, so that they match neither market. */
+/** For history lists: unknown modes stay unchanged, so that they match neither mode. */
 export function normalizeHistoryBusinessMode<Mode>(mode: Mode): Mode | 'crossBorder' {
   return mode === 'cross' ? 'crossBorder' : mode;
 }

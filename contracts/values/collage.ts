@@ -1,8 +1,8 @@
 import { UserRefusal } from '../errors/customerMessage';
 import type { PixelSize } from './pixelSizes';
 
-// A collage ("母图") is one picture that holds a grid of independent ones. The service is paid for one picture,
-// the client cuts it. Host and page cut with these functions, so that both give the same tiles.
+// A collage ("母图") is one picture that holds a grid of separate ones: it is charged as one picture, and the client cuts
+// it. Host and page share these functions, so that both produce the same tiles.
 
 /** How the pictures of one task become the pictures that the user sees. */
 export interface SliceSpec {
@@ -100,8 +100,8 @@ export function tileSizeFromMotherSize(size: string, cols: number, rows: number)
 }
 
 /**
- * Detail collages of six tiles sometimes come back with rows and columns exchanged. The picture's own shape
- * tells; the margin keeps the grid that was asked for when both fit about as well.
+ * Detail collages of six tiles sometimes come back with rows and columns swapped, which the aspect ratio reveals. The
+ * margin keeps the requested grid when both fit about equally.
  */
 export function adjustedSliceGridForImage(
   baseName: string,
@@ -120,7 +120,7 @@ export function adjustedSliceGridForImage(
   return distanceSwapped + 0.08 < distanceAsAsked ? { rows: cols, cols: rows } : { rows, cols };
 }
 
-/** The name by which a collage of buyer-show photos is known: it is cut without losing a pixel. */
+/** Identifies a collage of buyer-show photos, which is cut without cropping. */
 export const BUYER_SHOW_SOURCE = 'buyer_show_source';
 
 /**

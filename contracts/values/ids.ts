@@ -5,8 +5,8 @@ export function isSafeAssetId(value: unknown): value is string {
 }
 
 /**
- * Task ids allow more characters, but not the beginnings that the service keeps for itself: "_reserve_"
- * marks a place without a task, and "v2_" belongs to tasks that have a query path of their own.
+ * Task ids allow more characters, but not the reserved prefixes: "_reserve_" marks a reservation without a task, and
+ * "v2_" a generation-v2 task.
  */
 export function isSafeTaskId(value: unknown): value is string {
   return (

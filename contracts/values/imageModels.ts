@@ -251,7 +251,7 @@ export function isOrdinaryImageModel(value: unknown): value is ImageModelId {
   return ordinaryImageModelOptions.some((option) => option.value === value);
 }
 
-/** The model a stored draft stands for; drafts outlive models. */
+/** The model for a stored draft, which may name a retired one. */
 export function selectableImageModelFromDraft(value: unknown): ImageModelId {
   return normalizeImageModel(value) || 'image_gpt';
 }

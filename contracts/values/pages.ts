@@ -46,7 +46,7 @@ const titles = {
   recharge: '充值中心',
   tickets: '工单中心',
   guide: '使用指南',
-  // Named by older tasks and templates; no page answers to them any more.
+  // Keys of stored tasks and templates that no longer have a page.
   usage: '最近的消耗日志',
   content_agent: '文案脚本',
   video_replace: '',
@@ -65,7 +65,7 @@ export type PageKey = keyof typeof titles;
 export interface FeatureCatalogueEntry {
   readonly key: PageKey;
   readonly label: string;
-  /** Opens the page for this market; without one the market follows the navigation's own rule. */
+  /** Opens the page in this business mode; without one, navigation chooses the mode. */
   readonly businessMode?: BusinessMode;
   /** Keeps the entry out of the navigation. */
   readonly disabledReason?: string;
@@ -315,7 +315,7 @@ const workspaceNames: readonly (readonly [RegExp, PageKey])[] = [
   [/batch|批量/, 'batch'],
 ];
 
-/** The current label for a workspace name of any age; an unknown name stays as it is. */
+/** The current label for a current or former workspace name; an unknown name is unchanged. */
 export function displayWorkspaceLabel(name: string, businessMode: BusinessMode): string {
   const text = name.trim();
   if (!text) return '生成任务';

@@ -20,7 +20,7 @@ export function isPlainObject(value: unknown): value is PlainRecord {
   return prototype === null || Object.getPrototypeOf(prototype) === null;
 }
 
-/** Makes a value unchangeable, with all that it holds: many can share it then. */
+/** Freezes a value deeply, so that it can be shared. */
 export function frozen<Value>(value: Value): Value {
   if (typeof value !== 'object' || value === null) return value;
   Object.values(value).forEach(frozen);

@@ -1,6 +1,6 @@
 const longestName = 80;
 
-// Control characters are as forbidden in file names as the signs beside them.
+// File names can't hold control characters either.
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is looked for
 const forbidden = /[<>:"/\\|?*\u0000-\u001f]/g;
 

@@ -25,7 +25,7 @@ export function compactLocalTimestamp(time = new Date()): string {
   return `${dateParts(time).join('')}_${timeParts(time).join('')}`;
 }
 
-/** Local time with its distance from UTC: 2025-01-31T09:05:07+08:00. */
+/** Local time with its UTC offset: 2025-01-31T09:05:07+08:00. */
 export function localIsoWithOffset(time = new Date()): string {
   const ahead = -time.getTimezoneOffset();
   const minutes = Math.abs(ahead);
@@ -33,7 +33,7 @@ export function localIsoWithOffset(time = new Date()): string {
   return `${dateParts(time).join('-')}T${timeParts(time).join(':')}${offset}`;
 }
 
-/** The time of day for people: 09:05:07. */
+/** The time of day for display: 09:05:07. */
 export function nowText(time = new Date()): string {
   return timeParts(time).join(':');
 }

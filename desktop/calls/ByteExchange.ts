@@ -6,8 +6,8 @@ import type { RequestHandler } from '../server/PageServer';
 const patience = 60_000;
 
 /**
- * Carries bytes between pages and this process beside the calls they belong to: the debugging protocol
- * would freeze the page with them. Each piece is handed over once, under a name that only its call knows.
+ * Transfers the bytes of calls over HTTP, because the debugging protocol would freeze the page with them. Each piece is
+ * handed over once, under a name that only its call knows.
  */
 export class ByteExchange {
   static readonly path = '/-/bytes/';
@@ -22,7 +22,7 @@ export class ByteExchange {
     },
   };
 
-  /** The bytes that a page sends under this name, before or after it is asked for them. */
+  /** The bytes that a page uploads under this name, whether they arrive before or after this call. */
   async receive(id: string): Promise<Uint8Array> {
     try {
       return await this.arrival(id).bytes;
@@ -31,7 +31,7 @@ export class ByteExchange {
     }
   }
 
-  /** Keeps the bytes until the page has fetched them, or is not coming any more. */
+  /** Keeps the bytes until the page has fetched them or they expire. */
   offer(bytes: Uint8Array): string {
     const id = randomBytes(12).toString('base64url');
     this.leaving.set(id, bytes);
@@ -87,7 +87,7 @@ class Arrival {
   });
 
   constructor() {
-    // It may fail before anybody asks for it.
+    // It may reject before anything awaits it.
     this.bytes.catch(() => {});
   }
 }

@@ -8,12 +8,12 @@ import type { PageMessage, Place } from './messages';
 type Handler = (sender: CallSender, ...args: unknown[]) => unknown;
 type Call = Extract<PageMessage, { kind: 'call' }>;
 
-/** The page reads a message as a program, and stands still meanwhile. Longer answers it fetches. */
+/** The page parses a message as a script and blocks meanwhile, so it fetches longer replies instead. */
 const longestText = 1 << 16;
 
 const isBytes = (value: object): value is Uint8Array => value instanceof Uint8Array;
 
-/** Brings the calls of pages to their handlers, with who made them, and the answers back. */
+/** Dispatches the calls of pages to their handlers, with the sender, and returns the replies. */
 export class PageCalls implements Calls {
   private readonly handlers = new Map<string, Handler>();
   private readonly bytes: ByteExchange;

@@ -14,13 +14,13 @@ function holds(value: unknown, isBytes: (value: object) => boolean): boolean {
   return isPlain(value) && Object.values(value).some((item) => holds(item, isBytes));
 }
 
-/** A value as JSON can carry it, with null where bytes stood, and the bytes with their places. */
+/** Splits a value into its JSON form, with null in place of bytes, and the bytes with their paths. */
 export function extractBytes<Bytes extends object>(
   value: unknown,
   isBytes: (value: object) => value is Bytes,
 ): { value: unknown; found: { path: Path; bytes: Bytes }[] } {
   const found: { path: Path; bytes: Bytes }[] = [];
-  // Nearly every call carries none, and is not copied.
+  // Most calls have no bytes and need no copy.
   if (!holds(value, isBytes)) return { value, found };
 
   const without = (part: unknown, path: Path): unknown => {
@@ -38,7 +38,7 @@ export function extractBytes<Bytes extends object>(
   return { value: without(value, []), found };
 }
 
-/** Puts the bytes back to where they stood; answers the whole, which may be the bytes themselves. */
+/** Puts the bytes back at their paths and returns the value, which may be the bytes themselves. */
 export function withBytes(value: unknown, found: { path: Path; bytes: unknown }[]): unknown {
   let whole = value;
   for (const { path, bytes } of found) {
@@ -47,7 +47,7 @@ export function withBytes(value: unknown, found: { path: Path; bytes: unknown }[
       whole = bytes;
       continue;
     }
-    // Only into what the message itself brought: a path may say `__proto__`.
+    // Follow own properties only: a path could name `__proto__`.
     let holder = whole;
     for (const step of path.slice(0, -1)) holder = own(holder, step);
     if (own(holder, last) === null) (holder as Record<string | number, unknown>)[last] = bytes;

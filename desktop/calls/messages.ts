@@ -1,6 +1,6 @@
-/** What travels between a page's script and the shell. Both sides are compiled with these types. */
+/** The messages between the page script and the shell. Both sides are compiled with these types. */
 
-/** The members of the object that a page finds as its way to the host. */
+/** Describes the bridge object that is published in pages. */
 export interface PageObject {
   /** Its global name. */
   name: string;
@@ -20,7 +20,7 @@ export interface CallTable {
 
 /** Everything that the page's script must know, set before it runs. */
 export interface PageSetup {
-  /** Name of the page's line to the shell; nobody can guess it, and the page's own scripts never see it. */
+  /** The random name of the page's channel to the shell; the page's own scripts never see it. */
   line: string;
   /** The only origin whose documents are given the object. */
   origin: string;
@@ -29,7 +29,7 @@ export interface PageSetup {
   object: PageObject;
   /** Where files of other schemes are found on the pages' own origin. */
   filesPath: string;
-  /** Beginnings of the storage keys whose writes are copied to the shell. */
+  /** Prefixes of the storage keys whose writes are copied to the shell. */
   storedKeys: string[];
   /** The write counter with which the browser's storage needs no comparison with the journal. */
   storedWrites: number | null;
@@ -37,13 +37,13 @@ export interface PageSetup {
   restorePath: string;
   /** The menu of text fields; null for none. */
   editLabels: Record<EditCommand, string> | null;
-  /** Keys that work in every window. */
+  /** Keyboard shortcuts that work in every window. */
   keys: string[];
-  /** The window has no frame that could be moved or pulled. */
+  /** The window has no system frame for moving or resizing it. */
   frameless: boolean;
 }
 
-/** Where something stands that JSON can't carry: the way to it from the top, and the name it is sent under. */
+/** A value that JSON can't carry: its path in the message, and the name under which it is transferred. */
 export type Place = [path: (string | number)[], id: string];
 
 /** A key of page storage with its last value; null when it was removed. */
@@ -85,13 +85,13 @@ export interface MenuEntry {
 /** Named as the browser names them. */
 export type EditCommand = 'cut' | 'copy' | 'paste' | 'selectAll';
 
-/** The edges of a window that the user holds: -1 is left or top, 1 is right or bottom. */
+/** The window edges being dragged: -1 is left or top, 1 is right or bottom. */
 export interface Grip {
   x: -1 | 0 | 1;
   y: -1 | 0 | 1;
 }
 
-/** The page's ears, called by the shell. `text` is JSON; without it the answer is `undefined`. */
+/** The page's listeners, called by the shell. `text` is JSON; without it the result is `undefined`. */
 export interface PageListeners {
   answer(id: number, text?: string, bytes?: Place[]): void;
   /** The same with a text that is fetched like bytes, under this name. */

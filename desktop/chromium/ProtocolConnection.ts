@@ -39,7 +39,7 @@ export class ProtocolConnection {
     this.output = output;
     input.on('data', (chunk: Buffer) => this.read(chunk));
     input.on('close', () => this.end());
-    // The browser may end between two writes; whoever waits for an answer hears it from `end`.
+    // The browser may exit between two writes; `end` rejects the pending commands.
     input.on('error', () => this.end());
     output.on('error', () => this.end());
   }
@@ -102,7 +102,7 @@ export class ProtocolConnection {
   }
 }
 
-/** Commands and notices of one page, or of the browser itself. */
+/** Commands and events of one page, or of the browser itself. */
 export class ProtocolSession {
   readonly id: string | undefined;
   private readonly connection: ProtocolConnection;
@@ -120,7 +120,7 @@ export class ProtocolSession {
     return this.connection.ask(method, params, this.id) as Promise<Commands[Method]['returnType']>;
   }
 
-  /** Sends a command whose answer nobody needs. */
+  /** Sends a command and ignores its result. */
   tell<Method extends keyof Commands>(method: Method, ...[params]: Commands[Method]['paramsType']): void {
     this.connection.write(method, params, this.id);
   }

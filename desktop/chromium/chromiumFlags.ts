@@ -4,7 +4,7 @@ export interface BrowserStart {
   /** The one origin of all pages, such as http://orvanta.localhost */
   origin: URL;
   port: number;
-  /** Folder of the browser's own things, page storage among them. */
+  /** The browser's profile folder, which includes page storage. */
   profile: string;
   /** Name of the program's windows for the window manager. */
   name: string;
@@ -12,7 +12,7 @@ export interface BrowserStart {
   position: { x: number; y: number } | null;
   /** An extra host name that resolves to a local port, trusted by the hash of its certificate's key. */
   mappedHost?: MappedHost | undefined;
-  /** For tests: another way in beside the pipe; 0 takes any free port. */
+  /** A DevTools port for tests, in addition to the pipe; 0 takes a free port. */
   debuggingPort?: number | undefined;
 }
 
@@ -22,7 +22,7 @@ export interface MappedHost {
   spkiHash: string;
 }
 
-/** The browser maker's own services. Files that anybody may store with him stay reachable. */
+/** The browser vendor's background services. Its public file hosting stays reachable. */
 const makerHosts = [
   'google.com',
   '*.google.com',
@@ -34,7 +34,7 @@ const makerHosts = [
   'edge.microsoft.com',
 ].map((name) => `MAP ${name} ~NOTFOUND`);
 
-/** What a browser does beside showing pages, and this program has no use for. */
+/** Browser features that this program doesn't need. */
 const features = [
   'AutofillServerCommunication',
   'HttpsUpgrades',
@@ -55,14 +55,14 @@ export function chromiumFlags(start: BrowserStart): string[] {
   return [
     `--app=${origin.href}`,
     `--user-data-dir=${start.profile}`,
-    // Otherwise in the user's cache folder, where nobody would look for it.
+    // Keeps the cache in the profile instead of the user's cache folder.
     `--disk-cache-dir=${start.profile}/cache`,
     `--class=${start.name}`,
     `--window-size=${size.width},${size.height}`,
     ...(position ? [`--window-position=${position.x},${position.y}`] : []),
     `--host-resolver-rules=${rules.join(', ')}`,
     `--disable-features=${features.join()}`,
-    // Without a process of its own for the network, the first page comes a quarter sooner.
+    // Without a separate network process, the first page loads about 25% sooner.
     '--enable-features=NetworkServiceInProcess2',
     // No warning about the other flags, and after a crash no question whether to restore pages.
     '--test-type',
@@ -78,7 +78,7 @@ export function chromiumFlags(start: BrowserStart): string[] {
     '--disable-sync',
     '--disable-pinch',
     '--overscroll-history-navigation=0',
-    // Scrolling moves what is drawn. For coloured edges of letters everything in sight would be drawn anew each time.
+    // Allows composited scrolling: with subpixel text, everything visible is repainted on each scroll.
     '--enable-prefer-compositing-to-lcd-text',
     '--autoplay-policy=no-user-gesture-required',
     // Polling of paid tasks goes on while the window is hidden.
@@ -97,10 +97,10 @@ function systemFlags(): string[] {
   return [
     // The browser refuses to start with its sandbox as root.
     ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
-    // The search for a graphics processor that isn't there takes longer than all the rest. WebGL works all the same.
+    // Probing for an absent GPU takes longer than the rest of start-up. WebGL still works.
     ...(existsSync('/dev/dri') ? [] : ['--disable-gpu']),
     '--enable-unsafe-swiftshader',
-    // Small shared memory, as in containers, would end its graphics.
+    // A small /dev/shm, as in containers, would crash rendering.
     ...(sharedMemory.bavail * sharedMemory.bsize < 1n << 30n ? ['--disable-dev-shm-usage'] : []),
     // Under Wayland too, since only X11 lets the window go without a frame.
     ...(process.env.DISPLAY ? ['--ozone-platform=x11'] : []),

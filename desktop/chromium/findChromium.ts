@@ -43,7 +43,7 @@ function canRun(path: string): boolean {
   }
 }
 
-/** The installed browser that shows the windows. */
+/** The path of the installed browser. */
 export function findChromium(platform: string = process.platform, environment: Environment = process.env) {
   const found = candidates(platform, environment).find(canRun);
   if (found) return found;

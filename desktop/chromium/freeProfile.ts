@@ -3,14 +3,14 @@ import { hostname } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
-/** How long a browser may take to write everything down. */
+/** How long an exiting browser may take to flush its profile. */
 const patience = 5000;
 const moment = 50;
 
 /**
- * Waits for an earlier browser whose host was killed: it ends by itself, but would take the new window into its
- * own last moments. One that hangs is ended, or it would keep the page storage from the next. What it left behind
- * goes too: a computer with a new name would find its profile in use elsewhere.
+ * Waits for the browser of a killed host to exit, since it would otherwise receive the new window. Kills one that
+ * hangs, which would keep page storage locked. Also removes stale lock files, which block the profile after the
+ * computer is renamed.
  */
 export async function freeProfile(profile: string): Promise<void> {
   const lock = join(profile, 'SingletonLock');
@@ -24,8 +24,8 @@ export async function freeProfile(profile: string): Promise<void> {
 }
 
 /**
- * The browser that still runs on a profile. On Linux and macOS its lock is a link that names the computer, a dash and
- * the process; after a power cut that number may long be another program's.
+ * The browser still running on a profile. On Linux and macOS the lock is a symlink to "host-pid"; after a power cut
+ * that pid may belong to another program.
  */
 function ownerOf(lock: string, profile: string): number | null {
   try {

@@ -7,13 +7,13 @@ import { ProtocolConnection } from './ProtocolConnection';
 
 export interface RunningChromium {
   readonly connection: ProtocolConnection;
-  /** Settles when the browser and its windows are gone: with "" when it ended in order, else with the reason. */
+  /** Resolves when the browser has exited: with "" after a clean exit, else with the reason. */
   readonly ended: Promise<string>;
 }
 
 /**
- * Starts the browser with its debugging protocol on two pipes. They tie the two processes together: when
- * this one dies, however suddenly, the browser ends by itself.
+ * Starts the browser with the debugging protocol on two pipes. The browser exits when they close, so it never outlives
+ * this process.
  */
 export function launchChromium(flags: string[], profile: string): RunningChromium {
   const program = findChromium();
@@ -22,7 +22,7 @@ export function launchChromium(flags: string[], profile: string): RunningChromiu
     env: {
       ...process.env,
       ...fileNameLocale(),
-      // Otherwise among the settings of the user's own browser.
+      // Keeps it out of the settings of the user's own browser.
       BREAKPAD_DUMP_LOCATION: join(profile, 'Crash Reports'),
     },
   });
@@ -31,7 +31,7 @@ export function launchChromium(flags: string[], profile: string): RunningChromiu
   (complaints as Readable).on('data', (text) => {
     lastWords = `${lastWords}${text}`.slice(-2000);
   });
-  // What the pages said last may still be on its way when the process is gone.
+  // The last messages of pages may still be in the pipe when the process exits.
   const silent = new Promise((resolve) => (notices as Readable).once('close', resolve));
   const ended = new Promise<string>((resolve) => {
     child.on('exit', async (code, signal) => {

@@ -1,24 +1,24 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Null stands for a setting that is to be forgotten. */
+/** Null removes a setting. */
 type Preferences = { [name: string]: boolean | null | Preferences };
 
-/** What the browser would offer or draw by itself, as its own settings call it. */
+/** Preferences that turn off the browser's own prompts and decorations. */
 const preferences: Preferences = {
   autofill: { credit_card_enabled: false, profile_enabled: false },
-  // The window manager's frame, which can be taken away, and not one that the browser draws into the window.
+  // Use the window manager's frame, which can be removed, instead of one that the browser draws.
   browser: { custom_chrome_frame: false },
   credentials_enable_service: false,
-  // The user says where a file goes, as in other programs.
+  // Ask where to save each download.
   download: { prompt_for_download: true },
-  // Sizes that pages were zoomed to: with all its keys off, an accident would stay for ever.
+  // Stored zoom levels. With the zoom keys disabled, the user couldn't undo an accidental zoom.
   partition: null,
   profile: { password_manager_enabled: false },
   translate: { enabled: false },
 };
 
-/** Sets them in a profile that no browser has open, beside all that it keeps there itself. */
+/** Merges the preferences into a profile that no browser has open. */
 export function writePreferences(profile: string): void {
   const folder = join(profile, 'Default');
   const path = join(folder, 'Preferences');

@@ -11,7 +11,7 @@ const style = `
   .marked { background: #0000000f; }
 `;
 
-/** A menu at the pointer, drawn over everything in the page, since the browser shows no native one for others. */
+/** A context menu drawn in the page, since the browser offers no API for native menus. */
 export class PageMenu {
   private close = () => {};
   private at = { x: 0, y: 0 };
@@ -54,7 +54,7 @@ export class PageMenu {
       const order = items.map((_, index) => (marked + by * (index + 1) + 2 * items.length) % items.length);
       mark(order.find((index) => items[index]?.enabled) ?? -1);
     };
-    // The page keeps its focus and its selection, and hears nothing of what the menu is told.
+    // The page keeps its focus and selection, and doesn't receive the menu's events.
     const keys = (event: KeyboardEvent) => {
       event.preventDefault();
       event.stopImmediatePropagation();
@@ -63,7 +63,7 @@ export class PageMenu {
       if (event.key === 'ArrowUp') step(-1);
       if (event.key === 'Enter') choose(marked);
     };
-    // A press beside the menu closes it.
+    // A click outside closes the menu.
     menu.onpointerdown = (event) => event.stopPropagation();
     host.onpointerdown = () => this.close();
     host.onmousedown = (event) => event.preventDefault();

@@ -58,14 +58,14 @@ function reconcile(restorePath: string, isKept: (key: string) => boolean, line: 
   if (!restore) return;
   const isComplete = putBack(restore.entries);
   const writes = writeCounter(Math.max(readCounter(), restore.writes) + 1);
-  // Otherwise the journal keeps what found no room.
+  // Otherwise the journal keeps the values that didn't fit.
   if (!isComplete) return;
   const entries = Object.entries<string>(localStorage).filter(([key]) => isKept(key));
   line.tell({ kind: 'storedAll', entries, writes });
 }
 
 function putBack(entries: StoredEntry[]): boolean {
-  // All old values go first: beside them, new ones might find no room.
+  // Remove all old values first, so that the new ones fit the quota.
   for (const [key] of entries) removeItem.call(localStorage, key);
   let isComplete = true;
   for (const [key, value] of entries) {

@@ -9,7 +9,7 @@ function isBrowserKey({ code, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
   return bareBrowserKeys.has(key) || ((ctrlKey || metaKey) && browserKeys.has(code));
 }
 
-/** Switches off what a browser adds to a page. Each page is asked first: what it uses itself stays its own. */
+/** Disables the browser's default shortcuts and gestures. The page's own handlers run first. */
 export function disableBrowserDefaults(): void {
   addEventListener('keydown', (event) => {
     if (isBrowserKey(event)) event.preventDefault();
@@ -20,7 +20,7 @@ export function disableBrowserDefaults(): void {
   addEventListener('blur', forgetZoom);
   addEventListener('contextmenu', (event) => event.preventDefault());
 
-  // A file that is dropped where no page waits for it would be opened in the page's place.
+  // A file dropped outside a drop area would replace the page.
   addEventListener('dragover', (event) => {
     if (event.defaultPrevented || !event.dataTransfer) return;
     event.preventDefault();
@@ -29,7 +29,7 @@ export function disableBrowserDefaults(): void {
   addEventListener('drop', (event) => event.preventDefault());
 }
 
-/** Only while a key is held that makes the wheel zoom: listening to its every turn would slow down all scrolling. */
+/** Listen only while a zoom modifier is held: a permanent wheel listener would slow all scrolling. */
 function watchWheel({ ctrlKey, metaKey }: KeyboardEvent | MouseEvent): void {
   if (ctrlKey || metaKey) addEventListener('wheel', keepZoom, { passive: false });
 }

@@ -1,4 +1,4 @@
-/** The window carries the program's title, whatever the document calls itself. */
+/** Keeps the program's title on the window, whatever title the document sets. */
 export function keepTitle(title: string): void {
   const write = () => {
     if (document.title !== title) document.title = title;

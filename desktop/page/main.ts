@@ -16,7 +16,7 @@ import { resizeWindow } from './resizeWindow';
 declare const setup: PageSetup;
 
 const line = openHostChannel(setup);
-// Documents of other origins are shown, but reach nothing of the user's computer.
+// Documents of other origins get no access to the host.
 if (origin === setup.origin) {
   const menu = new PageMenu();
   copyStorage(setup, line);

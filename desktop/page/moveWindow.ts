@@ -1,6 +1,6 @@
 import type { Line } from './openHostChannel';
 
-/** The nearest element that says whether it moves the window; buttons in a title bar say no. */
+/** The nearest element with an `app-region` decides; buttons in a title bar opt out. */
 function isTitleBar(target: EventTarget | null): boolean {
   for (let element = target; element instanceof Element; element = element.parentElement) {
     const region = getComputedStyle(element).getPropertyValue('app-region');
@@ -9,14 +9,14 @@ function isTitleBar(target: EventTarget | null): boolean {
   return false;
 }
 
-/** By its inside, which has no frame around it; the browser learns the outer size only later. */
+/** Use the inner size: there is no frame, and the browser updates the outer size late. */
 const fillsScreen = () => innerWidth >= screen.availWidth && innerHeight >= screen.availHeight;
 
-/** Moves the window while the mouse holds its title bar, which the browser does for its own frames only. */
+/** Moves the window while its title bar is dragged; the browser does this only for its own frames. */
 export function moveWindow(line: Line): void {
   addEventListener('mousedown', (press) => {
     if (press.button !== 0 || press.defaultPrevented || !isTitleBar(press.target)) return;
-    // No text is marked on the way.
+    // Prevents text selection during the drag.
     press.preventDefault();
     const grip = { x: press.clientX, y: press.clientY };
     const share = grip.x / innerWidth;
@@ -30,13 +30,13 @@ export function moveWindow(line: Line): void {
         follow();
         return;
       }
-      // A hand that only clicks trembles; a maximised window comes along when it really pulls.
+      // Ignore the jitter of a click; a maximised window is restored only by a real drag.
       if (restoring || Math.hypot(hand.screenX - press.screenX, hand.screenY - press.screenY) < 8) return;
       restoring = true;
       addEventListener('resize', takeHoldAgain, { once: true });
       line.tell({ kind: 'restore' });
     };
-    /** Smaller by now, the window hangs at the same part of its title bar. */
+    /** Keep the pointer at the same relative position on the restored window's title bar. */
     const takeHoldAgain = () => {
       grip.x = share * innerWidth;
       follow();

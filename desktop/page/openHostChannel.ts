@@ -2,14 +2,14 @@ import type { PageListeners, PageMessage, PageSetup } from '../calls/messages';
 
 export interface Line {
   tell(message: PageMessage): void;
-  /** Gives the shell its way to answer. */
-  listen(ears: PageListeners): void;
+  /** Registers the listeners through which the shell replies. */
+  listen(listeners: PageListeners): void;
 }
 
-/** The browser takes several short messages sooner than a long one, and the page stands still meanwhile. */
+/** Several short messages are faster than one long one, and sending blocks the page. */
 const PIECE_LENGTH = 10_000;
 
-/** Takes the shell's line out of the page's sight, before any script of the page runs. */
+/** Hides the shell's channel from the page, before any page script runs. */
 export function openHostChannel({ line }: PageSetup): Line {
   const globals = globalThis as unknown as Record<string, unknown>;
   const speak = globals[line] as (message: string) => void;
@@ -19,13 +19,13 @@ export function openHostChannel({ line }: PageSetup): Line {
     tell(message) {
       let rest = stringify(message);
       while (rest.length > PIECE_LENGTH) {
-        // A character of two halves is not cut in two.
+        // Don't split a surrogate pair.
         const end = /[\uD800-\uDBFF]/.test(rest.charAt(PIECE_LENGTH - 1)) ? PIECE_LENGTH - 1 : PIECE_LENGTH;
         speak(`+${rest.slice(0, end)}`);
         rest = rest.slice(end);
       }
       speak(`.${rest}`);
     },
-    listen: (ears) => Object.defineProperty(globals, line, { value: ears }),
+    listen: (listeners) => Object.defineProperty(globals, line, { value: listeners }),
   };
 }

@@ -3,7 +3,7 @@ import type { Line } from './openHostChannel';
 
 const viewer = 'noopener,popup,width=1080,height=800';
 
-/** Addresses of the web belong in the user's browser; results, which only this program can show, in a window. */
+/** Web addresses open in the user's browser; results that only this program can serve open in a window. */
 export function openWindows({ origin, filesPath }: PageSetup, line: Line): void {
   const open = globalThis.open;
 
@@ -23,7 +23,7 @@ export function openWindows({ origin, filesPath }: PageSetup, line: Line): void 
     const link = event.composedPath().find((element) => element instanceof HTMLAnchorElement);
     if (event.defaultPrevented || !link?.href || link.hasAttribute('download')) return;
     const leaves = /^https?:$/.test(link.protocol) && link.origin !== origin;
-    // Keys and buttons that ask a browser for another tab would open the whole program a second time.
+    // A modified or middle click would open the whole program in a second tab.
     const wantsTab = event.ctrlKey || event.metaKey || event.shiftKey || event.button === 1;
     const isApart = leaves || link.target === '_blank';
     if (isApart || wantsTab) event.preventDefault();

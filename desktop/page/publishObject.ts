@@ -14,7 +14,7 @@ function isBytes(value: object): value is Bytes {
   return value instanceof Blob || value instanceof ArrayBuffer || ArrayBuffer.isView(value);
 }
 
-/** Gives the page the object through which it reaches the host. */
+/** Publishes the bridge object in the page. */
 export function publishObject({ object, bytesPath, frameless }: PageSetup, line: Line, menu: PageMenu): void {
   const callers = new Map<number, Caller>();
   const listeners = new Map<string, Set<{ callback: (payload: unknown) => void }>>();
@@ -66,7 +66,7 @@ export function publishObject({ object, bytesPath, frameless }: PageSetup, line:
     bytes: new Uint8Array(await (await fetchOnce(id)).arrayBuffer()),
   });
 
-  /** The whole answer, once all that was sent beside it is here. */
+  /** The complete reply, once its bytes have been fetched. */
   const whole = async (reply: unknown, bytes: Place[]) =>
     withBytes(reply, await Promise.all(bytes.map(fetched)));
 

@@ -17,7 +17,7 @@ function matches(accelerator: string, event: KeyboardEvent): boolean {
   );
 }
 
-/** Tells the shell of the keys that belong to the program, wherever the page has its focus. */
+/** Reports the program's shortcuts to the shell, wherever the focus is. */
 export function reportKeys({ keys }: PageSetup, line: Line): void {
   if (keys.length === 0) return;
   addEventListener(

@@ -1,6 +1,6 @@
 import type { Line } from './openHostChannel';
 
-/** What only a page can see of its window. */
+/** Reports window and screen changes that only the page can observe. */
 export function reportWindow(line: Line): void {
   addEventListener('focus', () => line.tell({ kind: 'focus', focused: true }));
   addEventListener('blur', () => line.tell({ kind: 'focus', focused: false }));

@@ -16,7 +16,7 @@ const grips: (Grip & { cursor: string })[] = [
   { x: -1, y: 1, cursor: 'nesw-resize' },
 ];
 
-/** Lets the user size a window that has no frame: thin strips along its edges take the frame's part. */
+/** Lets the user resize a frameless window by thin strips along its edges. */
 export function resizeWindow(line: Line): void {
   const host = document.createElement('div');
   const root = host.attachShadow({ mode: 'closed' });

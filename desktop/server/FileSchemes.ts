@@ -3,8 +3,8 @@ import type { RequestHandler } from './PageServer';
 import { sendFile } from './sendFile';
 
 /**
- * Files that pages show under a scheme of their own, such as `name://…`. The browser is sent on from there to
- * the pages' own origin, where the whole address follows the path.
+ * Serves files under a custom scheme such as `name://…`. The browser is redirected to the pages' origin, with the whole
+ * address appended to the path.
  */
 export class FileSchemes {
   static readonly path = '/-/files/';

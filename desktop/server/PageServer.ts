@@ -20,9 +20,9 @@ export class PageServer {
   private readonly handlers: { path: string; handler: RequestHandler }[] = [];
   private readonly opened: Promise<void>;
   private announceOpen = () => {};
-  /** The browser asks for the first page before it could be given the cookie. Nothing of the user is in it. */
+  /** The browser requests the first page before its cookie can be set. That page holds no user data. */
   private asked = false;
-  /** The browser has come with its cookie. */
+  /** A request with the cookie has arrived. */
   private known = false;
 
   /** `host` is the name under which the browser reaches the pages; the port it sees is always 80. */
@@ -41,7 +41,7 @@ export class PageServer {
       } else if (this.known || request.headers.host !== host) {
         response.writeHead(403).end();
       } else {
-        // Somebody else was quicker: the browser is told to ask again, now with its cookie.
+        // Another client took the one request without a cookie: make the browser retry with its cookie.
         response.writeHead(307, { location: request.url }).end();
       }
     });
@@ -67,7 +67,7 @@ export class PageServer {
     this.handlers.sort((left, right) => right.path.length - left.path.length);
   }
 
-  /** Everything is ready for the pages, which the browser may have asked for long ago. */
+  /** Starts answering, including requests that have been held until now. */
   open(): void {
     this.announceOpen();
   }
@@ -77,7 +77,7 @@ export class PageServer {
     return request.headers.host === this.host && cookies.includes(`${this.cookie.name}=${this.cookie.value}`);
   }
 
-  /** A request that can't be answered ends with itself, not with the program. */
+  /** A failing request must not end the program. */
   private async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       await this.handlerFor(request)?.request(request, response);

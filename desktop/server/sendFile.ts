@@ -38,7 +38,7 @@ export function requestedRange(header: string | undefined, size: number): [numbe
   return start <= end ? [start, end] : null;
 }
 
-/** Answers with a file, or with the part of it that was asked for, so that videos can be wound. */
+/** Sends a file or the requested range of it, so that videos can seek. */
 export async function sendFile(
   request: IncomingMessage,
   response: ServerResponse,
@@ -69,7 +69,7 @@ export async function sendFile(
     return;
   }
   const content = createReadStream(path, { start, end, highWaterMark: 1 << 18 });
-  // The head is out already: a file that can't be read to its end shows as a broken answer.
+  // The headers are already sent, so a read error can only abort the reply.
   content.on('error', () => response.destroy());
   response.on('close', () => content.destroy());
   content.pipe(response);

@@ -41,7 +41,7 @@ export function filePath(address: string): string | null {
   }
 }
 
-/** Passes everything on, web sockets too, so that pages in development keep the one origin. */
+/** Proxies everything, including web sockets, so that pages keep their origin in development. */
 function pagesOfServer(server: URL): RequestHandler {
   const { hostname, port, host } = server;
   // The cookie is for this server alone.
@@ -53,7 +53,7 @@ function pagesOfServer(server: URL): RequestHandler {
         response.writeHead(answer.statusCode ?? 502, answer.headers);
         answer.pipe(response);
       });
-      // To the page it looks as if its own server were not there, which is the truth.
+      // The development server is down, so the page sees a failed connection.
       asked.on('error', () => response.destroy());
       request.pipe(asked);
     },

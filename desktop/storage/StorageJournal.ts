@@ -23,31 +23,31 @@ import type { PageStorage } from '../Desktop';
 import { counterLine, entryLine, readJournal } from './readJournal';
 
 const sync = promisify(fdatasync);
-/** A larger file is written anew with the last value of each key alone. */
+/** A larger file is compacted to the last value of each key. */
 const roomyBytes = 32 << 20;
-/** How long a write waits for the disk when no paid work asks for it earlier. */
+/** How long a write may stay unsynced when no paid request needs it sooner. */
 const idleDelay = 1000;
-/** With less room on its disk the browser may fail to open or write its storage, and then throws all of it away. */
+/** With less free space the browser may fail to open or write its storage, and then discards all of it. */
 const leastRoom = 50 << 20;
-/** The last line, while the browser has everything too. */
+/** The last line of the file while the browser's storage is up to date too. */
 const wholeMark = '\n"whole"';
 
 /**
- * A second copy of what pages have stored, so that no crash, power cut or full disk loses it: the browser itself
- * writes such things only seconds later, and begins anew with nothing when its files can't be read or written.
- * The file is not kept open, because Windows can't replace an open file.
+ * A second copy of page storage that survives crashes, power cuts and a full disk. The browser writes its storage
+ * seconds late, and starts empty when it can't read or write its files. The file isn't kept open, because Windows can't
+ * replace an open file.
  */
 export class StorageJournal implements PageStorage {
   private readonly path: string;
   /** Lines that a full disk has refused so far. */
   private refused = '';
   private unsaved = false;
-  /** The last run ended in order, and the browser has everything too. */
+  /** The last run ended cleanly, and the browser's storage is up to date. */
   private readonly isWhole: boolean;
   private wasCrowded = false;
   private isInUse = false;
   private timer: NodeJS.Timeout | null = null;
-  /** Once the disk has failed, this stays rejected: nothing paid may build on it. */
+  /** Stays rejected after a disk failure, so that no paid request relies on the journal. */
   private saving: Promise<void> = Promise.resolve();
 
   constructor(path: string) {
@@ -79,7 +79,10 @@ export class StorageJournal implements PageStorage {
     return { entries: browserWrites > writes ? [] : entries, writes };
   }
 
-  /** Takes over all that the browser has now. The counter comes last, so a cut-off repair is repeated. */
+  /**
+   * Replaces the journal's content with the browser's. The counter is written last, so an interrupted repair is
+   * repeated.
+   */
   adopt({ entries, writes }: StoredState): void {
     const { entries: known, isDamaged } = this.read();
     const before = new Map(known);
@@ -99,7 +102,7 @@ export class StorageJournal implements PageStorage {
     return readJournal(readFileSync(this.path, 'utf8'), browserWrites);
   }
 
-  /** Given to the system at once, so that it outlives this process. */
+  /** Written synchronously, so that it survives a crash of this process. */
   private append(text: string): void {
     const lines = this.refused + text;
     try {
@@ -129,7 +132,7 @@ export class StorageJournal implements PageStorage {
     await this.saving;
   }
 
-  /** The browser has ended in order and written everything to `folder`, if there was always room. */
+  /** Called after a clean exit of the browser, whose storage in `folder` is complete unless the disk was ever full. */
   browserEnded(folder: string): void {
     this.noteRoom();
     if (this.wasCrowded) return;
@@ -138,7 +141,7 @@ export class StorageJournal implements PageStorage {
     this.rewrite({ entries: entries.filter(([, value]) => value !== null), writes }, wholeMark);
   }
 
-  /** Looked at again and again: what the browser could not write once, it may never write. */
+  /** Checked repeatedly: the browser may never retry a write that failed. */
   private noteRoom(): void {
     const { bavail, bsize } = statfsSync(dirname(this.path));
     this.wasCrowded ||= bavail * bsize < leastRoom;
@@ -174,7 +177,7 @@ function syncPath(path: string, flags: 'r' | 'r+'): void {
   }
 }
 
-/** A new file is safe only with its folder's list. Windows keeps that by itself. */
+/** A new file is durable only once its folder is synced. Windows does that itself. */
 function syncEntry(path: string): void {
   if (process.platform !== 'win32') syncPath(dirname(path), 'r');
 }

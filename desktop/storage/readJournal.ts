@@ -1,6 +1,6 @@
 import type { StoredEntry, StoredState } from '../calls/messages';
 
-/** The break stands before a line, so that one which was cut off spoils none that follows. */
+/** The line break precedes each line, so that a truncated line doesn't corrupt the next. */
 export const entryLine = (entry: StoredEntry): string => `\n${JSON.stringify(entry)}`;
 
 /** Follows the entries that it counts. */

@@ -39,7 +39,7 @@ export class ChromiumDisplays implements Displays {
     return () => this.listeners.delete(listener);
   }
 
-  /** A page noticed that a screen came, went or changed. */
+  /** Called when a page reports that a screen was added, removed or changed. */
   announceChange(): void {
     for (const listener of this.listeners) listener();
   }
@@ -49,7 +49,7 @@ export class ChromiumDisplays implements Displays {
   }
 }
 
-/** How much of two rectangles lies on each other; below zero, how far they are apart. */
+/** The overlap of two rectangles; negative for their distance. */
 function shared(one: Rectangle, other: Rectangle): number {
   const width = Math.min(one.x + one.width, other.x + other.width) - Math.max(one.x, other.x);
   const height = Math.min(one.y + one.height, other.y + other.height) - Math.max(one.y, other.y);

@@ -13,22 +13,22 @@ export class ChromiumPage implements Page {
   readonly frames: PageFrames;
   destroyed = false;
   private readonly notices = new EventEmitter();
-  private readonly ears: string;
+  private readonly listenersName: string;
   /** False while the browser shows its own page about an address that it could not load. */
   private reached = true;
   /** Why the load that is about to fail does so, as far as it is known. */
   private reason: string | undefined;
   private stopWatching: (() => void) | null = null;
-  /** A load that the browser has begun by itself; it waits to be let through. */
+  /** A load that the browser started itself, whose response is held until `admit`. */
   begun: { address: string; admit(): void } | null = null;
 
-  /** `ears` is the name under which a document hears the shell. */
-  constructor(session: ProtocolSession, ears: string) {
+  /** `listenersName` is the global under which a document exposes its listeners to the shell. */
+  constructor(session: ProtocolSession, listenersName: string) {
     ChromiumPage.lastId += 1;
     this.id = ChromiumPage.lastId;
     this.session = session;
     this.frames = new PageFrames(session);
-    this.ears = ears;
+    this.listenersName = listenersName;
     const { frames, notices } = this;
     notices.setMaxListeners(0);
     frames.on('navigating', (frame) => notices.emit('navigation-started', frame));
@@ -41,7 +41,7 @@ export class ChromiumPage implements Page {
       notices.emit('load-failed', { address: unreachable, reason });
     });
     session.on('Page.loadEventFired', () => {
-      // There is nothing to go back to, whatever key, gesture or mouse button asks for it.
+      // Clears the history, so that no key, gesture or mouse button can navigate back.
       session.tell('Page.resetNavigationHistory');
       if (this.reached) notices.emit('load-finished');
     });
@@ -51,13 +51,13 @@ export class ChromiumPage implements Page {
     });
   }
 
-  /** Starts the notices, and learns what stood before them. */
+  /** Enables protocol events and reads the initial state. */
   async begin(): Promise<void> {
     const { session } = this;
     await Promise.all([
       session.send('Page.enable'),
       session.send('Runtime.enable'),
-      // Nobody reads where errors came from. To know it, the browser reads whole scripts again, at every start.
+      // Stack traces aren't needed, and capturing them makes the browser reparse whole scripts at every start.
       session.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       session.send('Inspector.enable'),
       this.frames.begin(session),
@@ -77,7 +77,7 @@ export class ChromiumPage implements Page {
         return true;
       }
       const { errorText, loaderId } = await this.session.send('Page.navigate', { url: address });
-      // Without a page about the failure, none will be told.
+      // Without an error page, no failure event will follow.
       if (errorText === 'net::ERR_ABORTED') throw new Error(`${address}: ${errorText}`);
       this.reason = errorText;
       return loaderId !== undefined;
@@ -117,9 +117,9 @@ export class ChromiumPage implements Page {
     this.tell(context, `event(${JSON.stringify(event)},${JSON.stringify(JSON.stringify(payload ?? null))})`);
   }
 
-  /** Calls one of the ears of a document. One that has gone in the meantime hears nothing. */
+  /** Calls a listener of a document. Does nothing when the document is gone. */
   tell({ uniqueId }: ScriptContext, call: string): void {
-    const expression = `void ${this.ears}.${call}`;
+    const expression = `void ${this.listenersName}.${call}`;
     this.session.tell('Runtime.evaluate', { expression, uniqueContextId: uniqueId, silent: true });
   }
 
@@ -134,7 +134,7 @@ export class ChromiumPage implements Page {
     return result.value;
   }
 
-  /** Does in the focused text field what its own keys would do. */
+  /** Runs an editing command in the focused text field. */
   async edit(command: EditCommand): Promise<void> {
     await this.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] });
   }
@@ -142,7 +142,7 @@ export class ChromiumPage implements Page {
   /** The local path of a file that the user picked in the page. */
   async pickedPath({ uniqueId }: ScriptContext, id: string): Promise<string> {
     const { result } = await this.session.send('Runtime.evaluate', {
-      expression: `${this.ears}.pickedFile(${JSON.stringify(id)})`,
+      expression: `${this.listenersName}.pickedFile(${JSON.stringify(id)})`,
       uniqueContextId: uniqueId,
     });
     if (!result.objectId) throw new Error('The page no longer has the file');
@@ -171,7 +171,7 @@ export class ChromiumPage implements Page {
     this.notices.emit('destroyed');
   }
 
-  /** Only once somebody wants to know. */
+  /** Started only when there is a listener. */
   private watch(): void {
     const ask = () => this.session.send('Runtime.evaluate', { expression: '0' });
     this.stopWatching ??= watchAnswers(ask, () => this.notices.emit('unresponsive'));

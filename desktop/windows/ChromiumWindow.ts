@@ -24,7 +24,7 @@ export class ChromiumWindow implements DesktopWindow {
   private readonly parts: Parts;
   private readonly closedListeners = new Set<() => void>();
   private minimum = { width: 0, height: 0 };
-  /** The last size that the user pulled an edge to, while an earlier one is still being set. */
+  /** The latest size of a resize drag, while an earlier one is still being applied. */
   private pulling: Rectangle | null = null;
 
   constructor(parts: Parts, frameless: boolean) {
@@ -116,7 +116,7 @@ export class ChromiumWindow implements DesktopWindow {
     return (await this.parts.x11?.id) ?? null;
   }
 
-  /** The user pulls at an edge or corner. The opposite one stays where it is, also at the smallest size. */
+  /** Resizes by an edge or corner. The opposite one stays fixed, also at the minimum size. */
   async pull({ grip, from, pulled }: Extract<PageMessage, { kind: 'resize' }>): Promise<void> {
     const width = Math.max(this.minimum.width, from.width + grip.x * pulled.x);
     const height = Math.max(this.minimum.height, from.height + grip.y * pulled.y);

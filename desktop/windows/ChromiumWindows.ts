@@ -15,13 +15,13 @@ interface Surroundings {
   x11: X11Windows | null;
   /** The size in which the browser opens its first window in the middle of the screen; null where it does not. */
   centredSize: { width: number; height: number } | null;
-  /** The name under which documents hear the shell. */
-  ears: string;
+  /** The global under which documents expose their listeners to the shell. */
+  listenersName: string;
   /** Sets up everything that a page needs before its first document runs. */
   prepare(window: ChromiumWindow, options: WindowOptions): Promise<void>;
 }
 
-/** The program's windows. The browser opens the first by itself as it starts, so that nobody waits for it. */
+/** The program's windows. The browser opens the first one during its own start, which saves time. */
 export class ChromiumWindows implements Windows {
   readonly displays: ChromiumDisplays;
   private readonly at: Surroundings;
@@ -32,7 +32,7 @@ export class ChromiumWindows implements Windows {
   private front: ChromiumWindow | null = null;
   private expecting: ((opened: Opened) => void) | null = null;
 
-  /** Made before the browser starts, so that its first window is met in time. */
+  /** Created before the browser starts, so that its first window isn't missed. */
   constructor(surroundings: Surroundings) {
     this.at = surroundings;
     this.first = this.next();
@@ -41,12 +41,12 @@ export class ChromiumWindows implements Windows {
       const [window] = this.windows.values();
       return window?.page ?? (await this.first).page;
     });
-    const { connection, ears } = surroundings;
+    const { connection, listenersName } = surroundings;
     const { browser } = connection;
     browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
       const session = connection.session(sessionId);
-      if (this.expecting) this.expecting({ targetId, page: new ChromiumPage(session, ears) });
-      // A window in which a page shows a result: it is the browser's own affair.
+      if (this.expecting) this.expecting({ targetId, page: new ChromiumPage(session, listenersName) });
+      // A window that a page opened to show a result; the browser manages it.
       else session.tell('Runtime.runIfWaitingForDebugger');
       this.expecting = null;
     });
@@ -55,7 +55,7 @@ export class ChromiumWindows implements Windows {
       if (!window) return;
       this.windows.delete(sessionId);
       window.end();
-      // Results in windows of their own would keep the program running, and nobody could open it again.
+      // Result windows would keep the program running without a main window, and block a new start.
       if (this.windows.size === 0) browser.tell('Browser.close');
     });
     browser.tell('Target.setAutoAttach', {
@@ -104,7 +104,7 @@ export class ChromiumWindows implements Windows {
     const [opener] = this.windows.values();
     if (!opener) throw new Error('The browser ended with its last window');
     const opened = this.next();
-    // In a world of its own: the page's `open` leads elsewhere.
+    // In an isolated world, because the page script overrides `open`.
     const { session, frames } = opener.page;
     const { executionContextId } = await session.send('Page.createIsolatedWorld', { frameId: frames.topId });
     await session.send('Runtime.evaluate', {

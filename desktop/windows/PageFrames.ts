@@ -10,7 +10,7 @@ class Frame implements PageFrame {
 /** Where a frame's script runs. */
 export interface ScriptContext {
   readonly frame: PageFrame;
-  /** The browser's numbers begin anew after a crash; this never comes twice. */
+  /** Unique, unlike the browser's ids, which restart after a crash. */
   readonly uniqueId: string;
 }
 
@@ -45,7 +45,7 @@ export class PageFrames extends EventEmitter<FrameNotices> {
     session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
   }
 
-  /** Learns what stood before the notices began. */
+  /** Reads the frames that existed before events were enabled. */
   async begin(session: ProtocolSession): Promise<void> {
     const { frameTree } = await session.send('Page.getFrameTree');
     this.topId = frameTree.frame.id;
@@ -85,7 +85,7 @@ export class PageFrames extends EventEmitter<FrameNotices> {
       this.frame(frameId).address = '';
       this.frames.delete(frameId);
     });
-    // Frames of other sites live in processes of their own, each with its own notices.
+    // Cross-site frames run in separate processes, each with its own events.
     session.on('Target.attachedToTarget', ({ sessionId }) => {
       const inner = session.inner(sessionId);
       this.follow(inner);

@@ -1,11 +1,11 @@
 import type { ProtocolSession } from '../chromium/ProtocolConnection';
 
-/** So many stay for whoever opens the browser's tools after a fault. */
+/** How many messages are kept for debugging. */
 const kept = 50;
 
 /**
- * While the debugging protocol is in use, the browser keeps a thousand messages of a page's console, with every
- * object that was logged and all that hangs on it. A page that runs for days would fill the memory.
+ * With the debugging protocol attached, the browser retains 1,000 console messages and every object they reference. In
+ * a page that runs for days, that leaks memory.
  */
 export function forgetLoggedObjects(session: ProtocolSession): void {
   let logged = 0;

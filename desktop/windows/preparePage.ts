@@ -20,7 +20,7 @@ interface Surroundings {
   windows: ChromiumWindows;
 }
 
-/** Everything a page needs before its first document runs: its script, and somebody who listens to it. */
+/** Installs the page script and its message handlers before the first document runs. */
 export async function preparePage(
   window: ChromiumWindow,
   { title }: WindowOptions,
@@ -29,7 +29,7 @@ export async function preparePage(
   const { page, frameless } = window;
   const { session } = page;
   const { line } = at.setup;
-  /** The pieces of long messages that have come so far, by the document that speaks. */
+  /** The chunks of long messages received so far, by document. */
   const begun = new Map<number, string>();
   session.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
     const text = (begun.get(executionContextId) ?? '') + payload.slice(1);
@@ -39,7 +39,7 @@ export async function preparePage(
       console.error('A message of a page could not be followed:', error);
     });
   });
-  // The next documents are numbered like those before the crash.
+  // Context ids restart after a crash.
   page.on('crashed', () => begun.clear());
   forgetLoggedObjects(session);
   const source = pageScript({ ...at.setup, title, frameless, keys: at.menus.keys() });
@@ -53,7 +53,7 @@ export async function preparePage(
   ]);
 }
 
-/** The browser knows no files under schemes of our own: it is told where they really are. */
+/** The browser can't load custom schemes, so they are redirected to the page server. */
 async function showFiles(session: ProtocolSession, { schemes, setup }: Surroundings): Promise<void> {
   const patterns = schemes.names().map((scheme) => ({ urlPattern: `${scheme}://*` }));
   if (patterns.length === 0) return;

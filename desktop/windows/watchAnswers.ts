@@ -1,7 +1,7 @@
 /** A page that answers within this time is alive, however busy. */
 const patience = 10_000;
 
-/** Asks a page again and again for a sign of life, and tells when it stops answering, once for each silence. */
+/** Pings a page and reports once each time it stops responding. */
 export function watchAnswers(ask: () => Promise<unknown>, silent: () => void): () => void {
   let waiting = false;
   let told = false;

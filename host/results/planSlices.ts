@@ -9,7 +9,7 @@ import {
 import type { SliceRequestOptions } from './readSliceRequest';
 import type { SliceJob } from './writeSliceJobs';
 
-/** Where the tiles lie in the picture that came, and how each file is called. `stem` is the same for all. */
+/** The rectangle and file name of each tile. `stem` is shared by all. */
 export function planSlices(
   image: PixelSize,
   wish: SliceRequestOptions,

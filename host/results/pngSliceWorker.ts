@@ -13,8 +13,8 @@ export interface WorkerReport {
 }
 
 /**
- * The whole program of a worker thread. It travels as its own text, since a thread can't load a part of the built
- * host: nothing in here may come from outside the function.
+ * The worker thread's program. It is passed as source text, because a thread can't load a part of the bundled host, so
+ * it must not reference anything outside the function.
  */
 export function workOnSlices(load: NodeJS.Require): void {
   const { parentPort, workerData } = load('node:worker_threads') as typeof import('node:worker_threads');
@@ -34,7 +34,7 @@ export function workOnSlices(load: NodeJS.Require): void {
     const header = Buffer.alloc(13);
     header.writeUInt32BE(width, 0);
     header.writeUInt32BE(height, 4);
-    // Eight bits a channel, four channels; the rest stays at the only values there are.
+    // Eight bits per channel, RGBA; the remaining fields have only one valid value.
     header.set([8, 6], 8);
     const signature = Buffer.from('89504e470d0a1a0a', 'hex');
     const content = deflateSync(lines, { level: 1 });

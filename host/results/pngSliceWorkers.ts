@@ -15,7 +15,7 @@ export async function writePngSlicesWithWorkers(
   new Uint8Array(bitmap).set(pixels);
   const lists = distributeSliceJobs(jobs, sliceWorkerCount(jobs.length));
   const workers = lists.map((list) => runPngSliceWorker({ bitmap, width, jobs: list }));
-  // A worker that still writes would meet whoever writes the tiles again after a failure.
+  // Stop the workers first: a running one would race with the fallback that rewrites the tiles.
   await Promise.allSettled(workers);
   await Promise.all(workers);
 }

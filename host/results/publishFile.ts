@@ -15,8 +15,8 @@ export const unfinished = '.part';
 const linkRefusals = new Set(['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS', 'EISDIR']);
 
 /**
- * Lets a finished file appear whole, in the folder above its temporary one, under the first name that is free.
- * No step can replace a file that is there, whoever else saves at the same moment.
+ * Publishes a finished file atomically under the first free name in the parent of its temporary folder. Never replaces
+ * an existing file, even when saves run concurrently.
  */
 export async function publishFile(
   temporary: string,
@@ -24,20 +24,20 @@ export async function publishFile(
   extension: string,
   beforeAppearing?: (path: string) => Promise<void>,
 ): Promise<string> {
-  // A name must not outlive a power cut that its content doesn't.
+  // Sync first, so that a power cut can't leave a name without its content.
   await writeToDisk(temporary);
   const folder = dirname(dirname(temporary));
   for (let number = 0; number < mostNames; number++) {
     const path = join(folder, usableName(`${stem}${number ? `_${number}` : ''}.${extension}`));
     if (existsSync(path)) continue;
     await beforeAppearing?.(path);
-    if (await appearAs(path, temporary)) return path;
+    if (await publishAs(path, temporary)) return path;
   }
   throw codedError('EEXIST', '无法分配保存文件名');
 }
 
 /** False when the name is taken. */
-async function appearAs(path: string, temporary: string): Promise<boolean> {
+async function publishAs(path: string, temporary: string): Promise<boolean> {
   try {
     await link(temporary, path);
     return true;
@@ -50,8 +50,8 @@ async function appearAs(path: string, temporary: string): Promise<boolean> {
 }
 
 /**
- * Takes the name with an empty file and then puts the finished one in its place: at no time is a part of it to be
- * seen. A mark in the temporary folder tells of the empty file, should the process end in between.
+ * Reserves the name with an empty file, then renames the finished file over it. A marker in the temporary folder
+ * records the reservation in case the process dies in between.
  */
 async function moveWithoutLink(path: string, temporary: string): Promise<boolean> {
   if (existsSync(path)) return false;
@@ -73,7 +73,7 @@ async function moveWithoutLink(path: string, temporary: string): Promise<boolean
   return true;
 }
 
-/** Removes the empty files that a process left which ended while it saved into this temporary folder. */
+/** Removes the empty placeholder files of a process that died while saving from this temporary folder. */
 export async function releaseReservedNames(temporaryFolder: string): Promise<void> {
   for (const name of await readdir(temporaryFolder)) {
     if (name.endsWith(unfinished)) continue;

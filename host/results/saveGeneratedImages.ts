@@ -24,7 +24,7 @@ type Host = Pick<HostContext, 'cloud' | 'desktop' | 'userData'>;
 const downloadTimeMs = 180_000;
 const atOnce = 3;
 
-/** Puts results into the user's folder. Each stands for itself: what can be saved is, whatever befalls the others. */
+/** Saves results into the user's folder. A failed result doesn't affect the others. */
 export async function saveGeneratedImages(
   host: Host,
   request: SaveGeneratedImagesRequest,
@@ -48,15 +48,15 @@ export async function saveGeneratedImages(
       };
       results[index] = await (key
         ? saveOnce(host, asset, index, place, key)
-        : saveResult(host, asset, index, place));
+        : saveOne(host, asset, index, place));
     };
-    // The lanes share the list: each takes what no other has taken.
+    // The lanes share one iterator.
     const waiting = sources.keys();
     const saveInTurn = async () => {
       for (const index of waiting) await save(index);
     };
     await Promise.all(Array.from({ length: atOnce }, saveInTurn));
-    // Side by side they may have taken the last space from each other.
+    // Concurrent saves may have run each other out of space, so retry those one by one.
     for (const { index, errorCode } of results) if (errorCode === 'ENOSPC') await save(index);
     // Some systems can't do this for a folder; the files themselves are safe already.
     await writeToDisk(folder, 'r').catch(() => {});
@@ -108,14 +108,14 @@ async function saveOnce(
     .then((path) =>
       path && !place.saveAgain
         ? { index, ok: true, path, error: '' }
-        : saveResult(host, asset, index, { ...place, receipt }),
+        : saveOne(host, asset, index, { ...place, receipt }),
     )
     .finally(() => running.delete(receipt));
   running.set(receipt, saving);
   return saving;
 }
 
-async function saveResult(host: Host, asset: string, index: number, place: Place): Promise<SavedImageResult> {
+async function saveOne(host: Host, asset: string, index: number, place: Place): Promise<SavedImageResult> {
   let stage: SaveStage = 'read';
   let temporary: TemporaryFolder | undefined;
   try {

@@ -7,7 +7,7 @@ import { failureText } from '../cloud/failureText';
 import { logLocalStep } from '../cloud/logLocalStep';
 import { maskedMessage } from '../cloud/maskedMessage';
 
-/** Cuts a collage, or says why not: then the page cuts it itself. */
+/** Cuts a collage. On failure it returns the reason, and the page cuts the collage itself. */
 export async function sliceForPage(
   host: HostContext,
   request: SliceGeneratedImageRequest,
@@ -22,7 +22,7 @@ export async function sliceForPage(
       response: { duration_ms: Math.round(performance.now() - started), ...response },
     });
   try {
-    // Loaded with the first collage: the library behind it is large, and the client should start at once.
+    // Loaded on first use: the image library is large and would slow start-up.
     const { sliceGeneratedImage } = await import('./sliceGeneratedImage');
     const result = await sliceGeneratedImage(host, request);
     await log(true, { paths: result.paths.length, timings: result.timings });

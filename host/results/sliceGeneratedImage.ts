@@ -59,7 +59,7 @@ export async function sliceGeneratedImage(
   const sourcePath = wish.cacheSource
     ? join(root, 'source', `${name}_source.${cachedExtension(wish.url, asset)}`)
     : '';
-  // Goes on beside the cutting, and is kept and logged even when that fails.
+  // Runs in parallel with the cutting, and completes and logs even when that fails.
   const sourceKept = sourcePath
     ? observeBackgroundSourceWrite(host, sourcePath, keepSource(sourcePath, asset, external))
     : Promise.resolve();
@@ -90,7 +90,7 @@ export async function sliceGeneratedImage(
   };
 }
 
-/** Milliseconds since the last time it was asked. */
+/** Milliseconds since the previous call. */
 function stopwatch(): () => number {
   let last = performance.now();
   return () => {
@@ -100,7 +100,7 @@ function stopwatch(): () => number {
   };
 }
 
-/** The time for people, and what keeps two cuts in the same second apart. */
+/** A readable time, plus a suffix that separates two cuts in the same second. */
 const sliceStamp = (): string =>
   `${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}_${randomUUID()}`;
 
@@ -128,14 +128,14 @@ async function observeBackgroundSourceWrite(
   }
 }
 
-/** Reads the head only; the pixels follow tile by tile. */
+/** Reads only the header; pixels are decoded per tile. */
 async function readMother(bytes: Uint8Array): Promise<Mother> {
   const head = await openPicture(bytes)
     .metadata()
     .catch((cause) => {
       throw new Error('result image decode failed', { cause });
     });
-  // Cut as it lies in the file, it would come out sideways: the page's own way turns it upright first.
+  // Cutting the stored pixels would ignore the EXIF orientation; the page's fallback rotates first.
   if ((head.orientation ?? 1) !== 1) throw new Error('RESULT_IMAGE_REQUIRES_ORIENTATION_NORMALIZATION');
   return { bytes, width: head.width, height: head.height };
 }

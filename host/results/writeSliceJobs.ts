@@ -3,7 +3,7 @@ import { openPicture } from '../files/openPicture';
 import { writeWhole } from '../files/writeWhole';
 import { writePngSlicesWithWorkers } from './pngSliceWorkers';
 
-/** A picture as it arrived, with the size that its head tells. */
+/** An encoded picture with the size from its header. */
 export interface Mother {
   bytes: Uint8Array;
   width: number;
@@ -28,7 +28,9 @@ export interface TileFormat {
 
 export type PngWorkers = typeof writePngSlicesWithWorkers;
 
-/** On Windows several PNG tiles go to worker threads; should these fail, the ordinary way writes all of them. */
+/**
+ * On Windows several PNG tiles are encoded in worker threads; if those fail, the default encoder writes all of them.
+ */
 export async function writeSliceJobs(
   mother: Mother,
   jobs: SliceJob[],
@@ -93,7 +95,7 @@ export function encodeTile({ data, top, raw }: Pixels, job: SliceJob, format: Ti
 }
 
 export function encodeAs(tile: Sharp, { format, quality }: TileFormat): Sharp {
-  // JPEG knows nothing transparent: without a ground it would turn black.
+  // JPEG has no transparency, which would turn black without a background.
   if (format === 'jpeg') return tile.flatten({ background: '#fff' }).jpeg({ quality });
   return tile.png({ compressionLevel: 2, adaptiveFiltering: false });
 }

@@ -1,4 +1,4 @@
-/** Lets a few steps run at a time; the others wait their turn. A step that fails makes room like any other. */
+/** Limits how many steps run at a time. A failed step frees its slot too. */
 export function createLimiter(atOnce: number) {
   const waiting: (() => void)[] = [];
   let running = 0;

@@ -1,14 +1,14 @@
 import { isWithin } from './isWithin';
 import { surroundings } from './surroundings';
 
-/** After this time a task is asked for less often. */
+/** After this time a task is polled less often. */
 export const LONG_TASK_MS = 15 * 60_000;
 export const LONG_TASK_PAUSE_MS = 60_000;
 const FORGIVEN_FAILURES = 3;
 const FIRST_FAILURE_PAUSE_MS = 30_000;
 const LONGEST_PAUSE_MS = 5 * 60_000;
 
-/** How long to leave something alone that has failed so many times in a row. */
+/** The pause after this many consecutive failures. */
 export const pauseAfterFailures = (failures: number): number =>
   Math.min(LONGEST_PAUSE_MS, 3_000 * 2 ** Math.max(0, failures - 1));
 
@@ -20,7 +20,7 @@ interface Course {
   pauseMs: number;
 }
 
-/** Spaces out questions about tasks in the background: less often for old tasks, and when asking fails. */
+/** Backs off background polling for old tasks and after failures. */
 export function createPollBackoff(now: () => number = () => surroundings.now(), attemptCap = 90) {
   const courses = new Map<string, Course>();
   const paused = (id: string): boolean => {
@@ -37,7 +37,7 @@ export function createPollBackoff(now: () => number = () => surroundings.now(), 
 
   return {
     paused,
-    /** False while the task is paused; whoever asks anew at a user's wish resets it. */
+    /** False while the task is paused; a user-initiated query resets the pause. */
     begin(id: string, startedAt?: number, reset = false): boolean {
       if (reset) courses.delete(id);
       if (paused(id)) return false;

@@ -1,8 +1,8 @@
 import { currentAccountScope, isCurrentAccountScope } from './accountScope';
 
 /**
- * "Still the same account, page and draft?", to be asked after every wait. Made when the work starts; a sign-out
- * or another sign-in ends it for good, and so does any further condition that fails.
+ * Creates a check, to call after every await, that account, page and draft are unchanged. It fails permanently after a
+ * sign-out, another sign-in or a failed extra condition.
  */
 export function makeScopeGuard(accountScope?: string, ...stillHolds: (() => boolean)[]): () => boolean {
   const scope = currentAccountScope();

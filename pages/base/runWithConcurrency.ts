@@ -39,7 +39,7 @@ export async function runWithConcurrency<Item, Result>(
   return results;
 }
 
-/** Runs every item to its end, whatever becomes of the others. */
+/** Runs every item, whether or not others fail. */
 export const settleWithConcurrency = <Item, Result>(
   items: readonly Item[],
   concurrency: number,

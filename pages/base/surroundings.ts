@@ -1,21 +1,21 @@
 /**
- * What a page takes from the browser around it. All that guards money (journals, coordinators, runners, and what
- * they use) reads the time, waits, stores and draws ids through `surroundings`, never through `Date.now`,
- * `setTimeout`, `localStorage`, `crypto` or `window`. A simulation enters surroundings of its own and drives the
- * real code through lost replies, kills and power cuts; new surroundings are a new page, which remembers nothing
- * but what was stored. The host is the global `orvanta` and the account `beginAccountScope`, in both worlds.
+ * The page's access to time, timers, storage, random ids and events. Code that guards money (journals, coordinators,
+ * runners and what they use) goes through `surroundings`, never `Date.now`, `setTimeout`, `localStorage`, `crypto` or
+ * `window`, so that the simulation can drive it through lost replies, kills and power cuts. New surroundings model a
+ * new page, which keeps only what was stored. The host is always the global `orvanta`, and the account is set with
+ * `beginAccountScope`.
  */
 export interface Surroundings {
   /** Milliseconds since 1970. */
   now(): number;
-  /** Runs the step once, after the time; the answer calls it off. */
+  /** Runs the step once after the delay; the returned function cancels it. */
   after(milliseconds: number, step: () => void): () => void;
   randomUuid(): string;
   /** Outlives the page, and is shared by all its windows. */
   readonly storage: PageStorage;
   /** Lives as long as the window. */
   readonly windowStorage: PageStorage;
-  /** Where pages tell each other that something has changed. */
+  /** The event target for change events between pages. */
   readonly events: EventTarget;
 }
 
@@ -46,7 +46,7 @@ export function enterSurroundings(next: Surroundings = browser): void {
   surroundings = next;
 }
 
-/** Something that everything in the page shares, and that ends with the page. */
+/** A lazily created value that the whole page shares, and that ends with the page. */
 export function pageWide<Value>(make: () => Value): () => Value {
   const values = new WeakMap<Surroundings, Value>();
   return () => {

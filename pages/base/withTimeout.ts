@@ -2,8 +2,8 @@ import { transportError } from '../../contracts/errors/transportError';
 import { surroundings } from './surroundings';
 
 /**
- * Gives a call up when its answer doesn't come: a connection can die without a word, and the form would wait for
- * ever. Whatever arrives later is dropped; the call itself may have done its work.
+ * Rejects when a call takes too long, since a connection can stall silently. A later result is dropped; the call may
+ * still have taken effect.
  */
 export function withTimeout<Answer>(milliseconds: number, call: Promise<Answer>): Promise<Answer> {
   return new Promise((resolve, reject) => {

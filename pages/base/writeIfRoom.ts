@@ -1,8 +1,8 @@
 import { type PageStorage, surroundings } from './surroundings';
 
 /**
- * Writes to page storage what can be done without: while it is full, nothing fails but this. False then. For what must
- * be on record there is `writeVerified`.
+ * Writes optional data to page storage; returns false when storage is full. Use `writeVerified` for data that must be
+ * stored.
  */
 export function writeIfRoom(key: string, text: string, storage: PageStorage = surroundings.storage): boolean {
   try {

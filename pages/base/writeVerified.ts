@@ -2,8 +2,8 @@ import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { type PageStorage, surroundings } from './surroundings';
 
 /**
- * Writes to page storage and reads it back. Whatever may be charged must be on record first: when it isn't,
- * this refuses with the caller's message, and nothing may be sent.
+ * Writes to page storage and reads it back. A request that may be charged must be stored first; otherwise this throws
+ * the caller's message, and nothing may be sent.
  */
 export function writeVerified(
   key: string,
@@ -15,7 +15,7 @@ export function writeVerified(
     storage.setItem(key, text);
     if (storage.getItem(key) === text) return;
   } catch {
-    // A full or closed storage refuses like one that lost the text.
+    // A full or unavailable storage fails like a read-back mismatch.
   }
   throw new UserRefusal(refusal);
 }

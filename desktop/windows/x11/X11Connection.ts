@@ -29,8 +29,8 @@ const notice = { createNotify: 16, propertyNotify: 28 };
 const replyKind = 1;
 
 /**
- * The little of the X11 protocol that is needed to ask window managers for what the browser has no command for.
- * All numbers are little-endian, requests are padded to four bytes.
+ * A minimal X11 client, for window-manager requests that the browser has no command for. Numbers are little-endian;
+ * requests are padded to four bytes.
  */
 export class X11Connection extends EventEmitter<X11Notices> {
   readonly root: number;
@@ -45,13 +45,13 @@ export class X11Connection extends EventEmitter<X11Notices> {
     this.socket = socket;
     this.root = root;
     socket.on('data', (chunk) => this.read(chunk));
-    // The program goes on without it when the display server ends; so does the browser, in its own way.
+    // Losing the display connection isn't fatal here; the browser handles its own.
     socket.on('error', () => {});
     socket.unref();
     this.read(rest);
   }
 
-  /** Null where there is no such display, or it lets nobody in. */
+  /** Null when there is no such display or it refuses the connection. */
   static async open(display = process.env.DISPLAY): Promise<X11Connection | null> {
     const number = /^(?:unix)?:(\d+)/.exec(display ?? '')?.[1];
     if (number === undefined) return null;
@@ -89,7 +89,7 @@ export class X11Connection extends EventEmitter<X11Notices> {
     this.send(request.changeProperty, 0, u32(window, property, kind, 32, values.length, ...values));
   }
 
-  /** From now on `windowCreated` tells of new windows. */
+  /** Subscribes `windowCreated` to new windows. */
   watchDesktop(): void {
     this.watch(this.root, eventMask.substructureNotify);
   }
@@ -175,7 +175,7 @@ export class X11Connection extends EventEmitter<X11Notices> {
       this.replies.get(sequence)?.(message);
       this.replies.delete(sequence);
     } else if (kind === 0) {
-      // A window that has gone in the meantime; whoever asked about it is answered with "nothing there".
+      // The window is gone; the pending request resolves as empty.
       this.replies.get(sequence)?.(Buffer.alloc(32));
       this.replies.delete(sequence);
     }
@@ -184,7 +184,7 @@ export class X11Connection extends EventEmitter<X11Notices> {
 
 const cookieName = 'MIT-MAGIC-COOKIE-1';
 
-/** Introduces this client, and answers with what `open` makes of the desktop's root window. */
+/** Performs the connection handshake, and resolves to `open` applied to the root window. */
 function greet<Opened>(
   socket: Socket,
   display: string,
@@ -218,7 +218,7 @@ function greet<Opened>(
   });
 }
 
-/** The user's key to a display, from the file where the session keeps it. */
+/** The display's authorisation cookie, from the session's Xauthority file. */
 function displayCookie(display: string): Buffer | null {
   let list: Buffer;
   try {

@@ -56,13 +56,13 @@ export class X11Windows {
     return { x: Math.round((x + right - width) / 2), y: Math.round((y + bottom - height) / 2) };
   }
 
-  /** The next window that the browser opens. Asked for beforehand, it is never seen with a frame. */
+  /** The next window that the browser opens. Call this beforehand, so that the window never shows with a frame. */
   next(): X11Window {
     const id = new Promise<number>((resolve) => this.expected.push(resolve));
     return new X11Window(this.connection, id);
   }
 
-  /** A new window says only bit by bit what it is. Those without a role are for the browser's own use. */
+  /** A new window's properties arrive one by one. Windows without a role are internal to the browser. */
   private async meet(id: number): Promise<void> {
     if (this.expected.length === 0) return;
     const { connection } = this;
@@ -109,7 +109,7 @@ export class X11Window {
     await this.connection.askManager(await this.id, '_NET_ACTIVE_WINDOW', [asPager]);
   }
 
-  /** The browser writes the same properties whenever it likes, so ours are put back each time. */
+  /** The browser overwrites these properties at any time, so ours are restored after each change. */
   private async keepWishes(): Promise<void> {
     const { connection } = this;
     const id = await this.id;
@@ -137,7 +137,7 @@ export class X11Window {
     await this.write(id, sizeProperty, 'WM_SIZE_HINTS', [flags | hasMinimum, ...hints]);
   }
 
-  /** Writes only what differs, or each writing would call for the next. */
+  /** Writes only what differs; otherwise each write would trigger the next. */
   private async write(id: number, name: string, type: string, values: number[]): Promise<void> {
     const present = await this.connection.property(id, name);
     if (present && String(numbers(present.value)) === String(values)) return;
