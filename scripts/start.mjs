@@ -2,7 +2,7 @@
 // Usage: npm start [-- options of the practice service, such as --scenario replyLost]
 //        npm run dev    the same, and pages follow their sources
 // With ORVX_API_BASE_URL the client uses that service instead. Without a display the client is walked through by
-// itself, always on the practice service.
+// itself, always on the practice service, and leaves screenshots in walk/ or in the folder that ORVX_SHOTS names.
 import { once } from 'node:events';
 import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';
@@ -12,13 +12,18 @@ import { spawnBound } from './spawnBound.mjs';
 const { DISPLAY, WAYLAND_DISPLAY, ORVX_API_BASE_URL } = process.env;
 const hasDisplay = process.platform !== 'linux' || Boolean(DISPLAY || WAYLAND_DISPLAY);
 const live = process.argv.includes('--dev');
-const serviceOptions = ['--slow', ...process.argv.slice(2).filter((option) => option !== '--dev')];
+const serviceOptions = [
+  '--slow',
+  '--samples',
+  ...process.argv.slice(2).filter((option) => option !== '--dev'),
+];
 
 // Whatever this script has started ends with it.
 for (const signal of ['SIGINT', 'SIGTERM']) process.once(signal, () => process.exit(130));
 
 await installMissing({ display: !hasDisplay });
 const { build } = await import('./build.mjs');
+const { importTypeScript } = await import('./importTypeScript.mjs');
 await build(['host', 'service', 'resources', ...(live ? [] : ['pages'])]);
 
 if (!hasDisplay) {
@@ -30,7 +35,6 @@ if (!hasDisplay) {
 
 if (hasDisplay || live) await openClient();
 else {
-  const { importTypeScript } = await import('./importTypeScript.mjs');
   const { walk } = await importTypeScript(join(projectRoot, 'scripts/walk/walk.ts'));
   await walk(serviceOptions);
 }
@@ -39,6 +43,10 @@ process.exit();
 async function openClient() {
   const { startPracticeService } = await import('./practiceService.mjs');
   const service = ORVX_API_BASE_URL ? null : await startPracticeService(serviceOptions);
+  if (service) {
+    const samples = await importTypeScript(join(projectRoot, 'scripts/walk/sampleLibrary.ts'));
+    await samples.addSampleLibrary(samples.developmentUserData());
+  }
   const env = { ...process.env, ...service?.environment };
   if (live) env.ORVX_DEV_SERVER_URL = await startPageServer();
   const client = spawnBound(process.execPath, [join(projectRoot, 'dist/host/main.js')], {

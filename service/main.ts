@@ -8,6 +8,7 @@ const usage = `Usage: npm run service -- [options]
   --port N         the port to listen on (any free one)
   --slow           tasks take about five seconds, as for a person trying the client
   --scenario NAME  starts with a situation, such as replyLost; also as the JSON that the control address takes
+  --samples        the main account has tasks, tickets, canvases and more to look at
   --plain          results are flat colours
   --help           this text`;
 
@@ -17,6 +18,7 @@ const { values } = parseArgs({
     port: { type: 'string', default: '0' },
     slow: { type: 'boolean', default: false },
     scenario: { type: 'string', multiple: true, default: [] },
+    samples: { type: 'boolean', default: false },
     plain: { type: 'boolean', default: false },
     help: { type: 'boolean', default: false },
   },
@@ -25,13 +27,17 @@ const { values } = parseArgs({
 if (values.help) {
   console.log(usage);
 } else {
-  const { stop, origin, ...ready } = await startService({
+  const service = await startService({
     data: values.data,
     port: Number(values.port),
     slow: values.slow,
     plain: values.plain,
-    scenarios: values.scenario.map((order) => (order.startsWith('{') ? JSON.parse(order) : { name: order })),
   });
+  const { stop, origin, addScenario, ...ready } = service;
+  if (values.samples) await (await import('./samples/addSamples')).addSamples(service);
+  // After the samples, which would use them up.
+  for (const order of values.scenario)
+    addScenario(order.startsWith('{') ? JSON.parse(order) : { name: order });
   // One line, which is also the client's development setting.
   console.log(JSON.stringify(ready));
   for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -24,8 +24,6 @@ export interface ServiceOptions {
   slow?: boolean;
   /** Results are flat colours, the same as `plainColours`, that a test can check by the pixel. */
   plain?: boolean;
-  /** Situations to start with. */
-  scenarios?: ScenarioOrder[];
 }
 
 const name = 'service.orvanta.test';
@@ -43,7 +41,6 @@ export async function startService(options: ServiceOptions = {}) {
   const newState = () =>
     createState({ password, folder: join(data, 'files'), origin, slow, plain, scenarios });
   let state = newState();
-  for (const order of options.scenarios ?? []) state.scenarios.add(order);
 
   const app = fastify({
     https: { key, cert: certificate },
@@ -67,6 +64,7 @@ export async function startService(options: ServiceOptions = {}) {
     login: { username: 'main', password },
     origin,
     controlOrigin: `http://127.0.0.1:${portOf(control)}`,
+    addScenario: (order: ScenarioOrder) => state.scenarios.add(order),
     async stop() {
       await Promise.all([app.close(), control.close()]);
       if (!options.data) await rm(data, { recursive: true, force: true });

@@ -32,6 +32,8 @@ export function plainClient(service: PracticeService, username = service.login.u
   return {
     send,
     call,
+    /** The header for `send`, which sets none by itself. */
+    authorization: () => `Bearer ${token}`,
     get: async (path: string) => (await call('GET', path)).body,
     post: async (path: string, body?: unknown) => (await call('POST', path, body)).body,
     async signIn() {
