@@ -26,6 +26,8 @@ export const contentCalls = (service: ServiceConnection) => ({
   generateContentPackage: (input: PlainRecord) =>
     service.post('/client/content/generate', contentPackageBody(input), {
       unwrap: false,
+      // As long as for pictures. Without a limit, a silent connection blocks the page until the next sign-in.
+      timeoutMs: 1_200_000,
       errorMessage: describeCopywritingError,
     }),
 });
