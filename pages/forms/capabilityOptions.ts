@@ -1,7 +1,7 @@
 import type { GenerationV2ResolutionOption } from '../../contracts/generation-v2/capabilityOptions';
 import { imageModelRatioOptions, type ValueOption } from '../../contracts/values/imageModels';
 import type { RunnerCapability } from '../tasks/generation-v2/RunnerCapability';
-import type { SelectOption } from '../ui/LabeledSelectField';
+import type { SelectOption } from '../ui/selectOptions';
 
 /** Options for the v2 image model, from the service's current capabilities. */
 

@@ -4,11 +4,9 @@ import field from './Field.module.css';
 import { FieldFrame, type FieldFrameProps } from './FieldFrame';
 import styles from './Select.module.css';
 
-export interface SelectOption {
-  value: string;
-  label: string;
-  disabled?: boolean;
-}
+import type { SelectOption } from './selectOptions';
+
+export type { SelectOption };
 
 interface LabeledSelectFieldProps
   extends FieldFrameProps,

@@ -1,4 +1,8 @@
-import type { SelectOption } from './LabeledSelectField';
+export interface SelectOption {
+  value: string;
+  label: string;
+  disabled?: boolean;
+}
 
 /** From a table of values and their labels. */
 export const optionsOf = (labels: Readonly<Record<string, string>>): SelectOption[] =>

@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeClientRequestId } from '../../base/requestIds';
+import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type Message, noMessage } from '../../ui/Tone';
 import { copyWithNotice } from '../copywriting/copyWithNotice';
 import { buyerCommentRequest, parseBuyerComment } from './buyerComment';
@@ -30,8 +31,16 @@ export class BuyerComments {
     this.registrations.set(taskId, subject);
   }
 
+  /** A comment is requested once the service has accepted its set. */
+  onEvent(api: Pick<ApiClient, 'generateContentPackage'>, { state, task }: TaskLifecycleEvent): void {
+    if (state === 'accepted' || state === 'result_ready') void this.requestBuyerComment(api, task.id);
+  }
+
   /** A comment costs points, so a registration is used once. */
-  async requestBuyerComment(api: Pick<ApiClient, 'generateContentPackage'>, taskId: string): Promise<void> {
+  private async requestBuyerComment(
+    api: Pick<ApiClient, 'generateContentPackage'>,
+    taskId: string,
+  ): Promise<void> {
     const subject = this.registrations.get(taskId);
     if (!subject) return;
     this.registrations.delete(taskId);

@@ -1,17 +1,11 @@
 import { useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { makeClientRequestId } from '../../base/requestIds';
 import { useSelector } from '../../base/useSelector';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import {
-  draftHasSentRequest,
-  fileIdentity,
-  makeGenerationDraftKey,
-} from '../../tasks/generation-v2/generationDraftKey';
+import { draftHasSentRequest } from '../../tasks/generation-v2/generationDraftKey';
 import { EVENT_TONES } from '../../tasks/generation-v2/messageTones';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
@@ -21,42 +15,12 @@ import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
 import { BuyerComments } from './BuyerComments';
-import {
-  type BuyerShowOptions,
-  type BuyerShowSubject,
-  buildBuyerShowTask,
-  defaultBuyerShowOptions,
-} from './buyerShowTask';
-import { uploadBuyerShowPhotos } from './uploadBuyerShowPhotos';
+import { type BuyerShowForm, buyerShowDraftKey, emptyBuyerShowForm, prepareBuyerShow } from './BuyerShowForm';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
-
-interface BuyerShowForm extends BuyerShowOptions, BuyerShowSubject {
-  readonly productFile?: File;
-  readonly referenceFile?: File;
-}
-
-const emptyForm: BuyerShowForm = { ...defaultBuyerShowOptions, productName: '', category: '', scene: '' };
-
-const buyerShowDraftKey = (form: BuyerShowForm, businessMode: string): string =>
-  makeGenerationDraftKey([
-    'buyer_show',
-    businessMode,
-    fileIdentity(form.productFile),
-    fileIdentity(form.referenceFile),
-    form.productName,
-    form.category,
-    form.scene,
-    form.strength,
-    form.requirePerson,
-    form.regenerateModel,
-    form.style,
-    form.ratio,
-    form.resolution,
-  ]);
 
 /** The form of the buyer-show page, and what becomes of its requests. */
 export function useBuyerShow({ businessMode, apiClient, session }: ProductPageProps) {
-  const [form, setForm] = useState(emptyForm);
+  const [form, setForm] = useState(emptyBuyerShowForm);
   const [outputDir, setOutputDir] = useToolOutputDir('buyer_show', businessMode);
   const [wantsComment, setWantsComment] = useState(businessMode === 'domestic');
   const [comments] = useState(() => new BuyerComments());
@@ -68,9 +32,10 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const edits = useRef(0);
   const [isPressed, press] = usePaidPress();
 
-  function onEvent({ state, task, message }: TaskLifecycleEvent): void {
+  function onEvent(event: TaskLifecycleEvent): void {
+    const { state, task, message } = event;
+    comments.onEvent(apiClient, event);
     if (state === 'accepted' || state === 'result_ready') {
-      void comments.requestBuyerComment(apiClient, task.id);
       // Whatever the notice said about reconnecting is over.
       if (notices.getState().tone === 'working') tell(task.message ?? '', 'working');
     } else if (state !== 'awaiting_confirmation') {
@@ -113,28 +78,13 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   async function prepare(productFile: File) {
     const revision = edits.current;
     const isWanted = makeScopeGuard(undefined, () => edits.current === revision);
-    const urls = await uploadBuyerShowPhotos(
-      apiClient,
-      { ...form, productFile },
-      {
-        incomplete: '素材上传未完成，请重试',
-        assertWanted() {
-          if (!isWanted()) throw new UserRefusal('账号或参数已变化，尚未提交');
-        },
-      },
+    const task = await prepareBuyerShow(
+      { apiClient, session, businessMode },
+      { ...form, productFile, outputDir },
+      isWanted,
     );
-    const id = makeClientRequestId(`${businessMode}-buyer-show-v2`, session);
-    const task = buildBuyerShowTask({
-      ...form,
-      ...urls,
-      id,
-      page: 'buyer_show',
-      businessMode,
-      session,
-      outputDir,
-    });
-    if (wantsComment) comments.register(id, form);
-    return [{ ...task, details: { ...task.details, generationDraftKey: draftKey } }];
+    if (wantsComment) comments.register(task.id, form);
+    return [task];
   }
 
   return {

@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
-import { randomUuid } from '../../base/requestIds';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
-import { type ContentPackage, parseContentPackage } from './ContentPackage';
+import type { ContentPackage } from './ContentPackage';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
 import { copyWithNotice } from './copyWithNotice';
+import { requestCopy } from './requestCopy';
 
 const CHECKED = '填写内容已确认';
 
@@ -54,13 +54,7 @@ export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'gener
       message,
     });
     try {
-      const id = `${kind}_content_${Date.now()}_${randomUuid().slice(0, 6)}`;
-      const reply = await apiClient.generateContentPackage({
-        ...form,
-        platform: kind,
-        client_request_id: id,
-      });
-      setResult(parseContentPackage(reply));
+      setResult(await requestCopy(apiClient, kind, form));
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
     } catch (error) {

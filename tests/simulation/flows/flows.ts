@@ -1,5 +1,8 @@
 import type { Flow } from '../Flow';
+import { batchPage } from './batchPage';
+import { buyerShow, buyerShowBatch } from './buyerShow';
 import { canvasRuns } from './canvasRuns';
+import { copywriting } from './copywriting';
 import { digitalHuman } from './digitalHuman';
 import { generationPage } from './generationPage';
 import { imageSets } from './imageSets';
@@ -7,11 +10,17 @@ import { largeBatch } from './largeBatch';
 import { outfitRunner, poseRunner } from './legacyRunner';
 import { pictureForms } from './pictureForms';
 import { poseChange } from './poseChange';
+import { productPackage } from './productPackage';
+import { skuImages } from './skuImages';
 
 /** Every paid flow, one a line, sorted. */
 // biome-ignore format: one a line, so that additions merge
 export const flows: readonly Flow[] = [
+  batchPage,
+  buyerShow,
+  buyerShowBatch,
   canvasRuns,
+  copywriting,
   digitalHuman,
   generationPage,
   imageSets,
@@ -20,4 +29,6 @@ export const flows: readonly Flow[] = [
   pictureForms,
   poseRunner,
   poseChange,
+  productPackage,
+  skuImages,
 ];

@@ -1,0 +1,54 @@
+import { type BatchForm, newBatchForm, usesVessa35 } from '../../../pages/product/batch/BatchForm';
+import { isLegacyBatchLine } from '../../../pages/product/batch/batchGroups';
+import {
+  buildDetailGpt25Lines,
+  prepareDetailCollage,
+} from '../../../pages/product/batch/buildDetailGpt25Lines';
+import { startBatchRun } from '../../../pages/product/batch/startBatchRun';
+import { LegacyVideoRecovery } from '../../../pages/tasks/recovery/LegacyVideoRecovery';
+import { aPhoto } from '../forms/photoPages';
+import { itemFlow, photoOfRequest } from '../items/itemFlow';
+import { startRunner } from '../items/startRunner';
+
+const LINES = ['01', '02', '03'];
+
+/** A line is named by its photo, or by the slot that holds its script. */
+function fillForm(model: string, items: readonly string[]): BatchForm {
+  const form = newBatchForm('domestic', model === 'video' ? 'video' : 'detail');
+  const videoScripts = LINES.map((line) => (items.includes(line) ? `脚本 ${line}` : ''));
+  const settings = model === 'video' ? { videoScripts } : { imageModel: model };
+  const files = items.map((line) => aPhoto(`${line}.png`));
+  return { ...form, files, draft: { ...form.draft, ...settings, outputDir: '/batch' } };
+}
+
+/** Detail lines on both routes, and video lines. */
+export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chance }) => {
+  const model = chance.pick(['image_gpt', 'image_nanoBanana2', 'image_gpt_2_5', 'video']);
+  return {
+    items: LINES.slice(0, chance.between(1, model === 'video' ? 3 : 2)),
+    itemOfCard: ({ title = '' }) => /\d\d/.exec(title)?.[0] ?? '',
+    itemOfRequest: photoOfRequest,
+    open(signIn) {
+      const { api, session } = signIn;
+      const workflow = { page: 'batch', workspace: 'detail' } as const;
+      const { runner, ...page } = startRunner(signIn, workflow, { prepareResult: prepareDetailCollage });
+      const recovery = new LegacyVideoRecovery(api, session.actor_user_id, isLegacyBatchLine);
+      recovery.start();
+      return {
+        ...page,
+        async press(items) {
+          const form = fillForm(model, items);
+          if (!usesVessa35(form)) return startBatchRun(api, session, form, []).submitted;
+          const { beginQuote, capability } = runner();
+          return beginQuote(
+            async () => (await buildDetailGpt25Lines(api, session, form, capability)).requests,
+          );
+        },
+        close() {
+          recovery.stop();
+          page.close();
+        },
+      };
+    },
+  };
+});

@@ -1,0 +1,104 @@
+import { BuyerComments } from '../../../pages/product/buyer-show/BuyerComments';
+import { BuyerShowBatch } from '../../../pages/product/buyer-show/BuyerShowBatch';
+import {
+  buyerShowDraftKey,
+  emptyBuyerShowForm,
+  prepareBuyerShow,
+} from '../../../pages/product/buyer-show/BuyerShowForm';
+import { buyerShowSliceSpec } from '../../../pages/product/buyer-show/buyerShowTask';
+import { productSubject } from '../../../service/product/productSubject';
+import { aPhoto } from '../forms/photoPages';
+import { itemFlow, photoOfRequest } from '../items/itemFlow';
+import { startRunner } from '../items/startRunner';
+
+const results = { allTaskPreviews: true, prepareResult: buyerShowSliceSpec };
+
+/** Sets of four photos, one press each. Every accepted request may buy one comment. */
+export const buyerShow = itemFlow(
+  { name: 'buyerShow', histories: 60, routes: productSubject.routes },
+  ({ chance }) => ({
+    items: ['cup', 'pot'].slice(0, chance.between(1, 2)),
+    itemOfCard: ({ title = '' }) => title,
+    itemOfRequest: (request) => photoOfRequest(request) || `the comment on ${request.usage_scene}`,
+    open(signIn) {
+      const { api: apiClient, session, isCurrent } = signIn;
+      const comments = new BuyerComments();
+      const { runner, ...page } = startRunner(
+        signIn,
+        { page: 'buyer_show', workspace: 'buyer_show' },
+        { ...results, onEvent: (event) => comments.onEvent(apiClient, event) },
+      );
+      return {
+        ...page,
+        refusesRepeats: true,
+        press([productName = ''], version) {
+          const productFile = aPhoto(`${productName}.png`);
+          const order = {
+            ...emptyBuyerShowForm,
+            productFile,
+            productName,
+            scene: `${version}`,
+            outputDir: '/buyer',
+          };
+          const build = async () => {
+            const task = await prepareBuyerShow(
+              { apiClient, session, businessMode: 'domestic' },
+              order,
+              isCurrent,
+            );
+            comments.register(task.id, { ...order, scene: task.id });
+            return [task];
+          };
+          return runner().beginQuote(build, { draftKey: buyerShowDraftKey(order, 'domestic') });
+        },
+        unfinished: () =>
+          Object.entries(comments.getState()).flatMap(([id, { status }]) =>
+            status === 'submitting' ? `the comment on ${id} has no end` : [],
+          ),
+      };
+    },
+  }),
+);
+
+/** The rows decide what a press sends, so a row that is wrongly shown as waiting or failed is paid twice. */
+export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }, ({ chance }) => ({
+  items: ['cup', 'pot', 'jar'].slice(0, chance.between(1, 3)),
+  itemOfCard: ({ title = '' }) => title,
+  itemOfRequest: photoOfRequest,
+  open(signIn) {
+    const batch = new BuyerShowBatch('domestic');
+    const { onEvent, onPreview } = batch;
+    const workflow = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
+    const { runner, hasUnsent, close } = startRunner(signIn, workflow, { ...results, onEvent, onPreview });
+    const context = () => ({ apiClient: signIn.api, session: signIn.session, runner: runner() });
+    const rows = () => batch.getState().rows;
+    batch.changeOptions({ category: '杯子', outputDir: '/buyer' });
+    return {
+      press(items) {
+        const hasRow = (item: string) =>
+          rows().some((row) => row.productName === item && row.step !== 'blocked');
+
+        if (!hasUnsent())
+          batch.addRows(items.filter((item) => !hasRow(item)).map((item) => aPhoto(`${item}.png`)));
+        return batch.start(
+          context(),
+          hasUnsent() || rows().some(({ step }) => step === 'waiting') ? 'waiting' : 'failed',
+        );
+      },
+      unfinished() {
+        const open = runner().pending.map(({ id }) => id);
+        return rows()
+          .filter(
+            ({ step, requestId = '' }) =>
+              !['waiting', 'done', 'failed'].includes(step) && !open.includes(requestId),
+          )
+          .map(({ productName, step }) => `the row of ${productName} stays ${step}`);
+      },
+      hasUnsent,
+      edit() {},
+      cancel: () =>
+        void (batch.getState().run === 'idle' ? batch.cancelUnsent(context()) : batch.stop(context())),
+      close,
+    };
+  },
+}));

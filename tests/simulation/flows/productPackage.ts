@@ -1,0 +1,101 @@
+import {
+  beginPackageGeneration,
+  type PackageRunners,
+  preparePackageResult,
+} from '../../../pages/product/package/beginPackageGeneration';
+import { emptyPackageForm, type PackageOrder } from '../../../pages/product/package/PackageForm';
+import { PackageProgress } from '../../../pages/product/package/PackageProgress';
+import { packageWorkflow } from '../../../pages/product/package/packageJournals';
+import {
+  PACKAGE_STEP_FOLDERS,
+  PACKAGE_STEP_ORDER,
+  type PackageStep,
+} from '../../../pages/product/package/packageSteps';
+import { runLegacyPackage } from '../../../pages/product/package/runLegacyPackage';
+import { aPhoto } from '../forms/photoPages';
+import { itemFlow, photoOfRequest } from '../items/itemFlow';
+import { startRunner } from '../items/startRunner';
+
+const STEPS_BY_WORKSPACE: Readonly<Record<string, PackageStep>> = {
+  product: 'main_images',
+  product_main: 'main_images',
+  white_bg: 'white_bg',
+  detail: 'detail_images',
+  image: 'sku_images',
+};
+
+/** As in the title of its card. */
+const itemOf = (product: string, step: PackageStep = 'sku_images'): string =>
+  `${product} · ${PACKAGE_STEP_FOLDERS[step]}`;
+
+/** The missing steps of the first product that lacks any, for all products that lack just these. */
+function fillOrder(products: readonly string[], items: readonly string[], version: number): PackageOrder {
+  const stepsOf = (product: string) =>
+    PACKAGE_STEP_ORDER.filter((step) => items.includes(itemOf(product, step)));
+  const steps = products.map(stepsOf).find(({ length }) => length > 0) ?? [];
+  const settings = PACKAGE_STEP_ORDER.map((step) => [
+    step,
+    { ...emptyPackageForm[step], enabled: steps.includes(step) },
+  ]);
+  return {
+    ...emptyPackageForm,
+    ...Object.fromEntries(settings),
+    products: products
+      .filter((name) => stepsOf(name).join() === steps.join())
+      .map((name) => ({ id: name, name, file: aPhoto(`${name}.png`) })),
+    businessMode: 'domestic',
+    outputRoot: `/package-${version}`,
+    operator: '',
+  };
+}
+
+/** One or two products and two of the four steps, on either engine. */
+export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }, ({ chance }) => {
+  const isV2 = chance.happens(0.5);
+  const products = chance.happens(0.25) ? ['cup', 'pot'] : ['cup'];
+  const first = chance.between(0, 3);
+  const steps = [first, first + chance.between(1, 3)].map((place) => PACKAGE_STEP_ORDER[place % 4]);
+  return {
+    items: products.flatMap((product) => steps.map((step) => itemOf(product, step))),
+    itemOfCard: ({ title = '' }) => title.split(' · ', 2).join(' · '),
+    itemOfRequest: (request) =>
+      itemOf(photoOfRequest(request), STEPS_BY_WORKSPACE[String(request.workspace)]),
+    bridge: () => ({
+      productPackagePrepareDirectory: async (folder: { parentDir: string; folderName: string }) => ({
+        outputDir: `${folder.parentDir}/${folder.folderName}`,
+      }),
+      productPackageWriteFiles: async () => ({ written: [] }),
+    }),
+    open(signIn) {
+      const { api, isCurrent } = signIn;
+      const draftRevisionRef = { current: 0 };
+      const options = { draftRevisionRef, prepareResult: preparePackageResult };
+      // The runners of the other steps would only ask for the capabilities.
+      const used = PACKAGE_STEP_ORDER.filter((step) => isV2 && steps.includes(step));
+      const started = used.map((step) => ({ step, ...startRunner(signIn, packageWorkflow(step), options) }));
+      const onEach = (action: 'edit' | 'cancel' | 'close') => () => {
+        for (const each of started) each[action]();
+      };
+      return {
+        refusesRepeats: isV2,
+        press(items, version) {
+          const order = fillOrder(products, items, version);
+          if (!isV2) return runLegacyPackage(api, order, new PackageProgress());
+          const revision = draftRevisionRef.current;
+          const assertCurrent = () => {
+            if (!isCurrent() || revision !== draftRevisionRef.current)
+              throw new Error('The form has changed');
+          };
+          const runners = Object.fromEntries(
+            started.map(({ step, runner }) => [step, runner()]),
+          ) as PackageRunners;
+          return beginPackageGeneration({ api, runners, assertCurrent, onPriced() {} }, order);
+        },
+        hasUnsent: () => started.some(({ hasUnsent }) => hasUnsent()),
+        edit: onEach('edit'),
+        cancel: onEach('cancel'),
+        close: onEach('close'),
+      };
+    },
+  };
+});

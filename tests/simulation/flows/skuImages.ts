@@ -1,0 +1,37 @@
+import { emptySkuForm, skuDraftKey, skuModelChange } from '../../../pages/product/sku/SkuForm';
+import { prepareSkuImages, type SkuOrder, sendSkuImages } from '../../../pages/product/sku/sendSkuImages';
+import { aPhoto } from '../forms/photoPages';
+import { itemFlow } from '../items/itemFlow';
+import { startRunner } from '../items/startRunner';
+
+/** One picture for each pack quantity, on either route. */
+export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chance }) => {
+  const model = chance.pick(['image_gpt', 'image_nanoBanana2', 'image_gpt_2_5', 'image_gpt_2_5'] as const);
+  const isV2 = model === 'image_gpt_2_5';
+  return {
+    items: ['1', '2', '5'].slice(0, chance.between(1, 3)),
+    itemOfCard: ({ details }) => details?.['SKU 数量'] ?? '',
+    itemOfRequest: (request) => String(request.sku_quantity),
+    open(signIn) {
+      const { runner, ...page } = startRunner(signIn, { page: 'sku_image', workspace: 'image' });
+      return {
+        ...page,
+        refusesRepeats: isV2,
+        press(items, version) {
+          const order: SkuOrder = {
+            ...emptySkuForm,
+            ...skuModelChange(model),
+            productFile: aPhoto(`product-${version}.png`),
+            presets: items.map(Number),
+            outputDir: '/sku',
+            businessMode: 'domestic',
+            operator: '',
+          };
+          if (!isV2) return sendSkuImages(signIn.api, order).answered;
+          const draftKey = skuDraftKey(order, 'domestic');
+          return runner().beginQuote(() => prepareSkuImages(signIn.api, order), { draftKey });
+        },
+      };
+    },
+  };
+});

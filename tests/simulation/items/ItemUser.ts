@@ -1,0 +1,119 @@
+import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
+import { REQUEST_NOT_FOUND } from '../../../pages/tasks/generation-v2/PendingImageRequest';
+import { type GenerationTask, isSplitSummary } from '../../../pages/tasks/records/GenerationTask';
+import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
+import type { Fault, FlowHistory, FlowSession, SignIn } from '../Flow';
+import type { World } from '../world/World';
+
+/** One page during one sign-in. */
+export interface ItemPage {
+  /** The paid button, with the form filled in for these items. A new `version` changes a value in the form. */
+  press(items: readonly string[], version: number): Promise<unknown>;
+  /** The same form is refused while one of its requests is running. */
+  refusesRepeats?: boolean;
+  /** What the page shows as open besides its cards. */
+  unfinished?(): string[];
+  /** The page offers to cancel requests. */
+  hasUnsent(): boolean;
+  /** The user changes a value and changes it back. */
+  edit(): void;
+  /** The user gives up what was not sent yet. */
+  cancel(): void;
+  close(): void;
+}
+
+export interface ItemOrder extends Pick<FlowHistory, 'bridge'> {
+  items: readonly string[];
+  itemOfCard(task: GenerationTask): string;
+  itemOfRequest(request: Record<string, unknown>): string;
+  open(signIn: SignIn): ItemPage;
+}
+
+const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
+
+/** A generation-v2 request that never arrived is looked up for good. */
+const isLost = ({ message }: GenerationTask): boolean => message === REQUEST_NOT_FOUND;
+const isUnderWay = (task: GenerationTask): boolean =>
+  !isLost(task) && UNDER_WAY.includes(cardState(task).step);
+
+/** Asks for every item that is neither made nor under way by its cards, whenever the button is free. */
+export class ItemUser implements FlowSession {
+  readonly faults: readonly Fault[] = [
+    [8, 'the user changes the form', () => this.page.edit()],
+    [8, 'the user cancels', () => this.page.cancel()],
+  ];
+  private readonly world: World;
+  private readonly order: ItemOrder;
+  private readonly page: ItemPage;
+  /** Outlives the sign-in, because cards expire. */
+  private readonly missing: Set<string>;
+  private last: { items: string[]; version: number; earlier: Set<string> } | undefined;
+  private isPressed = false;
+
+  constructor(world: World, order: ItemOrder, page: ItemPage, missing: Set<string>) {
+    this.world = world;
+    this.order = order;
+    this.page = page;
+    this.missing = missing;
+  }
+
+  look(): GenerationTask[] {
+    const cards = loadGenerationTasks().filter((task) => !isSplitSummary(task));
+    for (const task of cards)
+      if (cardState(task).step === 'done') this.missing.delete(this.order.itemOfCard(task));
+    return cards;
+  }
+
+  act(): void {
+    const { chance, log } = this.world;
+    const cards = this.look();
+    if (this.isPressed) return;
+    const covered = cards.filter(isUnderWay).map(this.order.itemOfCard);
+    const items = [...this.missing].filter((item) => !covered.includes(item));
+    if (this.page.hasUnsent() && chance.happens(0.3)) {
+      log('the user cancels what was not sent');
+      this.page.cancel();
+    } else if (items.length > 0) {
+      log(`the user wants ${items.join()}`);
+      this.last = {
+        items,
+        version: cards.filter(isLost).length,
+        earlier: new Set(cards.map(({ id }) => id)),
+      };
+      this.press(items, this.last.version);
+    } else if (this.page.refusesRepeats && chance.happens(0.2)) this.pressImpatiently(cards);
+  }
+
+  unfinished(): string[] {
+    const open = loadGenerationTasks().filter(isUnderWay);
+    return [
+      ...open.map(({ id, status, message }) => `${id} has no end: ${status} ${message}`),
+      ...[...this.missing].map((item) => `${item} is missing`),
+      ...(this.isPressed ? ['the button stays busy'] : []),
+      ...(this.page.unfinished?.() ?? []),
+    ];
+  }
+
+  close(): void {
+    this.page.close();
+  }
+
+  private pressImpatiently(cards: readonly GenerationTask[]): void {
+    const { last } = this;
+    const isRunning = (task: GenerationTask) =>
+      task.taskId && !last?.earlier.has(task.id) && cardState(task).step === 'running';
+    if (!last || !cards.some(isRunning)) return;
+    this.world.log(`the user can't wait for ${last.items.join()}`);
+    this.press(last.items, last.version);
+  }
+
+  private press(items: readonly string[], version: number): void {
+    this.isPressed = true;
+    void this.page
+      .press(items, version)
+      .catch((error) => this.world.log(`  the page says: ${error}`))
+      .finally(() => {
+        this.isPressed = false;
+      });
+  }
+}
