@@ -1,10 +1,11 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { kitLayer } from './scripts/kitLayer.mjs';
+import { listSources } from './scripts/listSources.mjs';
 
 export default defineConfig({
   root: 'pages',
-  plugins: [react()],
+  plugins: [react(), listSources()],
   css: { postcss: { plugins: [kitLayer()] } },
   worker: { format: 'es' },
   build: {

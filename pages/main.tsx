@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import './ui/tokens.css';
 import './ui/base.css';
@@ -11,11 +12,14 @@ const shell = new Shell();
 shell.listen();
 
 const root = document.getElementById('root');
+// At once, so that the first frame already shows the sign-in screen.
 if (root)
-  createRoot(root).render(
-    <RendererErrorBoundary>
-      <TooltipGroup>
-        <ClientShell shell={shell} />
-      </TooltipGroup>
-    </RendererErrorBoundary>,
+  flushSync(() =>
+    createRoot(root).render(
+      <RendererErrorBoundary>
+        <TooltipGroup>
+          <ClientShell shell={shell} />
+        </TooltipGroup>
+      </RendererErrorBoundary>,
+    ),
   );

@@ -24,7 +24,7 @@ export function packageClient(folder, dist = join(projectRoot, 'dist'), windows 
   mkdirSync(folder, { recursive: true });
   const put = (/** @type {string} */ from, /** @type {string} */ to) => {
     rmSync(join(folder, to), { recursive: true, force: true });
-    const filter = (/** @type {string} */ path) => !/\.map$|\.sources$/.test(path);
+    const filter = (/** @type {string} */ path) => !/\.(map|sources|modules)$/.test(path);
     cpSync(from, join(folder, to), { recursive: true, filter });
   };
   put(join(dist, 'release'), 'host');

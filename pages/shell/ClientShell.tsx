@@ -39,14 +39,14 @@ export function ClientShell({ shell }: { shell: Shell }) {
   }, []);
 
   const enter = async (session: AccountSession) => {
-    await loadSignedInShell();
+    const [{ createApiClient }] = await Promise.all([import('../api/ApiClient'), loadSignedInShell()]);
     // Resize the empty window first. Otherwise the workbench would be laid out twice, once in the small window, or the
     // sign-in screen would show in the corner of the large one.
     setEntering(true);
     try {
       await Promise.race([nextPaint(), wait(100)]);
       await Promise.race([orvanta.setWindowMode('workspace').catch(() => {}), wait(500)]);
-      shell.signIn(session);
+      shell.signIn(session, createApiClient);
     } finally {
       setEntering(false);
     }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
+import { createApiClient } from '../api/ApiClient';
 import { Shell } from './Shell';
 
 type Listener = (payload: Record<string, string>) => void;
@@ -39,7 +40,7 @@ const login = (id: number) => ({ access_token: `token-${id}`, actor_user_id: id 
 function start(id: number) {
   shell = new Shell();
   shell.listen();
-  shell.signIn(login(id));
+  shell.signIn(login(id), createApiClient);
   return shell;
 }
 
@@ -48,7 +49,7 @@ it('keeps nothing of an account for the next', async () => {
   shell.openVideoTools({ tool: 'trim' }, 'domestic');
   shell.applySmartScript({ scriptText: '镜头 1', imageRefs: [], settings: {} }, 'domestic');
   const first = shell.getState().signedIn?.account;
-  shell.signIn(login(2));
+  shell.signIn(login(2), createApiClient);
   expect(shell.getState()).toMatchObject({
     navigation: { page: 'dashboard', kept: [{ page: 'dashboard' }] },
     videoToolsRequests: {},

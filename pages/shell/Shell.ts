@@ -4,7 +4,7 @@ import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHando
 import { type PageKey, workspaceKey } from '../../contracts/values/pages';
 import { handoffStorageKey } from '../agents/conversationStorageKey';
 import type { AccountSession } from '../api/AccountSession';
-import { type ApiClient, createApiClient } from '../api/ApiClient';
+import type { ApiClient, createApiClient } from '../api/ApiClient';
 import { openExternalLink } from '../api/openExternalLink';
 import { clearRememberedLogin } from '../api/rememberedLogin';
 import { type AccountScope, beginAccountScope, isCurrentAccountScope } from '../base/accountScope';
@@ -93,8 +93,9 @@ export class Shell {
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  signIn = (session: AccountSession): void => {
-    this.enterSession(session);
+  /** The caller loads `createClient`, whose calls would double the code of the sign-in screen. */
+  signIn = (session: AccountSession, createClient: typeof createApiClient): void => {
+    this.enterSession({ session, createClient });
     this.change({ auth: null });
   };
 
@@ -199,18 +200,21 @@ export class Shell {
   }
 
   /** Ends the previous login, so that none of its state reaches the next, and starts the new one. */
-  private enterSession(session: AccountSession | null): void {
+  private enterSession(
+    login: { session: AccountSession; createClient: typeof createApiClient } | null,
+  ): void {
     this.state.signedIn?.account.stop();
     if (this.state.signedIn) setTemplateLibraryUnlocked(false);
-    const scope = beginAccountScope(session ?? undefined);
-    const bound = bindPlatformAccountSession(session, scope);
-    if (!session) {
+    const scope = beginAccountScope(login?.session);
+    const bound = bindPlatformAccountSession(login?.session ?? null, scope);
+    if (!login) {
       this.change({ signedIn: null, ...freshWorkbench });
       return;
     }
     // A reload keeps the window's storage, and with it the flag of an account that never signed out.
     setTemplateLibraryUnlocked(false);
-    const client = createApiClient({ accessToken: session.access_token });
+    const { session, createClient } = login;
+    const client = createClient({ accessToken: session.access_token });
     const account = new SignedInAccount({ session, scope, client, onExpired: this.signOut });
     const kept = keepWorkspaces(firstNavigation.kept, legacyPosePendingWorkspaces(session, scope));
     this.change({

@@ -1,7 +1,10 @@
 import './ownDisplay';
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { featureArt } from '../../pages/shell/features/featureArt';
 import { drive } from './drive';
-import { launchClient, type TestClient } from './launchClient';
+import { dist, launchClient, type TestClient } from './launchClient';
 import { signIn } from './signIn';
 import { fireTaskEvent, mountEveryPage } from './taskEvents';
 
@@ -41,17 +44,48 @@ const takeRendered = () =>
     return places;
   });
 
+const requested = new Set<string>();
+
+/** What the page has loaded beside the frame's own code: folders of pages, and any other script, model or engine. */
+function loadedParts(): string[] {
+  const sources: Record<string, string[]> = JSON.parse(readFileSync(join(dist, 'pages/.modules'), 'utf8'));
+  const frame =
+    /^pages\/(ui|base|api|tasks|shell|templates\/store)\/|templateLock\.ts$|conversationStorageKey\.ts$/;
+  const parts = [...requested]
+    .filter((path) => !/(^\/|\.(css|woff2|png|jpg|webp|svg|ico))$|^\/-\//.test(path))
+    .flatMap(
+      (path) =>
+        sources[path]
+          ?.filter((source) => !frame.test(source))
+          .flatMap((source) => /^pages\/[^/]+(?=\/)|mediabunny|mediapipe|elkjs/.exec(source) ?? []) ?? path,
+    );
+  return [...new Set(parts)].sort();
+}
+
 let client: TestClient;
 const { button, inPage, openPage, order, savedFiles } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
   client.page.setDefaultTimeout(20_000);
   await client.control('POST', '/notices', { title: '爆款复刻上新', action_page: 'hot_clone' });
+  client.page.on('request', (request) => {
+    const { protocol, pathname } = new URL(request.url());
+    if (protocol === 'http:') requested.add(pathname);
+  });
   await client.page.addInitScript(recordRenders);
   await client.page.reload();
   await signIn(client);
 });
 afterAll(() => client?.close());
+
+test('the first page loads no code, model or engine of another page', async () => {
+  // The last thing that the workbench fetches by itself.
+  const pictures = Object.values(featureArt).flatMap(({ pictures }) => pictures);
+  await expect.poll(() => pictures.filter(({ file }) => !requested.has(`/showcase/v6/${file}`))).toEqual([]);
+  await client.page.evaluate(() => new Promise((done) => requestIdleCallback(done, { timeout: 2000 })));
+  expect(loadedParts()).toEqual([]);
+  expect(readFileSync(`/proc/${client.pid}/maps`, 'utf8')).not.toContain('libvips');
+});
 
 test('a task that ends while its page is hidden is saved, and its cards are current on return', async () => {
   await openPage('图片生成');
@@ -64,6 +98,8 @@ test('a task that ends while its page is hidden is saved, and its cards are curr
   await openPage('图片生成');
   await expect.poll(() => inPage('article img').count()).toBe(2);
   await inPage().getByText('本地处理完成，已拆分为独立图片任务').waitFor();
+  const shared = ['pages/forms', 'pages/library', 'pages/templates'];
+  expect(loadedParts().filter((part) => !shared.includes(part))).toEqual(['pages/account', 'pages/image']);
 });
 
 test('with every page mounted, a task event renders only the shown one', async () => {

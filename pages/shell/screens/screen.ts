@@ -1,6 +1,7 @@
-import { type ComponentType, createElement, lazy, useState } from 'react';
+import { type ComponentType, createElement, useEffect, useState } from 'react';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { ScreenProps } from '../ScreenProps';
+import { LoadingPage } from '../workbench/LoadingPage';
 
 export type Screen = ComponentType<ScreenProps>;
 
@@ -9,23 +10,29 @@ export const notIncluded = 'not-included';
 
 export type ScreenRows = { readonly [page in PageKey]?: Screen | typeof notIncluded };
 
-const fetches: (() => Promise<void>)[] = [];
-
-/** Fetches every page before it is asked for, one after the other. */
-export async function fetchScreens(): Promise<void> {
-  for (const fetch of fetches) await fetch();
-}
-
-/** A lazily loaded page, which picks the props that it needs. */
+/**
+ * A page with a file of its own, fetched when it is first opened. It takes what it needs of what the shell gives.
+ * Not `lazy`: React would keep its fallback for 300 ms, many times as long as the file takes.
+ */
 export function screen(load: () => Promise<Screen>): Screen {
-  let there: Screen | undefined;
-  const awaited = lazy(async () => ({ default: await load() }));
-  fetches.push(async () => {
-    there ??= await load();
-  });
+  let loaded: Screen | undefined;
   return (given) => {
-    // Decided once: another component in the same place would lose what the user has entered.
-    const [Page] = useState(() => there ?? awaited);
+    const [Page, setPage] = useState<Screen>(() => loaded ?? LoadingPage);
+    useEffect(() => {
+      if (Page !== LoadingPage) return;
+      load().then(
+        (page) => {
+          // Decided once: another component in the same place would lose what the user has entered.
+          loaded ??= page;
+          setPage(() => loaded ?? page);
+        },
+        // Thrown while rendering, so that the error boundary shows it.
+        (error) =>
+          setPage(() => {
+            throw error;
+          }),
+      );
+    }, [Page]);
     return createElement(Page, given);
   };
 }

@@ -1,17 +1,12 @@
 import { useEffect } from 'react';
 import { fetchFeaturePictures } from '../features/FeaturePicture';
-import { fetchScreens } from '../screens/screen';
 import type { SignedInService } from './SignedInService';
 
-/** Prefetches the other pages after the first has rendered. */
+/** Fetches the overview's pictures once the first page is shown, so that the overview opens whole. */
 export const useFetchingAhead: SignedInService = () => {
   useEffect(() => {
-    const fetch = () => {
-      fetchFeaturePictures();
-      fetchScreens().catch(() => {});
-    };
-    // The timeout covers a busy computer that is never idle.
-    const waiting = requestIdleCallback(fetch, { timeout: 2000 });
+    // A busy computer, which needs it most, may never be idle.
+    const waiting = requestIdleCallback(fetchFeaturePictures, { timeout: 2000 });
     return () => cancelIdleCallback(waiting);
   }, []);
 };

@@ -1,7 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import type { AccountSession } from '../../api/AccountSession';
-import { publicApi } from '../../api/ApiClient';
 import {
   clearRememberedLogin,
   getDeviceId,
@@ -73,6 +72,7 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
     onNotice(noMessage);
     setSubmitting(true);
     try {
+      const { publicApi } = await import('../../api/ApiClient');
       const session = await publicApi.login({ ...login, device_id: getDeviceId() });
       if (remember) saveRememberedLogin(login.username, login.password);
       else clearRememberedLogin();

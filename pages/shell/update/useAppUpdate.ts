@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { publicApi } from '../../api/ApiClient';
 import type { AppVersionInfo } from '../../api/calls/appVersion';
 import { clientVersion } from '../../api/clientVersion';
 import { shouldShowAppUpdate } from './appUpdate';
@@ -9,8 +8,8 @@ export function useAppUpdate(): { update: AppVersionInfo | null; dismissUpdate: 
   const [update, setUpdate] = useState<AppVersionInfo | null>(null);
   useEffect(() => {
     if (orvanta.macNativeControls) return;
-    publicApi
-      .checkAppVersion(clientVersion)
+    import('../../api/ApiClient')
+      .then(({ publicApi }) => publicApi.checkAppVersion(clientVersion))
       .then((info) => shouldShowAppUpdate(info) && setUpdate(info))
       .catch(() => {});
   }, []);
