@@ -18,6 +18,7 @@ import { planSlices } from './planSlices';
 import { readSliceRequest, type SliceRequestOptions } from './readSliceRequest';
 import {
   encodeTile,
+  failDecoding,
   type Mother,
   readPixels,
   type SliceJob,
@@ -130,12 +131,8 @@ async function observeBackgroundSourceWrite(
 
 /** Reads only the header; pixels are decoded per tile. */
 async function readMother(bytes: Uint8Array): Promise<Mother> {
-  const head = await openPicture(bytes)
-    .metadata()
-    .catch((cause) => {
-      throw new Error('result image decode failed', { cause });
-    });
-  // Cutting the stored pixels would ignore the EXIF orientation; the page's fallback rotates first.
+  const head = await openPicture(bytes).metadata().catch(failDecoding);
+  // Cut as it lies in the file, it would come out sideways: the page's own way turns it upright first.
   if ((head.orientation ?? 1) !== 1) throw new Error('RESULT_IMAGE_REQUIRES_ORIENTATION_NORMALIZATION');
   return { bytes, width: head.width, height: head.height };
 }

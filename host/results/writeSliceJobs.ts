@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os';
 import type { Sharp } from 'sharp';
 import { openPicture } from '../files/openPicture';
 import { writeWhole } from '../files/writeWhole';
@@ -26,6 +27,9 @@ export interface TileFormat {
   quality: number;
 }
 
+/** Leaves two threads of the host's pool to other work. */
+const MOST_PASSES = 6;
+
 export type PngWorkers = typeof writePngSlicesWithWorkers;
 
 /**
@@ -44,7 +48,23 @@ export async function writeSliceJobs(
       console.error('[orvx] the tiles are written without workers', error);
     }
   }
-  await writeRowByRow(mother, jobs, format);
+  const hasThreadForEach = jobs.length <= Math.min(MOST_PASSES, availableParallelism());
+  await (hasThreadForEach ? writeTileByTile : writeRowByRow)(mother, jobs, format);
+}
+
+/** Each tile is decoded and encoded in one pass of its own, all at once, so that no pixels are kept in between. */
+async function writeTileByTile({ bytes }: Mother, jobs: SliceJob[], format: TileFormat): Promise<void> {
+  // The last tile takes the longest to reach, so it goes first.
+  await Promise.all(
+    jobs.toReversed().map(async ({ x, y, width, height, outputPath }) => {
+      const tile = openPicture(bytes, { sequentialRead: true }).extract({ left: x, top: y, width, height });
+      await writeWhole(outputPath, await encodeAs(tile, format).toBuffer().catch(failDecoding));
+    }),
+  );
+}
+
+export function failDecoding(cause: unknown): never {
+  throw new Error('result image decode failed', { cause });
 }
 
 /**
@@ -78,15 +98,12 @@ export interface Pixels {
 }
 
 export async function readPixels({ bytes, width }: Mother, top: number, height: number): Promise<Pixels> {
-  try {
-    const { data, info } = await openPicture(bytes, { sequentialRead: true })
-      .extract({ left: 0, top, width, height })
-      .raw()
-      .toBuffer({ resolveWithObject: true });
-    return { data, top, raw: info };
-  } catch (error) {
-    throw new Error('result image decode failed', { cause: error });
-  }
+  const { data, info } = await openPicture(bytes, { sequentialRead: true })
+    .extract({ left: 0, top, width, height })
+    .raw()
+    .toBuffer({ resolveWithObject: true })
+    .catch(failDecoding);
+  return { data, top, raw: info };
 }
 
 export function encodeTile({ data, top, raw }: Pixels, job: SliceJob, format: TileFormat): Sharp {
