@@ -27,55 +27,67 @@ const startDocument = 'http://orvanta.localhost/';
 
 if (PACKAGED) process.once('uncaughtException', reportFailedStart);
 
-const { env: environment, platform, argv: commandLine } = process;
-const applicationData = standardFolder('applicationData');
-const flags = readStartFlags({ packaged: PACKAGED, platform, applicationName: productName, environment });
-const isolated = evaluateIsolatedQaStartup({ packaged: PACKAGED, environment, commandLine, applicationData });
-const userData = prepareUserDataFolder({ flags, isolated, environment, applicationData });
+// Pictures and files share these threads, four by default: six tiles are cut at once, and journals are still written.
+// It counts only before the first file is read in the background, which is why the host is built as CommonJS.
+process.env.UV_THREADPOOL_SIZE ??= '8';
 
-// A second start ends here. The browser must not start either: it would open a window in the first one.
-if (!(await singleInstanceLock(userData))) process.exit(0);
+void start().then(() => process.off('uncaughtException', reportFailedStart));
 
-const developmentService = readDevelopmentService(environment, PACKAGED);
-const serviceAddress = cloudApiBaseUrl(environment, developmentService, RELEASE_SERVICE);
-const pageServer = PACKAGED ? '' : flags.devServerUrl;
-const pagesFolder = fileURLToPath(new URL('../pages', import.meta.url));
+async function start(): Promise<void> {
+  const { env: environment, platform, argv: commandLine } = process;
+  const applicationData = standardFolder('applicationData');
+  const flags = readStartFlags({ packaged: PACKAGED, platform, applicationName: productName, environment });
+  const isolated = evaluateIsolatedQaStartup({
+    packaged: PACKAGED,
+    environment,
+    commandLine,
+    applicationData,
+  });
+  const userData = prepareUserDataFolder({ flags, isolated, environment, applicationData });
 
-const desktopStarting = startDesktop({
-  name: productName,
-  userData,
-  origin: startDocument,
-  pages: pageServer ? { server: pageServer } : { folder: pagesFolder },
-  object: pageObject({
-    platform,
-    macNativeControls: platform === 'darwin',
-    clientEditionLabel: flags.clientEditionLabel.trim(),
-    apiBaseUrl: serviceAddress,
-    practiceLogin: developmentService?.login ?? null,
-    developmentPage: PACKAGED ? null : (environment.ORVX_DEV_PAGE ?? ''),
-  }),
-  storedKeys: ['orvx', 'pose'],
-  editLabels: { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' },
-  size: windowLayouts.others.auth.size,
-  mappedHost: developmentService ?? undefined,
-  debuggingPort: PACKAGED ? undefined : debuggingPort(commandLine),
-});
+  // A second start ends here. The browser must not start either: it would open a window in the first one.
+  if (!(await singleInstanceLock(userData))) process.exit(0);
 
-// The host's own modules load while the browser starts.
-const { startHost } = await import('./start/startHost');
-await startHost(await desktopStarting, {
-  flags,
-  isolated,
-  packaged: PACKAGED,
-  userData,
-  title: windowTitle(flags.clientEditionLabel, { version, releaseVersion }),
-  iconPath: join(pagesFolder, 'icons', 'orvanta.png'),
-  startDocument,
-  fromPageServer: pageServer !== '',
-  cloudApiBaseUrl: serviceAddress,
-  storageDomain: environment.ORVX_STORAGE_DOMAIN?.trim() || RELEASE_STORAGE_DOMAIN,
-  developmentService,
-  developmentBridgePort:
-    !PACKAGED && environment.ORVX_DEV_BRIDGE_PORT ? Number(environment.ORVX_DEV_BRIDGE_PORT) : null,
-});
-process.off('uncaughtException', reportFailedStart);
+  const developmentService = readDevelopmentService(environment, PACKAGED);
+  const serviceAddress = cloudApiBaseUrl(environment, developmentService, RELEASE_SERVICE);
+  const pageServer = PACKAGED ? '' : flags.devServerUrl;
+  const pagesFolder = fileURLToPath(new URL('../pages', import.meta.url));
+
+  const desktop = await startDesktop({
+    name: productName,
+    userData,
+    origin: startDocument,
+    pages: pageServer ? { server: pageServer } : { folder: pagesFolder },
+    object: pageObject({
+      platform,
+      macNativeControls: platform === 'darwin',
+      clientEditionLabel: flags.clientEditionLabel.trim(),
+      apiBaseUrl: serviceAddress,
+      practiceLogin: developmentService?.login ?? null,
+      developmentPage: PACKAGED ? null : (environment.ORVX_DEV_PAGE ?? ''),
+    }),
+    storedKeys: ['orvx', 'pose'],
+    editLabels: { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' },
+    size: windowLayouts.others.auth.size,
+    mappedHost: developmentService ?? undefined,
+    debuggingPort: PACKAGED ? undefined : debuggingPort(commandLine),
+  });
+
+  // The host's own modules load while the browser starts; any earlier, they would delay its launch.
+  const { startHost } = await import('./start/startHost');
+  await startHost(desktop, {
+    flags,
+    isolated,
+    packaged: PACKAGED,
+    userData,
+    title: windowTitle(flags.clientEditionLabel, { version, releaseVersion }),
+    iconPath: join(pagesFolder, 'icons', 'orvanta.png'),
+    startDocument,
+    fromPageServer: pageServer !== '',
+    cloudApiBaseUrl: serviceAddress,
+    storageDomain: environment.ORVX_STORAGE_DOMAIN?.trim() || RELEASE_STORAGE_DOMAIN,
+    developmentService,
+    developmentBridgePort:
+      !PACKAGED && environment.ORVX_DEV_BRIDGE_PORT ? Number(environment.ORVX_DEV_BRIDGE_PORT) : null,
+  });
+}

@@ -54,7 +54,9 @@ const isUpToDate = (name) => readIfThere(join(dist, name, '.sources')) === sourc
 function sourcesOf(name) {
   const part = parts[name];
   if (!part) throw new Error(`There is no part "${name}", only ${Object.keys(parts).join(', ')}.`);
-  const common = ['build.mjs', 'kitLayer.mjs', 'pageScriptPlugin.mjs'].map((file) => `scripts/${file}`);
+  const common = ['build.mjs', 'kitLayer.mjs', 'listSources.mjs', 'pageScriptPlugin.mjs'].map(
+    (file) => `scripts/${file}`,
+  );
   const paths = [...part.sources, ...common, 'package.json', 'package-lock.json'];
   return fingerprint(paths, part.packaged ? releaseService + releaseStorageDomain : '');
 }
@@ -84,7 +86,7 @@ async function buildPages(outDir) {
 }
 
 /**
- * Packages stay outside the bundle.
+ * Packages stay outside the bundle. The host starts sooner as CommonJS, and with the many files of `undici` in one.
  * @param {string} entry
  * @param {string} outDir
  * @param {boolean} [packaged]
@@ -92,6 +94,7 @@ async function buildPages(outDir) {
 async function buildProgram(entry, outDir, packaged = false) {
   const { build } = await import('vite');
   const { pageScriptPlugin } = await import('./pageScriptPlugin.mjs');
+  const isHost = entry.startsWith('host/');
   await build({
     root: projectRoot,
     configFile: false,
@@ -102,14 +105,24 @@ async function buildProgram(entry, outDir, packaged = false) {
       RELEASE_SERVICE: JSON.stringify(packaged ? releaseService : ''),
       RELEASE_STORAGE_DOMAIN: JSON.stringify(packaged ? releaseStorageDomain : ''),
     },
+    ssr: { noExternal: isHost ? ['undici'] : [] },
     build: {
       ssr: entry,
       outDir,
       target: 'node20',
       sourcemap: true,
-      rollupOptions: { output: { entryFileNames: 'main.js', chunkFileNames: '[name]-[hash].js' } },
+      rollupOptions: {
+        output: {
+          format: isHost ? 'cjs' : 'es',
+          // Beside Chinese texts, its source would take two bytes of memory for each character.
+          codeSplitting: { groups: [{ name: 'undici', test: /node_modules[\\/]undici/ }] },
+          entryFileNames: 'main.js',
+          chunkFileNames: '[name]-[hash].js',
+        },
+      },
     },
   });
+  if (isHost) writeFileSync(join(outDir, 'package.json'), '{ "type": "commonjs" }\n');
 }
 
 /**

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { Worker } from 'node:worker_threads';
+import { optimizeWebAssembly } from '../cloud/optimizeWebAssembly';
 import {
   type DepthPlane,
   type DepthReply,
@@ -31,6 +32,7 @@ export function createPoseDepthService(modelPath: string) {
   function startWorker(): Worker {
     const runtimePath = createRequire(import.meta.url).resolve('onnxruntime-web');
     const workerData: DepthWorkerInput = { modelPath, runtimePath };
+    optimizeWebAssembly(true);
     const started = new Worker(`(${runDepthWorker})(require)`, { eval: true, workerData });
     // An error ends the thread, and the running request fails on its exit.
     started.on('error', (error) => console.error('[orvx] the depth worker failed', error));

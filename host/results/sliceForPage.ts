@@ -6,6 +6,7 @@ import type { HostContext } from '../bridge/HostContext';
 import { failureText } from '../cloud/failureText';
 import { logLocalStep } from '../cloud/logLocalStep';
 import { maskedMessage } from '../cloud/maskedMessage';
+import { sliceGeneratedImage } from './sliceGeneratedImage';
 
 /** Cuts a collage. On failure it returns the reason, and the page cuts the collage itself. */
 export async function sliceForPage(
@@ -22,8 +23,6 @@ export async function sliceForPage(
       response: { duration_ms: Math.round(performance.now() - started), ...response },
     });
   try {
-    // Loaded on first use: the image library is large and would slow start-up.
-    const { sliceGeneratedImage } = await import('./sliceGeneratedImage');
     const result = await sliceGeneratedImage(host, request);
     await log(true, { paths: result.paths.length, timings: result.timings });
     return { ok: true, ...result };

@@ -5,6 +5,7 @@ import type { DevelopmentService } from '../cloud/developmentService';
 import { type LocalStep, logLocalStep } from '../cloud/logLocalStep';
 import { maskText } from '../cloud/maskText';
 import { openCloud } from '../cloud/openCloud';
+import { optimizeWebAssembly } from '../cloud/optimizeWebAssembly';
 import { initializeBridgePairing } from '../hot-collector/bridge/bridgePairing';
 import { startHotCollectorBridge } from '../hot-collector/bridge/bridgeServer';
 import { hostSubjects } from './hostSubjects';
@@ -48,6 +49,8 @@ export async function startHost(desktop: Desktop, start: HostStart): Promise<voi
   const { flags, userData } = start;
   // Signals lead to the normal shutdown, so that nothing is cut off.
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.once(signal, () => desktop.process.quit());
+
+  optimizeWebAssembly(false);
 
   const trusted = new TrustedSender();
   const log = (step: LocalStep) => void logLocalStep({ userData }, step);

@@ -1,6 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -15,7 +17,7 @@ import { memoryOf, processTree, untilQuiet } from './processes';
 export interface Start {
   program: string;
   args: string[];
-  environment: Record<string, string>;
+  environment: NodeJS.ProcessEnv;
   /** Where the browser writes its debugging port. */
   profile: string;
 }
@@ -23,15 +25,22 @@ export interface Start {
 const folder = mkdtempSync(join(tmpdir(), 'orvanta-bench-'));
 process.once('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }));
 
-/** The browser alone, with the client's own flags and settings. Its page is one dot, and needs no server. */
+/** Runs before the browser starts. A page from here is painted sooner than one in a `data:` address. */
+const dotServer = createServer((_, response) =>
+  response.writeHead(200, { 'content-type': 'text/html' }).end('.'),
+);
+await once(dotServer.listen(0, '127.0.0.1').unref(), 'listening');
+
+/** The browser alone, with the client's own flags and settings. Its page is one dot. */
 export const bareBrowser = (): Start => {
   const profile = join(folder, 'bare');
   writePreferences(profile);
   const { size } = windowLayouts.others.auth;
-  const origin = new URL('data:text/html,.');
+  const origin = new URL('http://orvanta.localhost/');
+  const { port } = dotServer.address() as AddressInfo;
   const flags = chromiumFlags({
     origin,
-    port: 1,
+    port,
     profile,
     name: 'Bare',
     size,
@@ -46,7 +55,12 @@ export const client = (environment: Record<string, string> = {}): Start => ({
   program: process.execPath,
   args: [join(projectRoot, 'dist/host/main.js'), '--remote-debugging-port=0'],
   profile: join(folder, 'Orvanta-qa/browser'),
-  environment: { ORVX_QA_ISOLATED: '1', ...environment },
+  environment: {
+    // Users have no extra certificates, which Node.js would read before it runs anything.
+    NODE_EXTRA_CA_CERTS: undefined,
+    ORVX_QA_ISOLATED: '1',
+    ...environment,
+  },
 });
 
 /** A program that was started, with the one page that it shows. */
