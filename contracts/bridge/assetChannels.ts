@@ -37,6 +37,9 @@ export interface LocalAssetFilter {
   favoriteOnly?: boolean;
   /** Like `query`, for the library's own search boxes: it looks in the task id instead of the type. */
   search?: string;
+  /** Like `query`, in the names and tags alone. */
+  named?: string;
+  ids?: string[];
   source?: string;
   /** Types and endings, as a file chooser takes them. */
   accept?: string;

@@ -2,12 +2,15 @@ import type { LocalAssetFilter, LocalAssetRecord } from '../../contracts/bridge/
 import { assetSearchText } from '../../contracts/values/assetSearchText';
 import { isAccepted } from '../../contracts/values/isAccepted';
 import { normalizeLocalAssetType } from './localAssetTypes';
+import { TextIndex } from './TextIndex';
 
 /** One version of the index in display order: favourites first, then the most recently changed. */
 export class AssetListing {
   private readonly assets: LocalAssetRecord[];
-  /** Parallel to `assets`; built by the first search. */
-  private searchTexts: string[] | undefined;
+  /** Built by the first search. */
+  private searchIndex: TextIndex<LocalAssetRecord> | undefined;
+  /** A list that is scrolled asks for each of its pages with the same filter. */
+  private last = { filter: '', found: [] as LocalAssetRecord[] };
 
   constructor(index: readonly LocalAssetRecord[]) {
     this.assets = [...index].sort(
@@ -18,7 +21,9 @@ export class AssetListing {
   }
 
   page(filter: LocalAssetFilter): { assets: LocalAssetRecord[]; total: number } {
-    const found = this.find(filter);
+    const key = JSON.stringify({ ...filter, offset: 0, limit: 0 });
+    if (key !== this.last.filter) this.last = { filter: key, found: this.find(filter) };
+    const { found } = this.last;
     const offset = countOr(filter.offset, 0);
     return { assets: found.slice(offset, offset + countOr(filter.limit, Infinity)), total: found.length };
   }
@@ -27,30 +32,39 @@ export class AssetListing {
     const types = Array.isArray(filter.types)
       ? new Set(filter.types.map((type) => normalizeLocalAssetType(type)))
       : null;
+    const ids = Array.isArray(filter.ids) ? new Set(filter.ids) : null;
     const { favoriteOnly } = filter;
     const [kind, source] = [filter.kind, filter.source].map((choice) => (choice === 'all' ? '' : choice));
-    const [query, search, accept] = [filter.query, filter.search, filter.accept].map((text) =>
-      String(text ?? '')
-        .trim()
-        .toLowerCase(),
+    const [query, search, named, accept] = [filter.query, filter.search, filter.named, filter.accept].map(
+      (text) =>
+        String(text ?? '')
+          .trim()
+          .toLowerCase(),
     );
-    if (!(types || favoriteOnly || kind || source || query || search || accept)) return this.assets;
-    if (search)
-      this.searchTexts ??= this.assets.map((asset) => assetSearchText(asset, asset.metadata?.taskId));
-    return this.assets.filter(
-      (asset, place) =>
-        (!search || this.searchTexts?.[place]?.includes(search)) &&
+    const searched = search ? this.search(search) : this.assets;
+    if (!(types || ids || favoriteOnly || kind || source || query || named || accept)) return searched;
+    return searched.filter(
+      (asset) =>
+        (!ids || ids.has(asset.id)) &&
         (!types || types.has(asset.type)) &&
         (!kind || asset.kind === kind) &&
         (!source || asset.source === source) &&
         (!favoriteOnly || asset.favorite) &&
         (!query || queriedText(asset).includes(query)) &&
+        (!named || namesOf(asset).includes(named)) &&
         (!accept ||
           isAccepted(
             { name: asset.originalFileName || asset.name || '', type: asset.mimeType ?? '' },
             accept,
           )),
     );
+  }
+
+  private search(text: string): LocalAssetRecord[] {
+    this.searchIndex ??= new TextIndex(this.assets, (asset) =>
+      assetSearchText(asset, asset.metadata?.taskId),
+    );
+    return this.searchIndex.find(text);
   }
 }
 
@@ -59,6 +73,9 @@ const countOr = (value: unknown, otherwise: number): number =>
 
 const queriedText = ({ name, originalFileName, type, kind, source, tags }: LocalAssetRecord): string =>
   [name, originalFileName, type, kind, source, ...(tags ?? [])].join(' ').toLowerCase();
+
+const namesOf = ({ name, originalFileName, tags }: LocalAssetRecord): string =>
+  [name, originalFileName, ...(tags ?? [])].join(' ').toLowerCase();
 
 const changedAt = ({ updatedAt, createdAt }: LocalAssetRecord): string => updatedAt || createdAt || '';
 

@@ -3,6 +3,7 @@ import type { LocalAssetPageRecord, LocalAssetRecord } from '../../contracts/bri
 import { recordsIn } from '../../contracts/values/records';
 import { jsonListPieces } from '../files/jsonListPieces';
 import { ParsedFileCache } from '../files/ParsedFileCache';
+import { readJsonList } from '../files/readJsonList';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 import { localPreviewUrl } from '../results/assetSource';
 import { AssetListing } from './AssetListing';
@@ -14,7 +15,7 @@ export interface LibraryOwner {
 export const localAssetRoot = (owner: LibraryOwner): string => join(owner.userData, 'orvanta', 'assets');
 const indexPath = (owner: LibraryOwner): string => join(localAssetRoot(owner), 'asset-index.json');
 
-const indexes = new ParsedFileCache(parseIndex);
+const indexes = new ParsedFileCache(loadIndex);
 
 /** For readers only: an unreadable index reads as empty. */
 export async function readLocalAssetIndex(owner: LibraryOwner): Promise<LocalAssetRecord[]> {
@@ -53,10 +54,9 @@ export function withLocalAssetIndex<Result>(
   });
 }
 
-function parseIndex(text: string): LocalAssetRecord[] {
-  const list: unknown = JSON.parse(text);
-  if (!Array.isArray(list)) throw new Error('The index is no list');
-  return recordsIn(list).filter(({ id }) => typeof id === 'string') as unknown as LocalAssetRecord[];
+async function loadIndex(path: string): Promise<LocalAssetRecord[]> {
+  const records = recordsIn(await readJsonList(path));
+  return records.filter(({ id }) => typeof id === 'string') as unknown as LocalAssetRecord[];
 }
 
 export function countUse(asset: LocalAssetRecord): void {

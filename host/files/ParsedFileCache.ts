@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import { copyContent } from './copyContent';
 import { errorCode } from './errorCode';
@@ -8,19 +8,19 @@ const KEPT_MS = 60_000;
 
 /** Keeps parsed JSON files in memory while they are in use and unchanged on disk. */
 export class ParsedFileCache<Content> {
-  readonly #parse: (text: string) => Content;
+  readonly #load: (path: string) => Promise<Content>;
   readonly #entries = new Map<string, { stamp: string; content: Promise<Content>; expiry: NodeJS.Timeout }>();
 
-  /** `parse` throws when the file is damaged. */
-  constructor(parse: (text: string) => Content) {
-    this.#parse = parse;
+  /** `load` throws an error without a code when the file is damaged. */
+  constructor(load: (path: string) => Promise<Content>) {
+    this.#load = load;
   }
 
   /** Concurrent reads share one parse. */
   async read(path: string): Promise<Content> {
     const stamp = await stampOf(path);
     const last = this.#entries.get(path);
-    const content = last?.stamp === stamp ? last.content : readFile(path, 'utf8').then(this.#parse);
+    const content = last?.stamp === stamp ? last.content : this.#load(path);
     this.#keep(path, stamp, content);
     return content.catch((error) => {
       this.forget(path);

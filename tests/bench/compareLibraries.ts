@@ -1,6 +1,7 @@
 import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { LocalAssetRecord } from '../../contracts/bridge/assetChannels';
+import { jsonListPieces } from '../../host/files/jsonListPieces';
 import { replaceFile } from '../../host/files/replaceFile';
 import { startPracticeService } from '../../scripts/practiceService.mjs';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
@@ -93,7 +94,7 @@ async function openAndSearch(client: TestClient, count: number): Promise<number>
 
 async function openLibrary(client: TestClient, count: number): Promise<void> {
   const index = join(client.userData, 'orvanta/assets/asset-index.json');
-  await replaceFile(index, JSON.stringify(Array.from({ length: count }, (_, place) => asset(place))));
+  await replaceFile(index, jsonListPieces(Array.from({ length: count }, (_, place) => asset(place))));
   await signIn(client);
   await drive(() => client).openPage('资产库');
   await client.page.getByText(`资产 · ${count} 项`).waitFor({ timeout: 120_000 });

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asArray, asPlainObject, record } from '../../../contracts/values/records';
 import { jsonListPieces } from '../../files/jsonListPieces';
@@ -20,7 +21,7 @@ export const hotProductsLocalStorePath = (owner: { userData: string }): string =
 
 const emptyHotProductStore: HotProductStore = { nextBatchId: 1, nextProductId: 1, batches: [], products: [] };
 
-const stores = new ParsedFileCache(parseStore);
+const stores = new ParsedFileCache(async (path) => parseStore(await readFile(path, 'utf8')));
 
 /** Never fails: an unreadable library reads as empty. Readers share the result, and a change produces a new one. */
 export const readHotProductStore = (owner: { userData: string }): Promise<Readonly<HotProductStore>> =>

@@ -1,5 +1,5 @@
 import { Upload } from 'lucide-react';
-import { useMemo, useState } from 'react';
+import { useState } from 'react';
 import { useSelector } from '../../base/useSelector';
 import { ASSET_KIND_LABELS } from '../../library/assetLabels';
 import type { LocalAssetItem } from '../../library/localAssets';
@@ -41,7 +41,6 @@ const KINDS = [
   { value: 'video', label: '视频' },
   { value: 'audio', label: '音频' },
 ];
-const PAGE_SIZE = 60;
 
 /** The picker of the card that asked for one. */
 export function NodeAssetPicker() {
@@ -72,33 +71,22 @@ interface AssetPickerDialogProps {
 /** Chooses the item of the local library that replaces a card's media. */
 function AssetPickerDialog({ kind, onPick, onUploadLocal, onClose }: AssetPickerDialogProps) {
   const { title, hint, importType } = BY_KIND[kind];
-  const { items, loading, importing, error, importFiles } = usePickerAssets(importType);
   const [filter, setFilter] = useState({
-    query: '',
+    named: '',
     source: 'all',
     kind: kind === 'video' ? 'video' : 'all',
   });
   const [selectedId, setSelectedId] = useState<string | null>(null);
-  const [visibleCount, setVisibleCount] = useState(PAGE_SIZE);
-
-  const passing = useMemo(() => {
-    const query = filter.query.trim().toLowerCase();
-    return items.filter(
-      (item) =>
-        ['all', item.source].includes(filter.source) &&
-        ['all', item.kind].includes(filter.kind) &&
-        [item.name, item.originalFileName, ...item.tags].join(' ').toLowerCase().includes(query),
-    );
-  }, [items, filter]);
-  const selected = passing.find(({ id }) => id === selectedId);
-  const change = (part: Partial<typeof filter>) => {
-    setFilter({ ...filter, ...part });
-    setVisibleCount(PAGE_SIZE);
-  };
+  const { items, total, hasMore, view, loading, loadMore, importing, error, importFiles } = usePickerAssets(
+    filter,
+    importType,
+  );
+  const selected = items.find(({ id }) => id === selectedId);
+  const change = (part: Partial<typeof filter>) => setFilter({ ...filter, ...part });
 
   const footer = (
     <>
-      <span className={styles.count}>{!loading && `共 ${passing.length} 个素材`}</span>
+      <span className={styles.count}>{!loading && `共 ${total} 个素材`}</span>
       <Button onClick={onUploadLocal}>从本机直接添加</Button>
       <Button look="strong" disabled={!selected} onClick={() => selected && onPick(selected)}>
         使用这个素材
@@ -124,25 +112,25 @@ function AssetPickerDialog({ kind, onPick, onUploadLocal, onClose }: AssetPicker
         <LabeledInputField
           label="搜索"
           placeholder="搜索素材"
-          value={filter.query}
-          onChange={(query) => change({ query })}
+          value={filter.named}
+          onChange={(named) => change({ named })}
         />
         <Button icon={Upload} busy={importing} busyText="上传文件" onClick={importFiles}>
           上传文件
         </Button>
       </div>
       <StatusLine message={error} tone="error" className={styles.error} />
-      <div className={styles.list}>
+      <div key={view} className={styles.list}>
         {loading ? (
           <PanelMessage>
             <Ring />
             正在读取本地资产库…
           </PanelMessage>
-        ) : passing.length === 0 ? (
+        ) : items.length === 0 ? (
           <PanelMessage>资产库还是空的 —— 点右上角「上传文件」加几个进来</PanelMessage>
         ) : (
           <ul className={styles.grid}>
-            {passing.slice(0, visibleCount).map((item) => (
+            {items.map((item) => (
               <PickerItem
                 key={item.id}
                 item={item}
@@ -153,9 +141,7 @@ function AssetPickerDialog({ kind, onPick, onUploadLocal, onClose }: AssetPicker
             ))}
           </ul>
         )}
-        {visibleCount < passing.length && (
-          <ListEnd key={visibleCount} onReach={() => setVisibleCount(visibleCount + PAGE_SIZE)} />
-        )}
+        {hasMore && <ListEnd key={items.length} onReach={loadMore} />}
       </div>
     </Dialog>
   );

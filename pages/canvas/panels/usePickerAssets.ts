@@ -1,24 +1,18 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
+import type { LocalAssetFilter } from '../../../contracts/bridge/assetChannels';
+import { useSelector } from '../../base/useSelector';
+import { AssetPages } from '../../library/AssetPages';
 import { libraryFailureText } from '../../library/libraryFailureText';
-import { importIntoAssetLibrary, type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
+import { importIntoAssetLibrary } from '../../library/localAssets';
 
 /** The local library as the asset picker lists it, with an import that stores files under the given asset type. */
-export function usePickerAssets(importType: string) {
-  const [items, setItems] = useState<readonly LocalAssetItem[]>([]);
-  const [loading, setLoading] = useState(true);
+export function usePickerAssets(filter: LocalAssetFilter, importType: string) {
+  const [pages] = useState(() => new AssetPages());
+  const { filter: listedFilter, error: listError, ...list } = useSelector(pages);
   const [importing, setImporting] = useState(false);
   const [error, setError] = useState('');
 
-  const load = useCallback(async () => {
-    setLoading(true);
-    try {
-      setItems((await loadLocalAssets({ kind: 'all' })).items);
-    } catch (failure) {
-      setError(libraryFailureText(failure, '读取本地资产库失败'));
-    }
-    setLoading(false);
-  }, []);
-  useEffect(() => void load(), [load]);
+  useEffect(() => void pages.show(filter), [pages, filter]);
 
   async function importFiles() {
     setImporting(true);
@@ -27,7 +21,7 @@ export function usePickerAssets(importType: string) {
       const { canceled, errors } = await importIntoAssetLibrary({ type: importType, tags: ['创作画布'] });
       if (!canceled) {
         setError(errors.map((text) => libraryFailureText(text, '导入失败')).join('；'));
-        await load();
+        await pages.reload();
       }
     } catch (failure) {
       setError(libraryFailureText(failure, '导入失败'));
@@ -35,5 +29,15 @@ export function usePickerAssets(importType: string) {
     setImporting(false);
   }
 
-  return { items, loading, importing, error, importFiles };
+  const loading = !listedFilter && !listError;
+  const view = JSON.stringify(listedFilter);
+  return {
+    ...list,
+    view,
+    loading,
+    loadMore: pages.loadMore,
+    importing,
+    error: listError || error,
+    importFiles,
+  };
 }
