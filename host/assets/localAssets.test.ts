@@ -180,6 +180,7 @@ it('a large library is listed in pages, and written back in the same format', as
   const index = Array.from({ length: 450 }, (_, n) => ({
     ...first,
     id: `a${n}`,
+    name: `Mug ${n}`,
     source: n % 2 ? 'generated' : 'imported',
     mimeType: n === 7 ? 'video/mp4' : 'image/png',
     metadata: { taskId: `Task_${n}` },
@@ -194,6 +195,11 @@ it('a large library is listed in pages, and written back in the same format', as
   expect(await listed({ limit: 2, offset: 449 })).toBe('a449 of 450');
   expect(await listed({ limit: 2, search: ' TASK_44', source: 'generated' })).toBe('a441,a443 of 5');
   expect(await listed({ accept: 'video/*' })).toBe('a7 of 1');
+  // The end of one asset's text and the start of the next one's.
+  expect(await listed({ search: 'importedmug' })).toBe(' of 0');
+  expect(await listed({ named: 'MUG 449' })).toBe('a449 of 1');
+  expect(await listed({ named: 'imported' })).toBe(' of 0');
+  expect(await listed({ ids: ['a9', 'gone', 'a3'] })).toBe('a3,a9 of 2');
 
   await host.call(channels.deleteLocalAsset, 'a0');
   expect(await listed({ limit: 1 })).toBe('a1 of 449');
