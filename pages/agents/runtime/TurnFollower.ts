@@ -35,6 +35,8 @@ export class TurnFollower {
   readonly #streams = new Map<string, AbortController>();
   /** Turns that a send stream is delivering: they need no stream of their own. */
   readonly #turnsOfSends = new Map<string, string>();
+  /** Turns that had ended before the page saw them. The balance in their events is out of date. */
+  readonly #replayed = new Set<string>();
   #ledgerVersion = 0;
   /** The error line that a broken stream left, and the conversation whose next event clears it. */
   #interruption: { conversationId: string; error: string } | null = null;
@@ -88,6 +90,7 @@ export class TurnFollower {
       const turnId = turn_id ?? id ?? '';
       const turn = this.#context.store.getState().turns[turnId];
       const isRunning = !turn || !(isTurnFinished(turn) || TERMINAL_TURN_STATUSES.has(status));
+      if (!turn && TERMINAL_TURN_STATUSES.has(status)) this.#replayed.add(turnId);
       const isBehind = latest_seq > (this.#gate.get(turnId) ?? 0);
       if (turnId && (isRunning || isBehind)) void this.#openTurnStream(conversationId, turnId);
     }
@@ -128,7 +131,8 @@ export class TurnFollower {
     const { turns, conversations, error } = store.getState();
     const turn = reduceTurnEvent(turns[event.turn_id] ?? newTurn(event.turn_id, conversationId), event);
     const { balance, ledgerVersion = 0 } = turn;
-    const hasNewestBalance = balance !== undefined && ledgerVersion >= this.#ledgerVersion;
+    const hasNewestBalance =
+      balance !== undefined && ledgerVersion >= this.#ledgerVersion && !this.#replayed.has(turn.id);
     if (hasNewestBalance) this.#ledgerVersion = ledgerVersion;
     const isRecovered =
       this.#interruption?.conversationId === conversationId && this.#interruption.error === error;
@@ -140,7 +144,8 @@ export class TurnFollower {
       ...(isRecovered && { error: '' }),
     });
     // A failed tool may have been refunded.
-    if (hasNewestBalance && ['credit.charged', 'tool.failed'].includes(event.event)) announceQuotaChange();
+    if (ledgerVersion >= this.#ledgerVersion && ['credit.charged', 'tool.failed'].includes(event.event))
+      announceQuotaChange();
     if (REFRESHING_EVENTS.includes(event.event)) void refresh(conversationId, false);
   }
 }
