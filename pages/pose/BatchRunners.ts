@@ -19,8 +19,8 @@ import {
   loadLegacyPending,
 } from '../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { fitSettingsToCapability } from './fitSettingsToCapability';
 import { UNSUPPORTED_OUTFIT_MODEL } from './outfit/buildOutfitTaskDraft';
-import { fitSettingsToCapability } from './poseBatch';
 import { LegacyGenerationRunner } from './runner/LegacyGenerationRunner';
 import { legacyCapability } from './runner/legacyCapability';
 
@@ -37,7 +37,7 @@ export class BatchRunners {
   private readonly businessMode: BusinessMode;
   private readonly workflow: { page: LegacyRunnerPage; workspace: string };
 
-  constructor(apiClient: ApiClient, businessMode: BusinessMode, pageKey: LegacyRunnerPage = 'outfit_batch') {
+  constructor(apiClient: ApiClient, businessMode: BusinessMode, pageKey: LegacyRunnerPage) {
     this.workflow = { page: pageKey, workspace: 'poster' };
     const draftRevisionRef = this.draftRevision;
     const page = () => ({ draftRevisionRef, allTaskPreviews: true });
@@ -55,19 +55,49 @@ export class BatchRunners {
     return this.v2.getState().busy || this.legacy.getState().busy;
   }
 
-  /** The outfit page can't continue requests that an earlier run left unsent, so they are cancelled. */
   start(): void {
-    for (const runner of [this.v2, this.legacy]) {
-      runner.start();
-      if (this.workflow.page !== 'outfit_batch') continue;
-      const isLeftOver = runner === this.v2 ? isUnsent : isUnsentLegacyTask;
-      if (runner.getState().pending.some(isLeftOver)) void runner.cancelPending();
-    }
+    this.v2.start();
+    this.legacy.start();
   }
 
   stop(): void {
     this.v2.stop();
     this.legacy.stop();
+  }
+
+  invalidateQuotes(): void {
+    this.v2.invalidateQuote();
+    this.legacy.invalidateQuote();
+  }
+
+  /** The stored requests that have not left, queued ones included. */
+  unsent(): GenerationTask[] {
+    return [
+      ...this.legacy.getState().pending.filter(isUnsentLegacyTask),
+      ...this.v2.getState().pending.filter(isUnsent),
+    ];
+  }
+
+  /** Cancels those of the requests that have not left. */
+  async cancelUnsent(ids: readonly string[]): Promise<void> {
+    const unsent = this.unsent().filter(({ id }) => ids.includes(id));
+    await this.byRunner(unsent, (runner, own) => runner.cancelPending(own));
+  }
+
+  /** Sends stored requests as they are. The v2 runner quotes them again first. */
+  async continueUnsent(tasks: readonly GenerationTask[]): Promise<void> {
+    if (!legacyCapability('').available) throw new UserRefusal('请先登录原账号，再继续未提交的请求');
+    await this.byRunner(tasks, (runner, ids) =>
+      runner === this.legacy ? this.legacy.continueUnsubmitted(ids) : runner.recoverPending(ids),
+    );
+  }
+
+  /** Asks about sent requests now. It leaves out unsent ones, which the v2 runner would send. */
+  async recoverSent(isChosen: (task: GenerationTask) => boolean): Promise<void> {
+    const unsent = this.unsent();
+    const pending = [...this.legacy.getState().pending, ...this.v2.getState().pending];
+    const sent = pending.filter((task) => !unsent.includes(task) && isChosen(task));
+    await this.byRunner(sent, (runner, ids) => runner.recoverPending(ids));
   }
 
   runnerOf(model: string | undefined): GenerationV2Workflow | LegacyGenerationRunner {
@@ -128,8 +158,23 @@ export class BatchRunners {
           : '任务不属于当前姿势参考生图工作区',
       );
     }
-    const runner = this.runnerOf(task.selectedClientModel);
-    runner.selectTask(task);
-    await runner.saveSelected();
+    // Regenerated pictures are in neither journal; the v2 runner saves any finished task under a claim.
+    if (isV2(task.selectedClientModel) || task.details?.replaySourceTaskId) return this.v2.saveTask(task);
+    this.legacy.selectTask(task);
+    await this.legacy.saveSelected();
+  }
+
+  private async byRunner(
+    tasks: readonly GenerationTask[],
+    action: (runner: GenerationV2Workflow | LegacyGenerationRunner, ids: string[]) => Promise<unknown>,
+  ): Promise<void> {
+    for (const runner of [this.legacy, this.v2]) {
+      const own = tasks.filter(({ selectedClientModel }) => this.runnerOf(selectedClientModel) === runner);
+      if (own.length > 0)
+        await action(
+          runner,
+          own.map(({ id }) => id),
+        );
+    }
   }
 }

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { currentAccountScope } from '../base/accountScope';
-import type { OutfitWorkspaceOptions } from './outfit/OutfitWorkspace';
+import type { BatchWorkspaceOptions } from './BatchWorkspace';
 
 /** Runs a workspace while the page is mounted, and a new one for another client, sign-in or business mode. */
 export function useBatchWorkspace<Workspace extends { start(): unknown; stop(): void }>(
-  Store: new (options: OutfitWorkspaceOptions) => Workspace,
-  { apiClient, session, businessMode }: OutfitWorkspaceOptions,
+  Store: new (options: BatchWorkspaceOptions) => Workspace,
+  { apiClient, session, businessMode }: BatchWorkspaceOptions,
 ) {
   const [running, setRunning] = useState<{ workspace: Workspace; key: string } | null>(null);
   const key = `${businessMode}:${currentAccountScope().generation}`;

@@ -140,7 +140,10 @@ export class HistoryStore {
   /** `replayTask` also resolves after a failed generation or save: only the new record knows. */
   private async redo(source: GenerationTask): Promise<Message> {
     const earlier = new Set(loadGenerationTasks().map(({ id }) => id));
-    await replayTask(source, this.context.api, this.context.session);
+    const { api, session } = this.context;
+    const withNewPose = async (task: GenerationTask) =>
+      (await import('../../pose/generation/pickReplacementPose')).pickReplacementPose(task, api);
+    await replayTask(source, api, session, source.page === 'pose_generation' ? withNewPose : undefined);
     const replay = loadGenerationTasks().find(
       ({ id, details }) => details?.replaySourceTaskId === source.id && !earlier.has(id),
     );

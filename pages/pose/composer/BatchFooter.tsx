@@ -1,6 +1,5 @@
 import { ArrowRight } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useState } from 'react';
-import { withMinimumDuration } from '../../base/withMinimumDuration';
+import type { ReactNode } from 'react';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
@@ -13,14 +12,17 @@ interface BatchFooterProps {
   outputDir: string;
   onChooseOutputDir: () => void;
   capability: RunnerCapability;
-  pendingCount: number;
+  /** Replaces the price note while the model is not available. */
+  unavailableText: string;
+  pendingCount?: number;
   message: Message;
   /** What the page is doing; empty when idle. */
   busyText: string;
-  canStart: boolean;
-  /** The number of pictures; without any the button shows `emptyLabel`. */
-  total: number;
-  emptyLabel: string;
+  isJustStarted: boolean;
+  /** A text gives the reason. */
+  disabled: boolean | string;
+  label: string;
+  hasArrow: boolean;
   onStart: () => void;
   /** Further rows above the button. */
   children?: ReactNode;
@@ -28,17 +30,8 @@ interface BatchFooterProps {
 
 /** The output folder, the price note and the start button of a batch page. */
 export function BatchFooter(props: BatchFooterProps) {
-  const { capability, pendingCount, message, total } = props;
-  const [justStarted, setJustStarted] = useState(false);
-  const busyText = props.busyText || (justStarted ? '正在提交…' : '');
-  // A page accepts the next batch while the last is still being sent, so a repeated press would pay again.
-  const start = async ({ detail }: MouseEvent) => {
-    if (detail > 1) return;
-    setJustStarted(true);
-    props.onStart();
-    await withMinimumDuration(Promise.resolve());
-    setJustStarted(false);
-  };
+  const { capability, pendingCount = 0, message } = props;
+  const busyText = props.busyText || (props.isJustStarted ? '正在提交…' : '');
   return (
     <div className={styles.footer}>
       <div className={styles.folder}>
@@ -48,9 +41,7 @@ export function BatchFooter(props: BatchFooterProps) {
         </Button>
       </div>
       <div className={styles.notes}>
-        <span>
-          {capability.available ? '实际扣点以最终结果为准' : capability.message || '正在检查可用能力…'}
-        </span>
+        <span>{capability.available ? '实际扣点以最终结果为准' : props.unavailableText}</span>
         {pendingCount > 0 && (
           <section aria-label="后台任务">
             <Ring small />
@@ -64,13 +55,13 @@ export function BatchFooter(props: BatchFooterProps) {
         look="strong"
         size="large"
         wide
-        disabled={!props.canStart || !capability.available}
+        disabled={props.disabled || !capability.available}
         busy={Boolean(busyText)}
         busyText={busyText}
-        onClick={start}
+        onClick={({ detail }) => detail <= 1 && props.onStart()}
       >
-        {total > 0 ? `开始生成（${total} 张）` : props.emptyLabel}
-        {total > 0 && <ArrowRight size={16} aria-hidden />}
+        {props.label}
+        {props.hasArrow && <ArrowRight size={16} aria-hidden />}
       </Button>
     </div>
   );

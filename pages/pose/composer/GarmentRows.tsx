@@ -1,7 +1,9 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
+import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Picture } from '../../ui/Picture';
+import { materialTitle } from '../imageMaterials';
 import styles from './GarmentRows.module.css';
 
 const MAX_QUANTITY = 100;
@@ -37,7 +39,66 @@ function QuantityInput({ label, value, disabled, onChange }: QuantityInputProps)
   );
 }
 
+interface AllQuantitiesProps {
+  quantities: readonly number[];
+  disabled: boolean;
+  onChange: (quantity: number) => void;
+}
+
+/** Sets every quantity while the user types. */
+function LiveQuantity({ quantities: [first, ...others], disabled, onChange }: AllQuantitiesProps) {
+  return (
+    <>
+      统一张数
+      <QuantityInput
+        label="统一张数"
+        value={others.every((quantity) => quantity === first) ? first : undefined}
+        disabled={disabled}
+        onChange={(quantity) => quantity !== undefined && onChange(quantity)}
+      />
+      <span className={styles.unit}>张 / 款</span>
+    </>
+  );
+}
+
+/** Sets every quantity when the user presses its button. */
+function AppliedQuantity({ disabled, onChange }: AllQuantitiesProps) {
+  const [quantity, setQuantity] = useState<number | undefined>(1);
+  return (
+    <>
+      统一数量
+      <QuantityInput label="统一数量" value={quantity} disabled={disabled} onChange={setQuantity} />张
+      <Button
+        look="quiet"
+        size="small"
+        disabled={disabled || quantity === undefined}
+        onClick={() => quantity !== undefined && onChange(quantity)}
+      >
+        应用到全部
+      </Button>
+    </>
+  );
+}
+
+const PAGES = {
+  outfit_batch: {
+    region: '衣服素材',
+    heading: '衣服素材',
+    list: undefined,
+    noun: '衣服',
+    AllQuantities: LiveQuantity,
+  },
+  pose_generation: {
+    region: '服装图输入',
+    heading: '服装',
+    list: '服装图片与生成数量',
+    noun: '服装图',
+    AllQuantities: AppliedQuantity,
+  },
+};
+
 interface GarmentRowsProps {
+  page: keyof typeof PAGES;
   garments: readonly { id: string; name: string; previewUrl: string; quantity: number }[];
   disabled: boolean;
   onQuantity: (id: string, quantity: number) => void;
@@ -46,33 +107,40 @@ interface GarmentRowsProps {
 }
 
 /** The garments of a batch, each with its number of pictures. */
-export function GarmentRows({ garments, disabled, onQuantity, onAllQuantities, onRemove }: GarmentRowsProps) {
+export function GarmentRows({
+  page,
+  garments,
+  disabled,
+  onQuantity,
+  onAllQuantities,
+  onRemove,
+}: GarmentRowsProps) {
   if (garments.length === 0) return null;
-  const [first, ...others] = garments.map(({ quantity }) => quantity);
+  const { region, heading, list, noun, AllQuantities } = PAGES[page];
   return (
-    <section aria-label="衣服素材">
+    <section aria-label={region}>
       <div className={styles.head}>
-        <h2>衣服素材</h2>
-        {others.length > 0 && (
-          <>
-            统一张数
-            <QuantityInput
-              label="统一张数"
-              value={others.every((quantity) => quantity === first) ? first : undefined}
-              disabled={disabled}
-              onChange={(quantity) => quantity !== undefined && onAllQuantities(quantity)}
-            />
-            <span className={styles.unit}>张 / 款</span>
-          </>
+        <h2>{heading}</h2>
+        {garments.length > 1 && (
+          <AllQuantities
+            quantities={garments.map(({ quantity }) => quantity)}
+            disabled={disabled}
+            onChange={onAllQuantities}
+          />
         )}
       </div>
-      <ol className={styles.rows}>
+      <ol className={styles.rows} aria-label={list}>
         {garments.map(({ id, name, previewUrl, quantity }, index) => (
           <li key={id} data-material-id={id}>
             <span className={styles.position}>{String(index + 1).padStart(2, '0')}</span>
-            <Picture className={styles.thumbnail} src={previewUrl} alt={`衣服 ${index + 1}：${name}`} lazy />
+            <Picture
+              className={styles.thumbnail}
+              src={previewUrl}
+              alt={`${noun} ${index + 1}：${name}`}
+              lazy
+            />
             <span className={styles.name} title={name}>
-              {name}
+              {materialTitle(name)}
             </span>
             <QuantityInput
               label={`${name} 的生成数量`}
@@ -85,7 +153,7 @@ export function GarmentRows({ garments, disabled, onQuantity, onAllQuantities, o
               <IconButton
                 icon={X}
                 size="small"
-                label={`移除衣服 ${name}`}
+                label={`移除${noun} ${name}`}
                 disabled={disabled}
                 onClick={() => onRemove(id)}
               />

@@ -12,6 +12,7 @@ interface Selection {
 interface ModelSettingsProps {
   /** Begins the accessible name of each field, such as "换装". */
   subject: string;
+  legend: string;
   settings: Selection;
   modelOptions: readonly SelectOption[];
   capability: RunnerCapability;
@@ -25,6 +26,7 @@ const including = (value: string, options: readonly SelectOption[] = []): readon
 
 export function ModelSettings({
   subject,
+  legend,
   settings,
   modelOptions,
   capability,
@@ -33,7 +35,7 @@ export function ModelSettings({
 }: ModelSettingsProps) {
   const tiers = capability.resolutionOptions;
   return (
-    <fieldset className={styles.settings} aria-label="生成模型">
+    <fieldset className={styles.settings} aria-label={legend}>
       <LabeledSelectField
         label="生成模型"
         aria-label={`${subject}生成模型`}

@@ -1,28 +1,34 @@
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
+import type { BatchState } from '../BatchWorkspace';
 import { BatchFooter } from '../composer/BatchFooter';
+import { sanitizePoseText } from './listPoseLibraryEntries';
 import styles from './PoseGenerationPage.module.css';
 import type { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
 import { isUnsubmitted, pendingSummary } from './pendingSummary';
 import { totalOf } from './poseGenerationDraft';
+import { poseBatchRefusal } from './preparePoseBatch';
 import { usePoseGenerationView } from './usePoseGenerationView';
 
-const BUSY_TEXTS = {
+const BUSY_TEXTS: Partial<Record<BatchState['activity'], string>> = {
   loading: '正在加载…',
-  importing: '正在准备素材…',
-  preparing: '正在提交…',
-  idle: '正在提交…',
+  materials: '正在准备素材…',
 };
 
 export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationWorkspace }) {
-  const { draft, activity, locked, capability, pending, sending, message } = usePoseGenerationView(workspace);
+  const view = usePoseGenerationView(workspace);
+  const { draft, assets, activity, locked, capability, pending, sending } = view;
   const [outputDir, setOutputDir] = useToolOutputDir('pose_generation', workspace.options.businessMode);
-  const unsent = pending.filter((task) => isUnsubmitted(task) && !sending.includes(task.id));
+  const unsent = workspace.unsubmitted();
   const folders = [...new Set(unsent.map((task) => task.outputDir))];
-  const total = draft.model ? totalOf(draft) : 0;
+  const hasMaterials = Boolean(draft.model) && draft.garments.length > 0;
+  // Requests of a batch that is still being prepared are not stored yet.
+  const canStop =
+    sending.length > 0 &&
+    (activity === 'preparing' || pending.some((task) => isUnsubmitted(task) && sending.includes(task.id)));
   const chooseFolder = async () => {
-    const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
+    const chosen = await workspace.chooseOutputDir(outputDir);
     if (chosen) setOutputDir(chosen);
   };
   return (
@@ -30,20 +36,28 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
       outputDir={outputDir}
       onChooseOutputDir={chooseFolder}
       capability={capability}
-      pendingCount={0}
-      message={message}
-      busyText={locked ? BUSY_TEXTS[activity] : ''}
-      canStart={total > 0 && total <= 100}
-      total={total}
-      emptyLabel="添加模特和服装后开始生成"
+      unavailableText={sanitizePoseText(capability.message, '正在检查生成能力…')}
+      message={view.message}
+      busyText={locked ? (BUSY_TEXTS[activity] ?? '正在提交…') : ''}
+      isJustStarted={view.isJustStarted}
+      disabled={poseBatchRefusal(draft, assets)}
+      label={hasMaterials ? `开始生成 · ${totalOf(draft)} 张` : '添加模特和服装后开始生成'}
+      hasArrow={hasMaterials}
       onStart={() => void workspace.generate(outputDir)}
     >
-      {pending.length > unsent.length && (
+      {(pending.length > unsent.length || canStop) && (
         <div className={styles.row}>
           <p className={styles.note}>{pendingSummary(pending, sending)}</p>
-          <Button look="quiet" size="small" disabled={locked} onClick={workspace.recover}>
-            恢复任务
-          </Button>
+          {canStop && (
+            <Button look="quiet" size="small" onClick={workspace.cancelUnsubmitted}>
+              停止提交
+            </Button>
+          )}
+          {pending.length > unsent.length && (
+            <Button look="quiet" size="small" disabled={locked} onClick={() => workspace.recover()}>
+              恢复任务
+            </Button>
+          )}
         </div>
       )}
       {unsent.length > 0 && (

@@ -1,10 +1,11 @@
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { ComposerPage } from '../../ui/ComposerPage';
+import type { BatchWorkspaceOptions } from '../BatchWorkspace';
 import { useBatchWorkspace } from '../useBatchWorkspace';
 import { PoseGenerationFooter } from './PoseGenerationFooter';
 import styles from './PoseGenerationPage.module.css';
-import { type PoseGenerationOptions, PoseGenerationWorkspace } from './PoseGenerationWorkspace';
+import { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
 import { PoseMaterials } from './PoseMaterials';
 import { PoseSettings } from './PoseSettings';
 import { pickReplacementPose } from './pickReplacementPose';
@@ -31,7 +32,7 @@ export function PoseGenerationPage({
   title,
   onNavigate,
   ...options
-}: PoseGenerationOptions & { title: string; onNavigate: (page: string) => void }) {
+}: BatchWorkspaceOptions & { title: string; onNavigate: (page: string) => void }) {
   const { apiClient, session, businessMode } = options;
   const running = useBatchWorkspace(PoseGenerationWorkspace, options);
   if (!running) return null;
@@ -55,6 +56,7 @@ export function PoseGenerationPage({
           businessMode={businessMode}
           appearance="workspace"
           limit={0}
+          headingNote="每张对应一个参考姿势"
           emptyTitle="上传模特与服装后查看任务"
           emptyDescription="选择姿势参考、填写数量与提示词后即可生成。"
           onResave={(task, folder) => workspace.saveTask({ ...task, outputDir: folder })}

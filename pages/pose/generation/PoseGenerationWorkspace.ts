@@ -1,20 +1,21 @@
-import { createStore } from 'zustand/vanilla';
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
-import type { BusinessMode } from '../../../contracts/values/businessMode';
-import type { AccountSession } from '../../api/AccountSession';
-import type { ApiClient } from '../../api/ApiClient';
-import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
-import { isWithin } from '../../base/isWithin';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeClientRequestId } from '../../base/requestIds';
-import { surroundings } from '../../base/surroundings';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
+import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { type Message, noMessage } from '../../ui/Tone';
-import { BatchRunners } from '../BatchRunners';
-import { SendQueue } from '../poseBatch';
-import { isUnsubmitted } from './pendingSummary';
-import { assertImportable, importMaterial, type MaterialKind, placeMaterials } from './placeMaterials';
+import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { noMessage } from '../../ui/Tone';
 import {
+  type BatchState,
+  BatchWorkspace,
+  type BatchWorkspaceOptions,
+  initialBatchState,
+} from '../BatchWorkspace';
+import { importImageFile } from '../imageMaterials';
+import type { PosePoolEntry } from './assignPoses';
+import { assertImportable, type MaterialKind, placeMaterial } from './placeMaterial';
+import {
+  assertValidSettings,
   emptyDraft,
   loadPoseGenerationDraft,
   type PoseGenerationDraft,
@@ -22,136 +23,104 @@ import {
   roundPlaceOf,
   savePoseGenerationDraft,
   totalOf,
+  withGarmentCount,
+  withPool,
 } from './poseGenerationDraft';
-import { countUnusedRoundPoses, startNewPoseRound } from './poseRound';
-import { type AssetsById, poseBatchRefusal, preparePoseBatch } from './preparePoseBatch';
+import { countUnusedRoundPoses, type RoundPlace, recentCyclePoseKeys, startNewPoseRound } from './poseRound';
+import { type AssetsById, assertPoseBatchReady, preparePoseBatch } from './preparePoseBatch';
 import { ReferenceUploads } from './ReferenceUploads';
 
-const REPEATED_PRESS_MS = 600;
-
-export interface PoseGenerationOptions {
-  apiClient: ApiClient;
-  session: AccountSession;
-  businessMode: BusinessMode;
+interface PoseGenerationState extends BatchState {
+  readonly draft: PoseGenerationDraft;
+  readonly assets: AssetsById;
+  /** The requests of the batches that are being prepared, wait in the send queue or are being sent. */
+  readonly sending: readonly string[];
 }
 
-interface PoseGenerationState {
-  draft: PoseGenerationDraft;
-  assets: AssetsById;
-  activity: 'loading' | 'importing' | 'preparing' | 'idle';
-  /** The requests of batches in the send queue. */
-  sending: readonly string[];
-  message: Message;
-}
+const STOPPED = '本批尚未提交的任务已停止';
 
-/** The form of pose generation and its two runners, for one sign-in and business mode. */
-export class PoseGenerationWorkspace {
-  readonly options: PoseGenerationOptions;
-  readonly runners: BatchRunners;
-  private readonly store = createStore<PoseGenerationState>(() => ({
-    draft: emptyDraft,
-    assets: new Map(),
-    activity: 'loading',
-    sending: [],
-    message: noMessage,
-  }));
-  private readonly scope = currentAccountScope();
-  private readonly queue = new SendQueue();
-  private readonly uploads: ReferenceUploads;
-  private isLive = true;
-  /** The draft could not be read or written; nothing may overwrite it. */
-  private isBlocked = false;
-  private lastPress?: { draft: PoseGenerationDraft; at: number };
+/** The pose-generation page's materials, settings and batches. */
+export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState> {
+  private readonly uploads = new ReferenceUploads(this.options.apiClient);
+  /** Rises with every stop action; the batches started before it send nothing more. */
+  private stopVersion = 0;
 
-  constructor(options: PoseGenerationOptions) {
-    this.options = options;
-    this.runners = new BatchRunners(options.apiClient, options.businessMode, 'pose_generation');
-    this.uploads = new ReferenceUploads(options.apiClient);
-  }
-
-  subscribe = this.store.subscribe;
-  getState = this.store.getState;
-
-  async start(): Promise<void> {
-    this.runners.start();
-    try {
-      const { draft, isOld } = loadPoseGenerationDraft(this.options.businessMode);
-      const assets = new Map(
-        (draft === emptyDraft ? [] : (await loadLocalAssets({ kind: 'image' })).items).map((asset) => [
-          asset.id,
-          asset,
-        ]),
-      );
-      const garments = draft.garments.filter(({ assetId }) => assets.has(assetId));
-      const model = draft.model && assets.has(draft.model.assetId) ? draft.model : null;
-      const text =
-        (garments.length < draft.garments.length &&
-          '部分服装图片已从本地资产库移除，请重新添加；原任务仍可恢复') ||
-        (model !== draft.model && '模特图片已从本地资产库移除，请重新添加；原任务仍可恢复') ||
-        (isOld ? '旧草稿首张图片已保留为模特，请重新添加服装图片并设置数量；原已提交任务仍按原请求恢复' : '');
-      this.change({ draft: { ...draft, model, garments }, assets, message: { text, tone: 'warning' } });
-    } catch (error) {
-      this.isBlocked = true;
-      this.report(error);
-    }
-    this.change({ activity: 'idle' });
-  }
-
-  stop(): void {
-    this.isLive = false;
-    this.runners.stop();
-  }
-
-  edit(change: (draft: PoseGenerationDraft) => PoseGenerationDraft): void {
-    try {
-      this.assertIdle();
-      this.save(change(this.getState().draft));
-    } catch (error) {
-      this.report(error);
-    }
+  constructor(options: BatchWorkspaceOptions) {
+    super(options, 'pose_generation', {
+      ...initialBatchState,
+      draft: emptyDraft,
+      assets: new Map(),
+      sending: [],
+    });
   }
 
   changeSettings = (changes: Partial<PoseGenerationSettings>): void =>
-    this.edit((draft) => ({ ...draft, settings: this.runners.changedSettings(draft.settings, changes) }));
+    this.editDraft((draft) => {
+      assertValidSettings({ ...draft.settings, ...changes });
+      const next = { ...draft, settings: this.runners.changedSettings(draft.settings, changes) };
+      return changes.count && draft.garments.length === 1 ? withGarmentCount(next, changes.count) : next;
+    });
+
+  clearSlot = (kind: 'model' | 'background'): void => this.editDraft((draft) => ({ ...draft, [kind]: null }));
+
+  removeGarment = (id: string): void =>
+    this.editDraft((draft) => ({
+      ...draft,
+      garments: draft.garments.filter(({ assetId }) => assetId !== id),
+    }));
+
+  setGarmentCount = (assetId: string, count: number): void =>
+    this.editDraft((draft) => withGarmentCount(draft, count, assetId));
+
+  setAllGarmentCounts = (count: number): void => this.editDraft((draft) => withGarmentCount(draft, count));
+
+  setPosePool = (poses: readonly PosePoolEntry[]): void => this.editDraft((draft) => withPool(draft, poses));
 
   restartPoseRound = (): void =>
-    this.edit((draft) => {
+    this.editDraft((draft) => {
       startNewPoseRound(this.options.businessMode);
-      return { ...draft };
+      return draft;
     });
 
   unusedCount(): number {
-    const { draft } = this.getState();
-    return countUnusedRoundPoses(
-      roundPlaceOf(this.options.businessMode, draft),
-      draft.pool,
-      draft.settings.mode,
-    );
+    const { pool, settings } = this.state.draft;
+    return countUnusedRoundPoses(this.roundPlace(), pool, settings.mode);
   }
 
   addLibraryAssets = (kind: MaterialKind, assets: readonly LocalAssetItem[]): void =>
     this.edit(() => this.placed(kind, assets));
 
   importFiles = (kind: MaterialKind, files: readonly File[]): Promise<void> =>
-    this.operate('importing', true, async () => {
-      assertImportable(this.getState().draft, kind, files);
+    this.attempt(() => {
+      this.assertEditable();
+      assertImportable(this.state.draft, kind, files);
       this.say('正在准备本地图片…');
-      for (const file of files) this.save(this.placed(kind, [await importMaterial(kind, file)]));
+      return this.during('materials', async () => {
+        for (const file of files) {
+          const asset = await importImageFile(kind, file, '图片无法保存到本地资产库', this.assertCurrent);
+          this.commit(this.placed(kind, [{ ...asset, name: file.name }]));
+        }
+        this.set({ message: noMessage });
+      });
     });
 
-  /** The form is free again once the batch is stored and queued; the next batch is sent after it. */
-  async generate(outputDir: string): Promise<void> {
-    const { apiClient: api, session, businessMode } = this.options;
-    const { draft, assets, sending } = this.getState();
-    // With reused uploads the form is free again before a second key press arrives.
-    const { lastPress } = this;
-    if (sending.length > 0 && lastPress?.draft === draft && isWithin(REPEATED_PRESS_MS, lastPress.at)) return;
-    this.lastPress = { draft, at: surroundings.now() };
-    const ids = Array.from({ length: totalOf(draft) }, () => makeClientRequestId('pose-generation', session));
-    const batchId = makeClientRequestId('pose-generation-batch', session);
-    const { isCurrent, assertCurrent } = this;
-    const build = () =>
-      preparePoseBatch({
+  generate = (outputDir: string): Promise<void> => {
+    const { apiClient: api, session } = this.options;
+    const { stopVersion, uploads, say } = this;
+    const { draft, assets } = this.state;
+    const isWanted = () => this.isCurrent() && stopVersion === this.stopVersion;
+    const assertWanted = () => {
+      this.assertCurrent();
+      if (!isWanted()) throw new UserRefusal(STOPPED);
+    };
+    return this.runBatch(async (handoff) => {
+      assertPoseBatchReady(draft, assets, outputDir);
+      this.runners.assertCanSubmit(draft.settings);
+      const batchId = makeClientRequestId('pose-generation-batch', session);
+      const ids = Array.from({ length: totalOf(draft) }, () =>
+        makeClientRequestId('pose-generation', session),
+      );
+      const batch = {
         api,
         session,
         draft,
@@ -159,128 +128,92 @@ export class PoseGenerationWorkspace {
         outputDir,
         batchId,
         ids,
-        uploads: this.uploads,
-        round: roundPlaceOf(businessMode, draft),
-        isWanted: isCurrent,
-        assertWanted: assertCurrent,
-        say: this.say,
-      }).finally(() => this.say(''));
-    await this.operate('preparing', true, () => {
-      const refusal = poseBatchRefusal(draft, assets, outputDir);
-      if (refusal) throw new UserRefusal(refusal);
-      this.runners.assertCanSubmit(draft.settings);
-      this.change({ sending: [...this.getState().sending, ...ids] });
-      return new Promise((release) => {
-        const enqueue = (send: () => Promise<void>) => {
-          release();
-          return this.queue.enqueue(isCurrent, send);
-        };
-        void this.runners
-          .submit(draft.settings.model, batchId, build, { isCurrent, enqueue })
-          .catch(this.report)
-          .finally(() => {
-            this.change({ sending: this.getState().sending.filter((id) => !ids.includes(id)) });
-            release();
-          });
-      });
-    });
+        uploads,
+        round: this.roundPlace(),
+      };
+      const build = () => preparePoseBatch({ ...batch, isWanted, assertWanted, say }).finally(() => say(''));
+      this.set({ sending: [...this.state.sending, ...ids] });
+      try {
+        await this.runners.submit(draft.settings.model, batchId, build, handoff);
+      } catch (error) {
+        if (isWanted()) throw error;
+      } finally {
+        this.set({ sending: this.state.sending.filter((id) => !ids.includes(id)) });
+      }
+      if (isWanted()) return;
+      // The step that noticed the stop has left a message about another cause.
+      this.set({ message: { text: STOPPED, tone: 'neutral' } });
+      await this.cancelWhenIdle(ids);
+    }, isWanted);
+  };
+
+  /** Stored requests that a restart, a new price or a failure left unsent. They wait for the user. */
+  unsubmitted(): GenerationTask[] {
+    return this.runners.unsent().filter(({ id }) => !this.state.sending.includes(id));
   }
 
   /** Asks about sent requests now; it sends nothing. */
-  recover = (): Promise<void> =>
-    this.forLeftOver(false, async (legacyIds, v2Ids) => {
-      await this.runners.legacy.recoverPending(legacyIds);
-      await this.runners.v2.recoverPending(v2Ids);
-    });
+  recover = (ids?: readonly string[]): Promise<void> =>
+    this.runExclusive(() =>
+      this.runners.recoverSent(({ id }) => !this.state.sending.includes(id) && (ids?.includes(id) ?? true)),
+    );
 
   continueUnsubmitted = (): Promise<void> =>
-    this.forLeftOver(true, async (legacyIds, v2Ids) => {
-      if (legacyIds.length > 0) await this.runners.legacy.continueUnsubmitted(legacyIds);
-      await this.runners.v2.recoverPending(v2Ids);
-    });
+    this.runExclusive(() => this.runners.continueUnsent(this.unsubmitted()));
 
-  cancelUnsubmitted = (): Promise<void> =>
-    this.forLeftOver(true, async (legacyIds, v2Ids) => {
-      if (legacyIds.length > 0) await this.runners.legacy.cancelPending(legacyIds);
-      if (v2Ids.length > 0) await this.runners.v2.cancelPending(v2Ids);
-    });
-
-  saveTask = (task: GenerationTask): Promise<void> =>
-    this.operate('preparing', false, () => this.runners.save(task));
-
-  /** Acts on the unsent or on the sent requests that no queued batch holds. */
-  private forLeftOver(
-    unsent: boolean,
-    action: (legacyIds: string[], v2Ids: string[]) => Promise<void>,
-  ): Promise<void> {
-    const idsOf = (pending: readonly GenerationTask[]) =>
-      pending
-        .filter((task) => isUnsubmitted(task) === unsent && !this.getState().sending.includes(task.id))
-        .map(({ id }) => id);
-    const { legacy, v2 } = this.runners;
-    return this.operate('preparing', false, () =>
-      action(idsOf(legacy.getState().pending), idsOf(v2.getState().pending)),
-    );
-  }
-
-  private isCurrent = (): boolean => this.isLive && isCurrentAccountScope(this.scope);
-
-  private assertCurrent = (): void => {
-    if (!this.isCurrent()) throw new UserRefusal('账号或工作区已切换，原操作已停止');
+  /** Stops the batches under way, and cancels every request that has not left. */
+  cancelUnsubmitted = (): Promise<void> => {
+    this.stopVersion += 1;
+    this.runners.invalidateQuotes();
+    this.set({ message: noMessage });
+    return this.cancelWhenIdle(this.runners.unsent().map(({ id }) => id));
   };
 
-  private assertIdle(needsDraft = true): void {
-    this.assertCurrent();
-    if (needsDraft && this.isBlocked) throw new UserRefusal('工作区草稿无法读取，请保留本地数据并联系支持');
-    if (this.getState().activity !== 'idle' || this.runners.isBusy)
-      throw new UserRefusal('正在处理本批任务，请稍候');
+  protected async restoreDraft(): Promise<Partial<PoseGenerationState>> {
+    const { draft, isOld } = loadPoseGenerationDraft(this.options.businessMode);
+    if (draft === emptyDraft) return {};
+    const { items } = await loadLocalAssets({ kind: 'image' });
+    const assets = new Map(items.map((asset) => [asset.id, asset]));
+    const garments = draft.garments.filter(({ assetId }) => assets.has(assetId));
+    const model = draft.model && assets.has(draft.model.assetId) ? draft.model : null;
+    const text =
+      (garments.length < draft.garments.length &&
+        '部分服装图片已从本地资产库移除，请重新添加；原任务仍可恢复') ||
+      (model !== draft.model && '模特图片已从本地资产库移除，请重新添加；原任务仍可恢复') ||
+      (isOld ? '旧草稿首张图片已保留为模特，请重新添加服装图片并设置数量；原已提交任务仍按原请求恢复' : '');
+    return { draft: { ...draft, model, garments }, assets, message: { text, tone: 'warning' } };
   }
 
-  private change(changes: Partial<PoseGenerationState>): void {
-    if (this.isCurrent()) this.store.setState(changes);
+  protected saveDraft(): void {
+    savePoseGenerationDraft(this.options.businessMode, this.state.draft);
   }
 
-  private say = (text: string): void => this.change({ message: { text, tone: 'working' } });
-
-  private report = (error: unknown): void =>
-    this.change({ message: { text: customerMessage(error), tone: 'error' } });
-
-  private async operate(
-    activity: 'importing' | 'preparing',
-    needsDraft: boolean,
-    work: () => Promise<void>,
-  ): Promise<void> {
-    try {
-      this.assertIdle(needsDraft);
-    } catch (error) {
-      return this.report(error);
-    }
-    this.change({ activity, message: noMessage });
-    await Promise.resolve().then(work).catch(this.report);
-    this.change({ activity: 'idle' });
+  private editDraft(change: (draft: PoseGenerationDraft) => PoseGenerationDraft): void {
+    this.edit(({ draft }) => ({ draft: change(draft) }));
   }
 
-  private placed(kind: MaterialKind, added: readonly LocalAssetItem[]): PoseGenerationDraft {
-    if (added.length === 0 || added.some((asset) => asset.kind !== 'image'))
+  private say = (text: string): void => this.set({ message: { text, tone: 'working' } });
+
+  private roundPlace(): RoundPlace {
+    const { businessMode } = this.options;
+    const { draft } = this.state;
+    return roundPlaceOf(businessMode, draft, () => {
+      const { tasks } = poseGenerationTasks(pageTasks('pose_generation', businessMode), businessMode);
+      return recentCyclePoseKeys(tasks, draft.pool);
+    });
+  }
+
+  private placed(kind: MaterialKind, added: readonly LocalAssetItem[]): Partial<PoseGenerationState> {
+    if (added.length === 0 || added.some((asset) => asset.kind !== 'image' || !asset.id))
       throw new UserRefusal('请选择图片素材');
-    const { draft, assets } = this.getState();
-    this.change({ assets: new Map([...assets, ...added.map((asset) => [asset.id, asset] as const)]) });
-    return placeMaterials(
-      draft,
-      kind,
-      added.map(({ id, name }) => ({ assetId: id, name })),
-    );
-  }
-
-  private save(draft: PoseGenerationDraft): void {
-    this.assertCurrent();
-    this.change({ draft, message: noMessage });
-    this.runners.draftRevision.current += 1;
-    try {
-      savePoseGenerationDraft(this.options.businessMode, draft);
-    } catch (error) {
-      this.isBlocked = true;
-      throw error;
-    }
+    const { draft, assets } = this.state;
+    const items = added.map(({ id, name, originalFileName }) => ({
+      assetId: id,
+      name: name || originalFileName,
+    }));
+    return {
+      draft: placeMaterial(draft, kind, items),
+      assets: new Map([...assets, ...added.map((asset) => [asset.id, asset] as const)]),
+    };
   }
 }

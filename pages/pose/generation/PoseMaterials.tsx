@@ -9,8 +9,8 @@ import { poseKey } from './assignPoses';
 import { listPoseLibraryEntries } from './listPoseLibraryEntries';
 import styles from './PoseGenerationPage.module.css';
 import { PoseLibraryBindDialog } from './PoseLibraryBindDialog';
-import type { MaterialKind } from './placeMaterials';
-import { layoutOf, type NamedAsset, withPool } from './poseGenerationDraft';
+import type { MaterialKind } from './placeMaterial';
+import { layoutOf, type NamedAsset } from './poseGenerationDraft';
 import { ReferenceLayoutEditor } from './ReferenceLayoutEditor';
 import type { PoseFormProps } from './usePoseGenerationView';
 
@@ -66,7 +66,7 @@ export function PoseMaterials({
   if (!background) keys.push('background');
   const previewOf = (item?: NamedAsset | null) => assets.get(item?.assetId ?? '')?.thumbnailUrl ?? '';
   const remove = (kind: 'model' | 'background', label: string) =>
-    draft[kind] ? { label, onPress: () => workspace.edit((each) => ({ ...each, [kind]: null })) } : undefined;
+    draft[kind] ? { label, onPress: () => workspace.clearSlot(kind) } : undefined;
   const slots = [
     {
       kind: 'model',
@@ -101,13 +101,6 @@ export function PoseMaterials({
   ] as const;
   const importFiles = (kind: MaterialKind) => (files: File[]) =>
     void workspace.importFiles(kind, takesSeveral(kind) ? files : files.slice(0, 1));
-  const setCounts = (count: number, id?: string) =>
-    workspace.edit((each) => ({
-      ...each,
-      garments: each.garments.map((garment) =>
-        !id || garment.assetId === id ? { ...garment, count } : garment,
-      ),
-    }));
   return (
     <>
       <ReferenceSlots label="参考图片选择">
@@ -129,6 +122,7 @@ export function PoseMaterials({
           })}
       </ReferenceSlots>
       <GarmentRows
+        page="pose_generation"
         garments={garments.map((garment) => ({
           id: garment.assetId,
           name: garment.name,
@@ -136,14 +130,9 @@ export function PoseMaterials({
           quantity: garment.count,
         }))}
         disabled={locked}
-        onQuantity={(id, count) => setCounts(count, id)}
-        onAllQuantities={setCounts}
-        onRemove={(id) =>
-          workspace.edit((each) => ({
-            ...each,
-            garments: each.garments.filter(({ assetId }) => assetId !== id),
-          }))
-        }
+        onQuantity={workspace.setGarmentCount}
+        onAllQuantities={workspace.setAllGarmentCounts}
+        onRemove={workspace.removeGarment}
       />
       <ReferenceLayoutEditor workspace={workspace} view={view} onAdd={() => pick('extra')} />
       {CHOOSERS.map(([kind, label]) => (
@@ -158,7 +147,7 @@ export function PoseMaterials({
           onFiles={importFiles(kind)}
         />
       ))}
-      {picking === 'pose' && (
+      {picking === 'pose' && !locked && (
         <PoseLibraryBindDialog
           apiClient={apiClient}
           boundPool={pool}
@@ -166,7 +155,7 @@ export function PoseMaterials({
           onClose={() => pick(null)}
           onBind={(poses, chosenFamily) => {
             setFamily(chosenFamily);
-            workspace.edit((each) => withPool(each, poses));
+            workspace.setPosePool(poses);
             pick(null);
           }}
           onOpenPoseStudio={() => {
@@ -175,7 +164,7 @@ export function PoseMaterials({
           }}
         />
       )}
-      {picking && picking !== 'pose' && (
+      {picking && picking !== 'pose' && !locked && (
         <MediaSourcePicker
           accept={ACCEPT}
           multiple={takesSeveral(picking)}

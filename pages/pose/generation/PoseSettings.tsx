@@ -31,17 +31,20 @@ export function PoseSettings({ workspace, view: { draft, locked, capability } }:
   const isShort = pool.length > 0 && garments.some(({ count }) => count > pool.length);
   return (
     <>
-      <LabeledTextareaField
-        label={settings.referenceLayout ? '提示词（选填）' : '提示词'}
-        tag={`${[...settings.prompt].length} 字`}
-        rows={3}
-        placeholder="例如：衣服宽松一点，光线自然。"
-        value={settings.prompt}
-        disabled={locked}
-        onChange={(prompt) => changeSettings({ prompt })}
-      />
+      <section aria-label="生图提示词">
+        <LabeledTextareaField
+          label={settings.referenceLayout ? '提示词（选填）' : '提示词'}
+          tag={`${[...settings.prompt].length} 字`}
+          rows={5}
+          placeholder="例如：衣服宽松一点，光线自然。"
+          value={settings.prompt}
+          disabled={locked}
+          onChange={(prompt) => changeSettings({ prompt })}
+        />
+      </section>
       <ModelSettings
         subject=""
+        legend="生图参数"
         settings={settings}
         capability={capability}
         disabled={locked}
@@ -53,14 +56,19 @@ export function PoseSettings({ workspace, view: { draft, locked, capability } }:
         }))}
       />
       <section className={styles.stack} aria-label="姿势库绑定">
-        <LabeledSelectField
-          label="选取方式"
-          aria-label="姿势选取方式"
-          options={MODES}
-          value={settings.mode}
-          disabled={locked}
-          onChange={(mode) => changeSettings({ mode: mode === 'random' ? mode : 'sequence' })}
-        />
+        <fieldset className={styles.assignment} aria-label="姿势分配与生成数量">
+          <LabeledSelectField
+            label="选取方式"
+            aria-label="姿势选取方式"
+            options={MODES}
+            value={settings.mode}
+            disabled={locked}
+            onChange={(mode) => changeSettings({ mode: mode === 'random' ? mode : 'sequence' })}
+          />
+          <p>
+            本批生成 <b>{total}</b> 张
+          </p>
+        </fieldset>
         {isSequence && (
           <Checkbox
             checked={draws}

@@ -38,16 +38,15 @@ export const uploadReference = async (
     })
   )[0] ?? { url: '' };
 
-async function referenceUploadCacheKey({ key, kind, source }: ReferenceUploadItem): Promise<string> {
-  if (!(source instanceof File))
-    return JSON.stringify([
-      kind,
-      source.id,
-      source.hash ?? source.updatedAt ?? source.createdAt,
-      source.size,
-    ]);
-  return JSON.stringify([key, await sha256Hex(new Uint8Array(await source.arrayBuffer()))]);
-}
+/** Equal for items that are the same picture in the same kind of role. */
+const groupKey = ({ key, kind, source }: ReferenceUploadItem): string =>
+  source instanceof File
+    ? key
+    : JSON.stringify([kind, source.id, source.hash ?? source.updatedAt ?? source.createdAt, source.size]);
+
+/** The service may replace a mannequin under the same pose key, so its bytes count. */
+const referenceUploadCacheKey = async (item: ReferenceUploadItem): Promise<string> =>
+  groupKey(item) + (item.source instanceof File ? await sha256Hex(await item.source.arrayBuffer()) : '');
 
 /** Uploads each reference of a batch once, and reuses the recent uploads of earlier batches. */
 export class ReferenceUploads {
@@ -58,34 +57,29 @@ export class ReferenceUploads {
     this.api = api;
   }
 
-  async upload(
+  async uploadPoseGenerationReferences(
     items: readonly ReferenceUploadItem[],
     requireAssetIds: boolean,
     assertCurrent: () => void,
     onProgress: (done: number, total: number) => void,
   ) {
-    const started = new Map<string, Promise<UploadReceipt>>();
+    const groups = new Map(items.map((item) => [groupKey(item), item]));
     const receipts = new Map<string, UploadReceipt>();
-    onProgress(0, items.length);
+    onProgress(0, groups.size);
     await runWithConcurrency(
-      items,
-      async (item) => {
-        const cacheKey = await referenceUploadCacheKey(item);
-        const receipt = started.get(cacheKey) ?? this.uploadOne(item, cacheKey, requireAssetIds);
-        started.set(cacheKey, receipt);
-        receipts.set(item.key, await receipt);
-        onProgress(receipts.size, items.length);
+      [...groups],
+      async ([key, item]) => {
+        receipts.set(key, await this.uploadOne(item, requireAssetIds));
+        onProgress(receipts.size, groups.size);
       },
       { concurrency: 6, assertCurrent },
     );
-    return receipts;
+    return new Map(items.map((item) => [item.key, receipts.get(groupKey(item))]));
   }
 
-  private async uploadOne(
-    { kind, source }: ReferenceUploadItem,
-    cacheKey: string,
-    requireAssetIds: boolean,
-  ): Promise<UploadReceipt> {
+  private async uploadOne(item: ReferenceUploadItem, requireAssetIds: boolean): Promise<UploadReceipt> {
+    const { kind, source } = item;
+    const cacheKey = await referenceUploadCacheKey(item);
     const isComplete = ({ assetId }: UploadReceipt) => Boolean(assetId) || !requireAssetIds;
     const known = this.cache.get(cacheKey);
     const isValid =

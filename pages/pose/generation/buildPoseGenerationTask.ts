@@ -5,6 +5,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import { accountScopeOf } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
+import { materialTitle } from '../imageMaterials';
 import { ordinaryImageRequest } from '../ordinaryImageRequest';
 import { type PosePoolEntry, poseKey } from './assignPoses';
 import { layoutOf, type NamedAsset, type PoseGenerationDraft } from './poseGenerationDraft';
@@ -76,7 +77,7 @@ export function buildPoseGenerationTask(input: PoseGenerationTaskInput) {
     businessMode,
     page: 'pose_generation',
     workspace: '姿势参考生图',
-    title: `${String(index + 1).padStart(2, '0')} · ${garment.name} · ${pose.name || '姿势参考'}`,
+    title: `${String(index + 1).padStart(2, '0')} · ${materialTitle(garment.name)} · ${pose.name || '姿势参考'}`,
     outputCount: '1',
     status: '准备中',
     progress: 0,

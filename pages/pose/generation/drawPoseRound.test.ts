@@ -24,7 +24,7 @@ vi.mock('../library/importPoseFile', () => ({
   },
 }));
 
-const place = { businessMode: 'domestic' as const, seedKeys: [], requireCursor: false };
+const place = { businessMode: 'domestic' as const, seedKeys: () => [], requireCursor: false };
 const poolOf = (names: string) => names.split(' ').map((name) => ({ templateId: name, name }));
 const draw = (names: string, mode: PoseMode, count: number) =>
   drawPoseRound({ ...place, api: {} as ApiClient, pool: poolOf(names), mode, count, isCurrent: () => true });

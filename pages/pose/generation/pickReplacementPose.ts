@@ -5,7 +5,9 @@ import {
 } from '../../../contracts/pose/poseReferences';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { materialTitle } from '../imageMaterials';
 import type { PosePoolEntry } from './assignPoses';
 import { poseDetails } from './buildPoseGenerationTask';
 import { drawPoseRound } from './drawPoseRound';
@@ -34,7 +36,11 @@ export async function pickReplacementPose(source: GenerationTask, api: ApiClient
   const isV2 = request.submitMethod === 'generation-v2';
   const old = request.payload[isV2 ? 'image_refs' : 'urls'];
   if (!Array.isArray(old) || old.length !== order.length) throw new UserRefusal('原任务的参考图不完整');
-  if (!isV2) assertReferenceUrlsFresh(old.filter((_, index) => order[index] !== 'pose'));
+  if (!isV2)
+    assertReferenceUrlsFresh(
+      old.filter((_, index) => order[index] !== 'pose'),
+      surroundings.now(),
+    );
 
   const {
     picks: [pick],
@@ -63,7 +69,7 @@ export async function pickReplacementPose(source: GenerationTask, api: ApiClient
   }
   if (payload.image_url) payload.image_url = references[0];
   await commit();
-  const title = `${details.poseGarmentName || source.workspace} · ${pick.pose.name}`;
+  const title = `${materialTitle(details.poseGarmentName || source.workspace)} · ${pick.pose.name}`;
   return {
     ...source,
     title,

@@ -14,6 +14,7 @@ import { scopedStorageKey } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import { writeVerified } from '../../base/writeVerified';
 import { indexPoses, type PoseMode, type PosePoolEntry } from './assignPoses';
+import type { RoundPlace } from './poseRound';
 
 export interface NamedAsset {
   assetId: string;
@@ -43,12 +44,21 @@ export interface PoseGenerationDraft {
 
 export const MAX_POSE_REFERENCES = 9;
 
+const POSE_GENERATION_DEFAULT_SETTINGS: PoseGenerationSettings = {
+  model: 'image_gpt_2_5',
+  resolution: '1K',
+  ratio: '3:4',
+  prompt: '',
+  mode: 'random',
+  count: 1,
+};
+
 export const emptyDraft: PoseGenerationDraft = {
   model: null,
   background: null,
   garments: [],
   pool: [],
-  settings: { model: 'image_gpt_2_5', resolution: '1K', ratio: '3:4', prompt: '', mode: 'random', count: 1 },
+  settings: POSE_GENERATION_DEFAULT_SETTINGS,
 };
 
 export const layoutOf = ({ settings, background }: PoseGenerationDraft) =>
@@ -63,10 +73,10 @@ export const drawsPoses = ({ mode, avoidRepeatedPoses }: PoseGenerationSettings)
 export const roundPlaceOf = (
   businessMode: BusinessMode,
   { settings, drawnPoseKeys }: PoseGenerationDraft,
-  recentKeys: string[] = [],
-) => ({
+  recentKeys: () => string[] = () => [],
+): RoundPlace => ({
   businessMode,
-  seedKeys: drawnPoseKeys ?? (settings.mode === 'random' ? recentKeys : []),
+  seedKeys: () => drawnPoseKeys ?? (settings.mode === 'random' ? recentKeys() : []),
   requireCursor:
     settings.mode === 'random' && settings.avoidRepeatedPoses === false && Boolean(drawnPoseKeys),
 });
@@ -93,6 +103,28 @@ const isCountedList = (list: PoseGenerationDraft['garments']) =>
   list.every((item) => isNamed(item) && isCount(item.count)) &&
   new Set(list.map(({ assetId }) => assetId)).size === list.length;
 
+const areSettingsValid = (settings: PoseGenerationSettings | undefined) =>
+  isOrdinaryImageModel(settings?.model) &&
+  typeof settings.prompt === 'string' &&
+  ['random', 'sequence'].includes(settings.mode) &&
+  isCount(settings.count, 1);
+
+export function assertValidSettings(settings: PoseGenerationSettings): void {
+  if (!areSettingsValid(settings)) throw new UserRefusal('请选择有效的模型、模式和 1–100 张图片');
+}
+
+/** Sets the count of one garment, or of all without an id. */
+export function withGarmentCount(
+  draft: PoseGenerationDraft,
+  count: number,
+  id?: string,
+): PoseGenerationDraft {
+  const isChosen = ({ assetId }: NamedAsset) => id === undefined || assetId === id;
+  if (!isCount(count) || (id !== undefined && !draft.garments.some(isChosen)))
+    throw new UserRefusal('每套服装的生成数量须为 0–100 的整数');
+  return { ...draft, garments: draft.garments.map((each) => (isChosen(each) ? { ...each, count } : each)) };
+}
+
 function parsed(text: string) {
   try {
     return JSON.parse(text) ?? {};
@@ -112,10 +144,7 @@ export function loadPoseGenerationDraft(businessMode: BusinessMode): {
   const { version, settings, pool, person, background = null, drawnPoseKeys } = stored;
   const isReadable =
     [1, 2, 3].includes(version) &&
-    isOrdinaryImageModel(settings?.model) &&
-    typeof settings.prompt === 'string' &&
-    ['random', 'sequence'].includes(settings.mode) &&
-    isCount(settings.count, 1) &&
+    areSettingsValid(settings) &&
     Array.isArray(pool) &&
     (version !== 1 || person === null || isNamed(person));
   if (!isReadable) throw new UserRefusal('工作区草稿格式无法读取，请保留原数据并联系支持');

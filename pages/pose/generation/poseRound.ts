@@ -4,6 +4,7 @@ import { scopedStorageKey } from '../../base/accountScope';
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeVerified } from '../../base/writeVerified';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { PoseSignature } from '../detection/poseSignature';
 import { type PoseMode, type PosePoolEntry, poseKey } from './assignPoses';
 
@@ -20,7 +21,7 @@ export interface PoseRound {
 export interface RoundPlace {
   businessMode: BusinessMode;
   /** Count as used while no round is stored. */
-  seedKeys: string[];
+  seedKeys(): string[];
   /** Restarts a round of an older build from the seed keys. */
   requireCursor: boolean;
 }
@@ -30,12 +31,12 @@ export const poseRoundStorageKey = (businessMode: BusinessMode) =>
 
 export function readPoseRound({ businessMode, seedKeys, requireCursor }: RoundPlace): PoseRound {
   const text = surroundings.storage.getItem(poseRoundStorageKey(businessMode));
-  if (!text) return { used: seedKeys, signatures: [] };
+  if (!text) return { used: seedKeys(), signatures: [] };
   const round: PoseRound = JSON.parse(text);
   if (!Array.isArray(round?.used) || !Array.isArray(round.signatures))
     throw new UserRefusal('无法读取本轮姿势记录');
   return requireCursor && !round.photoCursor
-    ? { ...round, used: seedKeys, signatures: [], skippedSimilar: [] }
+    ? { ...round, used: seedKeys(), signatures: [], skippedSimilar: [] }
     : round;
 }
 
@@ -48,6 +49,22 @@ export const writePoseRound = (businessMode: BusinessMode, round: PoseRound): vo
 
 export const startNewPoseRound = (businessMode: BusinessMode): void =>
   writePoseRound(businessMode, { used: [], signatures: [], photoCursor: true, revision: randomUuid() });
+
+/** The poses of the pool that the newest tasks used since one was last repeated, oldest first. */
+export function recentCyclePoseKeys(
+  tasks: readonly GenerationTask[],
+  pool: readonly PosePoolEntry[],
+): string[] {
+  const bound = new Set(pool.map(poseKey));
+  const newestFirst = [...tasks].sort((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
+  const keys = new Set<string>();
+  for (const { details } of newestFirst) {
+    const key = details?.poseGenerationPoseKey ?? '';
+    if (keys.has(key)) break;
+    if (bound.has(key)) keys.add(key);
+  }
+  return [...keys].reverse();
+}
 
 export function unusedPoses(
   { used, skippedSimilar = [] }: PoseRound,

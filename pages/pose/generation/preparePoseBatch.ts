@@ -2,6 +2,8 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { outputFolderRefusal } from '../../api/outputFolders';
+import { isWithin } from '../../base/isWithin';
+import { surroundings } from '../../base/surroundings';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { assignPoses, indexPoses, poseKey } from './assignPoses';
 import { buildPoseGenerationTask } from './buildPoseGenerationTask';
@@ -18,6 +20,8 @@ import type { RoundPlace } from './poseRound';
 import type { ReferenceUploadItem, ReferenceUploads } from './ReferenceUploads';
 
 export type AssetsById = ReadonlyMap<string, LocalAssetItem>;
+
+const PROGRESS_INTERVAL_MS = 150;
 
 interface PoseBatch {
   api: ApiClient;
@@ -36,7 +40,7 @@ interface PoseBatch {
 }
 
 /** Why the form can't be generated yet; empty when it can. */
-export function poseBatchRefusal(draft: PoseGenerationDraft, assets: AssetsById, outputDir: string): string {
+export function poseBatchRefusal(draft: PoseGenerationDraft, assets: AssetsById): string {
   const layout = layoutOf(draft);
   const lost = layout.find(({ key }) => extraAssetId(key) && !assets.has(extraAssetId(key)));
   if (layout.length > MAX_POSE_REFERENCES) return `每张成图最多使用 ${MAX_POSE_REFERENCES} 张参考图`;
@@ -48,8 +52,30 @@ export function poseBatchRefusal(draft: PoseGenerationDraft, assets: AssetsById,
   if (totalOf(draft) === 0) return '请添加服装图片，并为至少一套服装填写生成数量';
   if (totalOf(draft) > 100) return '每批最多生成 100 张图片，请减少数量或分批生成';
   if (draft.pool.length === 0) return '请先绑定至少一个姿势参考';
-  if (!draft.settings.referenceLayout && !draft.settings.prompt.trim()) return '请填写提示词';
-  return outputDir.trim() ? outputFolderRefusal(outputDir) : '请在桌面客户端选择保存目录后生成';
+  return draft.settings.referenceLayout || draft.settings.prompt.trim() ? '' : '请填写提示词';
+}
+
+export function assertPoseBatchReady(
+  draft: PoseGenerationDraft,
+  assets: AssetsById,
+  outputDir: string,
+): void {
+  const refusal =
+    poseBatchRefusal(draft, assets) ||
+    (outputDir.trim() && globalThis.orvanta
+      ? outputFolderRefusal(outputDir)
+      : '请在桌面客户端选择保存目录后生成');
+  if (refusal) throw new UserRefusal(refusal);
+}
+
+/** Shows the first and the last count, and between them at most one per interval. */
+function uploadProgress(say: PoseBatch['say']) {
+  let shownAt = 0;
+  return (done: number, total: number) => {
+    if (done > 0 && done < total && isWithin(PROGRESS_INTERVAL_MS, shownAt)) return;
+    shownAt = surroundings.now();
+    say(done === total ? '正在提交任务…' : `正在准备素材 · ${done}/${total}`);
+  };
 }
 
 /** Draws the poses, uploads the references and builds the records. The round is committed last. */
@@ -96,11 +122,11 @@ export async function preparePoseBatch(batch: PoseBatch) {
     ...garments.flatMap(({ assetId }) => material(`garment:${assetId}`, 'product', assetId)),
     ...mannequins,
   ];
-  const receipts = await batch.uploads.upload(
+  const receipts = await batch.uploads.uploadPoseGenerationReferences(
     items,
     settings.model === 'image_gpt_2_5',
     batch.assertWanted,
-    (done, total) => say(done === total ? '正在提交任务…' : `正在准备素材 · ${done}/${total}`),
+    uploadProgress(say),
   );
   const tasks = outputs.map((output, index) => {
     const own: Record<string, string> = {

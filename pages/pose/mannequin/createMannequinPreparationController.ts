@@ -45,7 +45,9 @@ export function createMannequinPreparationController(options: ControllerOptions)
   function timeRemaining(id: string): number | null {
     const startedAt = journal.find(id)?.startedAt;
     if (typeof startedAt !== 'number' || !Number.isFinite(startedAt) || startedAt < 0) return null;
-    return Math.max(0, MANNEQUIN_PREPARATION_WINDOW_MS - (now() - startedAt));
+    // A start in the future means that the clock was set back. The age is then unknown, and counts as too high.
+    const age = now() - startedAt;
+    return age < 0 ? 0 : Math.max(0, MANNEQUIN_PREPARATION_WINDOW_MS - age);
   }
 
   const isTimedOut = (id: string) => timeRemaining(id) === 0;

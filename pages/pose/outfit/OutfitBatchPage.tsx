@@ -2,14 +2,15 @@ import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { ComposerPage } from '../../ui/ComposerPage';
+import type { BatchWorkspaceOptions } from '../BatchWorkspace';
 import { useBatchWorkspace } from '../useBatchWorkspace';
 import styles from './OutfitBatchPage.module.css';
 import { OutfitFooter } from './OutfitFooter';
 import { OutfitForm } from './OutfitForm';
-import { OutfitWorkspace, type OutfitWorkspaceOptions } from './OutfitWorkspace';
+import { OutfitWorkspace } from './OutfitWorkspace';
 
 /** Dresses base photos in garments, many at a time, optionally with another face. */
-export function OutfitBatchPage({ title, ...options }: OutfitWorkspaceOptions & { title: string }) {
+export function OutfitBatchPage({ title, ...options }: BatchWorkspaceOptions & { title: string }) {
   const { apiClient, session, businessMode } = options;
   const running = useBatchWorkspace(OutfitWorkspace, options);
   const [outputDir, setOutputDir] = useToolOutputDir('outfit_batch', businessMode);

@@ -39,12 +39,14 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
       outputDir={outputDir}
       onChooseOutputDir={chooseOutputDir}
       capability={capability}
+      isJustStarted={state.isJustStarted}
+      unavailableText={capability.message || '正在检查可用能力…'}
       pendingCount={pendingCount}
       message={state.message.text ? state.message : runnerMessage}
       busyText={busy ? BUSY_TEXTS[state.activity] : ''}
-      canStart={isReady && total > 0 && total <= OUTFIT_LIMIT}
-      total={total}
-      emptyLabel={isReady ? '填写数量后开始生成' : '添加服装和底图'}
+      disabled={!isReady || total === 0 || total > OUTFIT_LIMIT}
+      label={total > 0 ? `开始生成（${total} 张）` : isReady ? '填写数量后开始生成' : '添加服装和底图'}
+      hasArrow={total > 0}
       onStart={() => void workspace.startBatch(outputDir)}
     />
   );

@@ -24,6 +24,7 @@ export function OutfitForm({ workspace }: { workspace: OutfitWorkspace }) {
     <>
       <OutfitMaterials workspace={workspace} state={state} busy={busy} />
       <GarmentRows
+        page="outfit_batch"
         garments={state.garments.map(({ id, name, asset }) => ({
           id,
           name,
@@ -56,6 +57,7 @@ export function OutfitForm({ workspace }: { workspace: OutfitWorkspace }) {
       </section>
       <ModelSettings
         subject="换装"
+        legend="生成模型"
         settings={state.settings}
         modelOptions={ordinaryImageModelOptions.map((option) => ({
           ...option,

@@ -1,5 +1,5 @@
 import type { LocalAssetItem } from '../../library/localAssets';
-import { type Message, noMessage } from '../../ui/Tone';
+import { type BatchState, initialBatchState } from '../BatchWorkspace';
 import type { FaceBox } from '../detection/faceBoxes';
 import type { OutfitPoseGroups } from '../detection/groupPosesBySignature';
 import type { OutfitPair } from './allocateOutfitPairs';
@@ -29,12 +29,7 @@ export interface OutfitMaskedBase {
 
 type ById<Value> = Readonly<Record<string, Value>>;
 
-export interface OutfitState {
-  readonly activity: 'idle' | 'loading' | 'materials' | 'poses' | 'preparing';
-  /** The draft could not be read or saved. It is never written again, so that support can still read it. */
-  readonly blocked: boolean;
-  readonly message: Message;
-
+export interface OutfitState extends BatchState {
   readonly face: OutfitMaterial | null;
   /** The draft's face photo when it has left the library. */
   readonly missingFace: StoredMaterial | null;
@@ -60,9 +55,7 @@ export interface OutfitState {
 export type OutfitChanges = Partial<OutfitState>;
 
 export const initialOutfitState: OutfitState = {
-  activity: 'loading',
-  blocked: false,
-  message: noMessage,
+  ...initialBatchState,
   face: null,
   missingFace: null,
   garments: [],

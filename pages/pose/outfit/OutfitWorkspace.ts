@@ -1,32 +1,22 @@
-import { createStore } from 'zustand/vanilla';
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
-import type { BusinessMode } from '../../../contracts/values/businessMode';
-import type { AccountSession } from '../../api/AccountSession';
-import type { ApiClient } from '../../api/ApiClient';
-import {
-  accountScopeOf,
-  currentAccountScope,
-  isCurrentAccountScope,
-  scopedStorageKey,
-} from '../../base/accountScope';
+import { scopedStorageKey } from '../../base/accountScope';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
 import { writeVerified } from '../../base/writeVerified';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { noMessage } from '../../ui/Tone';
-import { BatchRunners } from '../BatchRunners';
+import { BatchWorkspace, type BatchWorkspaceOptions } from '../BatchWorkspace';
 import type { FaceBox } from '../detection/faceBoxes';
 import { groupPosesBySignature, type OutfitPoseGroups } from '../detection/groupPosesBySignature';
 import { mosaicFaces } from '../detection/mosaicFaces';
 import { detectOutfitPoseSignature } from '../detection/outfitPoseDetection';
 import type { PoseSignature } from '../detection/poseSignature';
-import { SendQueue } from '../poseBatch';
-import { allocateOutfitPairs, assertAllocatable } from './allocateOutfitPairs';
+import { assertImageFiles, importImageFile } from '../imageMaterials';
+import { allocateOutfitPairs, assertAllocatable, OUTFIT_LIMIT } from './allocateOutfitPairs';
 import { buildOutfitBatch, planMaskedUploads } from './buildOutfitBatch';
 import type { OutfitSettings } from './buildOutfitTaskDraft';
 import { FaceMasker } from './FaceMasker';
-import { importOutfitFiles } from './importOutfitFiles';
+
 import { MaterialFiles } from './MaterialFiles';
 import {
   initialOutfitState,
@@ -46,60 +36,41 @@ import {
 } from './outfitChanges';
 import { outfitDraftText, restoreOutfitDraft } from './outfitDraft';
 
-export interface OutfitWorkspaceOptions {
-  apiClient: ApiClient;
-  session: AccountSession;
-  businessMode: BusinessMode;
-}
-
 const DRAFT_NOT_SAVED = '工作区草稿无法保存，请保留当前素材并检查本地存储；尚未提交生成';
 const DETECTIONS_AT_ONCE = 2;
 
-/** The outfit page's materials, settings and batches, for one sign-in and business mode. It is started once. */
-export class OutfitWorkspace {
-  readonly runners: BatchRunners;
-  private readonly options: OutfitWorkspaceOptions;
-  private readonly store = createStore<OutfitState>(() => initialOutfitState);
-  private readonly scope = currentAccountScope();
-  private readonly draftKey: string;
-  private readonly lifetime = new AbortController();
+/** The outfit page's materials, settings and batches. */
+export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
+  private readonly draftKey = scopedStorageKey(`orvx.outfit.workspace.v1:${this.options.businessMode}`);
   private readonly files = new MaterialFiles();
   private readonly masker = new FaceMasker(this.store, this.files);
-  private readonly sendQueue = new SendQueue();
   /** By base photo; null after a failed detection, which is not tried again. */
   private readonly signatures = new Map<string, PoseSignature | null>();
 
-  constructor(options: OutfitWorkspaceOptions) {
-    this.options = options;
-    this.runners = new BatchRunners(options.apiClient, options.businessMode);
-    this.draftKey = scopedStorageKey(`orvx.outfit.workspace.v1:${options.businessMode}`, this.scope);
+  constructor(options: BatchWorkspaceOptions) {
+    super(options, 'outfit_batch', initialOutfitState);
   }
 
-  subscribe = this.store.subscribe;
-  getState = this.store.getState;
-
-  async start(): Promise<void> {
-    this.runners.start();
+  /** The page can't continue requests that an earlier run left unsent, so they are cancelled. */
+  override async start(): Promise<void> {
     this.masker.start();
-    try {
-      const text = surroundings.storage.getItem(this.draftKey);
-      const listImages = async () => (await loadLocalAssets({ kind: 'image' })).items;
-      if (text) this.set(await restoreOutfitDraft(text, listImages));
-    } catch (error) {
-      this.set({ blocked: true });
-      this.showFailure(error);
-    }
-    this.set({ activity: 'idle' });
+    await super.start();
+    await this.cancelWhenIdle(this.runners.unsent().map(({ id }) => id));
   }
 
-  stop(): void {
-    this.lifetime.abort();
-    this.runners.stop();
+  override stop(): void {
+    super.stop();
     this.masker.stop();
   }
 
   addFiles = (kind: MaterialKind, files: readonly File[]): Promise<void> =>
-    this.add(kind, () => importOutfitFiles(kind, files, this.assertCurrent));
+    this.add(kind, () => {
+      if (files.length === 0 || files.length > OUTFIT_LIMIT) throw new UserRefusal('请选择 1–100 张图片');
+      assertImageFiles(files);
+      const importFile = (file: File) =>
+        importImageFile(kind, file, '素材无法存入本地资产库', this.assertCurrent);
+      return runWithConcurrency(files, importFile, { concurrency: 1 });
+    });
 
   addAssets = (kind: MaterialKind, assets: readonly LocalAssetItem[]): Promise<void> =>
     this.add(kind, async () => assets);
@@ -121,17 +92,6 @@ export class OutfitWorkspace {
 
   changeSettings = (changes: Partial<OutfitSettings>): void =>
     this.edit(({ settings }) => ({ settings: this.runners.changedSettings(settings, changes) }));
-
-  /** The chosen folder; none when the user cancelled or the draft changed meanwhile. */
-  chooseOutputDir = (current: string): Promise<string | undefined> =>
-    this.attempt(async () => {
-      this.assertEditable();
-      const revision = this.runners.draftRevision.current;
-      const folder = await orvanta.selectDirectory(current);
-      if (!folder || revision !== this.runners.draftRevision.current) return undefined;
-      this.assertEditable();
-      return folder;
-    });
 
   /** The unmasked file of a base photo, for the mask editor. */
   originalBase = (id: string): Promise<File | undefined> =>
@@ -164,47 +124,42 @@ export class OutfitWorkspace {
     });
   };
 
-  /** Works in a blocked workspace too: paid results must stay within reach. */
-  saveTask = async (task: GenerationTask): Promise<void> => {
-    if (!this.isCurrent() || this.isBusy) return;
-    await this.attempt(() => this.during('preparing', () => this.runners.save(task)));
-  };
-
-  /**
-   * Allocates afresh, uploads, and queues the batch. The form is free again as soon as the batch is queued; the promise
-   * settles when it has been sent.
-   */
+  /** Allocates afresh, uploads, and queues the batch. */
   startBatch = (outputDir: string): Promise<void> =>
-    this.attempt(async () => {
-      this.assertEditable();
-      let isQueued = false;
-      const enqueue = (send: () => Promise<void>) => {
-        this.assertCurrent();
-        isQueued = true;
-        this.set({ activity: 'idle' });
-        return this.sendQueue.enqueue(this.isCurrent, send);
-      };
-      try {
-        this.set({ activity: 'preparing', message: noMessage });
-        await this.allocate();
-        this.assertReadyToSend(outputDir);
-        const { settings, allocationBatchId } = this.state;
-        const context = { ...this.options, outputDir, files: this.files, assertCurrent: this.assertCurrent };
-        const plan = await planMaskedUploads(this.state, context);
-        const build = () =>
-          buildOutfitBatch(this.state, plan, context).catch((error) => {
-            // The runner shows the failure, and an upload's own text may be technical.
-            throw new UserRefusal(customerMessage(error));
-          });
-        await this.runners.submit(settings.model, allocationBatchId, build, {
-          isCurrent: this.isCurrent,
-          enqueue,
+    this.runBatch(async (handoff) => {
+      await this.allocate();
+      this.assertReadyToSend(outputDir);
+      const { state } = this;
+      const context = { ...this.options, outputDir, files: this.files, assertCurrent: this.assertCurrent };
+      const plan = await planMaskedUploads(state, context);
+      const build = () =>
+        buildOutfitBatch(state, plan, context).catch((error) => {
+          // The runner shows the failure, and an upload's own text may be technical.
+          throw new UserRefusal(customerMessage(error));
         });
-      } finally {
-        // After queueing, the activity may be the next batch's.
-        if (!isQueued) this.set({ activity: 'idle' });
-      }
+      await this.runners
+        .submit(state.settings.model, state.allocationBatchId, build, handoff)
+        .finally(() => this.cancelRestOf(state));
     });
+
+  protected async restoreDraft(): Promise<OutfitChanges> {
+    const text = surroundings.storage.getItem(this.draftKey);
+    return text ? restoreOutfitDraft(text, async () => (await loadLocalAssets({ kind: 'image' })).items) : {};
+  }
+
+  protected saveDraft(): void {
+    writeVerified(this.draftKey, outfitDraftText(this.state), DRAFT_NOT_SAVED);
+  }
+
+  /** After a failed quote, a new price or a failed write, the rest of a batch would count as running for ever. */
+  private cancelRestOf({ settings, allocationBatchId }: OutfitState): void {
+    const rest = this.runners.unsent().filter((task) => task.generationBatchId === allocationBatchId);
+    if (rest.length === 0) return;
+    // The cancellation replaces the runner's message, which gives the reason.
+    const { message: text, tone } = this.runners.runnerOf(settings.model).getState();
+    if (tone === 'error' || tone === 'warning') this.set({ message: { text, tone } });
+    void this.cancelWhenIdle(rest.map(({ id }) => id));
+  }
 
   private async allocate(): Promise<void> {
     assertAllocatable(this.state);
@@ -262,72 +217,5 @@ export class OutfitWorkspace {
         this.set({ message: { text: '素材已保存在本地，可选择配对；准备生成时才上传', tone: 'neutral' } });
       });
     });
-  }
-
-  private edit(change: (state: OutfitState) => OutfitChanges): void {
-    try {
-      this.assertEditable();
-      this.commit({ ...change(this.state), message: noMessage });
-    } catch (error) {
-      this.showFailure(error);
-    }
-  }
-
-  /** Applies the changes and saves the draft. */
-  private commit(changes: OutfitChanges): void {
-    this.assertCurrent();
-    this.set(changes);
-    try {
-      writeVerified(this.draftKey, outfitDraftText(this.state), DRAFT_NOT_SAVED);
-    } catch (error) {
-      this.set({ blocked: true });
-      throw error;
-    }
-    this.runners.runnerOf(this.state.settings.model).invalidateQuote();
-  }
-
-  private async during(activity: OutfitState['activity'], work: () => Promise<void>): Promise<void> {
-    this.set({ activity });
-    await work().finally(() => this.set({ activity: 'idle' }));
-  }
-
-  private async attempt<Result>(step: () => Promise<Result>): Promise<Result | undefined> {
-    try {
-      return await step();
-    } catch (error) {
-      this.showFailure(error);
-      return undefined;
-    }
-  }
-
-  private showFailure(error: unknown): void {
-    this.set({ message: { text: customerMessage(error), tone: 'error' } });
-  }
-
-  private assertEditable(): void {
-    this.assertCurrent();
-    if (this.state.blocked) throw new UserRefusal('工作区草稿无法读取，请保留本地数据并联系支持');
-    if (this.isBusy) throw new UserRefusal('正在提交本批任务，请稍候');
-  }
-
-  private assertCurrent = (): void => {
-    if (!this.isCurrent()) throw new UserRefusal('账号或工作区已切换，原操作已停止');
-  };
-
-  private isCurrent = (): boolean =>
-    !this.lifetime.signal.aborted &&
-    isCurrentAccountScope(this.scope) &&
-    accountScopeOf(this.options.session) === this.scope.accountScope;
-
-  private set(changes: OutfitChanges): void {
-    if (this.isCurrent()) this.store.setState(changes);
-  }
-
-  private get isBusy(): boolean {
-    return this.state.activity !== 'idle' || this.runners.isBusy;
-  }
-
-  private get state(): OutfitState {
-    return this.store.getState();
   }
 }

@@ -11,6 +11,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import { accountScopeOf, currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { materialTitle } from '../imageMaterials';
 import { ordinaryImageRequest } from '../ordinaryImageRequest';
 import { type OutfitPair, outfitPairId } from './allocateOutfitPairs';
 import { outfitPrompt, pickOutfitMotionHint } from './outfitPrompt';
@@ -84,7 +85,7 @@ export function buildOutfitTaskDraft(input: OutfitTaskInput): OutfitTask {
     businessMode,
     page: 'outfit_batch',
     workspace: '批量换装',
-    title: `${garment.name} · ${model.name}`,
+    title: `${materialTitle(garment.name)} · ${materialTitle(model.name)}`,
     outputCount: '1',
     status: '准备中',
     progress: 0,

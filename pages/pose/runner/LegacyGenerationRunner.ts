@@ -10,6 +10,7 @@ import {
   type LegacyRunnerPage,
   pairIdentityKey,
 } from '../../tasks/pose-receipts/legacyJournal';
+import { whileQueued } from '../../tasks/pose-receipts/poseGenerationTasks';
 import {
   findPoseTerminalReceipt,
   isPoseReceiptSettled,
@@ -36,11 +37,20 @@ interface LegacyRunnerOptions {
   onPreview?(task: GenerationTask, images: string[]): void;
 }
 
+/** Stored requests that wait for `confirmQuote`. The service prices legacy requests only when they arrive. */
+interface LegacyQuoteReview {
+  reviewKey: string;
+  totalPoints: null;
+  tasks: readonly LegacyPendingRequest[];
+  revision: number;
+}
+
 interface LegacyRunnerState {
   /** The requests whose outcome is open. */
   readonly pending: readonly GenerationTask[];
   /** Pose requests that were stored and never sent. */
   readonly resumable: readonly GenerationTask[];
+  readonly review: LegacyQuoteReview | null;
   readonly busy: boolean;
   readonly message: string;
   readonly tone: Tone;
@@ -66,6 +76,7 @@ export class LegacyGenerationRunner {
   private readonly store = createStore<LegacyRunnerState>(() => ({
     pending: [],
     resumable: [],
+    review: null,
     busy: false,
     message: '',
     tone: 'neutral',
@@ -75,6 +86,7 @@ export class LegacyGenerationRunner {
   private readonly run: RunnerContext;
   private receiptsLoaded: Promise<void> = Promise.resolve();
   private isOperating = false;
+  private reviewCount = 0;
   private selected: GenerationTask | undefined;
   /** Requests whose cancellation is being stored; a queued batch must not send them meanwhile. */
   private readonly cancelling = new Set<string>();
@@ -130,15 +142,11 @@ export class LegacyGenerationRunner {
   ): Promise<string[] | undefined> => {
     const records = await this.runExclusive(async () => {
       this.list.assertWritable();
-      const revision = this.draftRevision.current;
-      const assertDraft = () => {
-        this.list.assertCurrent();
-        if (revision !== this.draftRevision.current)
-          throw new UserRefusal('换装参数已变化，请重新提交新任务');
-      };
+      const assertDraft = this.draftCheck(this.draftRevision.current);
       const built = await build();
       assertDraft();
       const stored = this.storeBatch(built, Boolean(gate));
+      this.change({ review: null });
       if (!gate) await this.dispatch(stored, this.list.isPose ? assertDraft : undefined);
       return stored;
     });
@@ -146,10 +154,44 @@ export class LegacyGenerationRunner {
       const assertWanted = () => {
         if (!gate.isCurrent()) throw new UserRefusal('本批尚未提交的任务已停止');
       };
-      await gate.enqueue(() => this.dispatch(records, assertWanted));
+      await whileQueued(records, () => gate.enqueue(() => this.dispatch(records, assertWanted)));
     }
     return records?.map(({ id }) => id);
   };
+
+  /** Stores requests for the user to confirm: those left unsent, else the ones that `build` makes. */
+  beginQuote = (build: () => Promise<GenerationTask[]>): Promise<LegacyQuoteReview | undefined> =>
+    this.runExclusive(async () => {
+      const { list } = this;
+      list.assertWritable();
+      const revision = this.draftRevision.current;
+      let tasks = this.unsent();
+      if (tasks.length === 0) {
+        const built = await build();
+        this.draftCheck(revision)();
+        if (built.length === 0) throw new UserRefusal('请先选择换装组合');
+        if (!built.every(isUnsentLegacyTask)) throw new UserRefusal('原任务已提交，系统将继续查询');
+        tasks = this.storeBatch(built, false, '此模型与配对已有处理中任务，不能重复提交');
+      }
+      const { accountScope, generation } = list.scope;
+      const reviewKey = `${accountScope}:${generation}:legacy-${++this.reviewCount}`;
+      const review = { reviewKey, totalPoints: null, tasks, revision };
+      this.change({ review });
+      return review;
+    });
+
+  /** Sends the reviewed requests. A review can be confirmed once. */
+  confirmQuote = (): Promise<void> =>
+    this.runExclusive(async () => {
+      const { review } = this.getState();
+      if (!review) throw new UserRefusal('本次换装准备已失效，请重新点击生成');
+      this.change({ review: null });
+      const assertDraft = this.draftCheck(review.revision);
+      assertDraft();
+      if (review.tasks.some((task) => JSON.stringify(this.list.find(task.id)) !== JSON.stringify(task)))
+        throw new UserRefusal('换装参数已变化，请重新点击生成');
+      await this.dispatch(review.tasks, assertDraft);
+    });
 
   /** Sends pose requests that a restart left unsent, exactly as they were stored. */
   continueUnsubmitted = (ids?: readonly string[]): Promise<string[] | undefined> =>
@@ -158,7 +200,7 @@ export class LegacyGenerationRunner {
       this.list.assertWritable();
       if (!globalThis.orvanta) throw new UserRefusal('当前环境无法保存图片，请在桌面客户端继续');
       const records = this.unsent(ids);
-      await this.dispatch(records);
+      await whileQueued(records, () => this.dispatch(records));
       return records.map(({ id }) => id);
     });
 
@@ -183,6 +225,7 @@ export class LegacyGenerationRunner {
     if (!this.list.isCurrent) return;
     try {
       await this.receiptsLoaded;
+      this.change({ review: null });
       const unsaved = this.list
         .carried()
         .filter((record) => isOpen(record) && (!ids || ids.includes(record.id)));
@@ -220,7 +263,15 @@ export class LegacyGenerationRunner {
   /** The form has changed: a batch that is still being built is not stored. */
   invalidateQuote = (): void => {
     this.draftRevision.current += 1;
+    if (this.getState().review) this.change({ review: null });
   };
+
+  private draftCheck(revision: number): () => void {
+    return () => {
+      this.list.assertCurrent();
+      if (revision !== this.draftRevision.current) throw new UserRefusal('换装参数已变化，请重新提交新任务');
+    };
+  }
 
   private change(changes: Partial<LegacyRunnerState>): void {
     if (this.list.isCurrent) this.store.setState(changes);
@@ -258,7 +309,11 @@ export class LegacyGenerationRunner {
     }
   }
 
-  private storeBatch(built: readonly GenerationTask[], isGated: boolean): LegacyPendingRequest[] {
+  private storeBatch(
+    built: readonly GenerationTask[],
+    isGated: boolean,
+    pairRefusal = '此模型与配对已有处理中任务，系统会继续查询，不能重复提交',
+  ): LegacyPendingRequest[] {
     const { list } = this;
     if (built.length < 1 || built.length > MAX_BATCH)
       throw new UserRefusal('每批换装需要1–100个任务，请减少组合或分批提交');
@@ -277,7 +332,7 @@ export class LegacyGenerationRunner {
     if (
       earlier.some((other) => ids.has(other.id) || (pairs.has(pairIdentityKey(other)) && blocksPair(other)))
     ) {
-      throw new UserRefusal('此模型与配对已有处理中任务，系统会继续查询，不能重复提交');
+      throw new UserRefusal(pairRefusal);
     }
     const stored = list.write([...earlier, ...records]).slice(earlier.length);
     writeTogether(() => stored.forEach(list.mirror));

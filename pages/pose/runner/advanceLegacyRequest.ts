@@ -53,10 +53,12 @@ async function resumePoseRecords(run: RunnerContext): Promise<void> {
       await markNeverAccepted(run, record).catch(run.showError);
     }
   }
-  const saved = list
-    .carried()
-    .flatMap((record) => findPoseTerminalReceipt(record) ?? [])
-    .filter(({ phase }) => phase === 'saved');
+  const receipts = [...list.read(), ...list.carried()].flatMap(
+    (record) => findPoseTerminalReceipt(record) ?? [],
+  );
+  for (const receipt of receipts)
+    if (receipt.phase === 'saving') markPoseTerminalFileState(receipt, 'unconfirmed');
+  const saved = receipts.filter(({ phase }) => phase === 'saved');
   const states = await runWithConcurrency(saved, verifyPoseSavedFile, { concurrency: 16 });
   for (const [index, receipt] of saved.entries())
     markPoseTerminalFileState(receipt, states[index] ?? 'unknown');

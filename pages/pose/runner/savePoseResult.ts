@@ -19,7 +19,12 @@ import { type PoseOutcome, RESULT_READY, writePoseOutcome } from './poseOutcomes
 import type { RunnerContext } from './RunnerContext';
 import { renewedResultUrls } from './renewedResultUrls';
 
-export const SAVE_UNCONFIRMED = '此前保存是否成功尚未确认；请先核查原目录，暂不重复写入同一结果';
+const SAVE_UNCONFIRMED = '此前保存是否成功尚未确认；请先核查原目录，暂不重复写入同一结果';
+
+const FILE_STATES: Partial<Record<PoseOutcome['phase'], SavedFileState>> = {
+  saved: 'verified',
+  saving: 'unconfirmed',
+};
 
 const exists = async (asset: string | undefined): Promise<boolean> =>
   Boolean(asset) && (await orvanta.localPreviewExists(asset ?? '').catch(() => false));
@@ -57,8 +62,8 @@ async function judgeSave(outcome: ShownSaveOutcome): Promise<PoseOutcome> {
 }
 
 /**
- * The phase `saving` is stored before a byte is written. A save that was interrupted keeps it and is never repeated,
- * because the host would write a second file.
+ * The phase `saving` is stored before a byte is written. A save that was interrupted keeps it and is never repeated
+ * in its folder, because the host would write a second file. The user can still save the picture into another one.
  */
 export const savePoseResult = (
   run: RunnerContext,
@@ -69,17 +74,17 @@ export const savePoseResult = (
   run.once('save', record.id, async () => {
     const { serverStatus, chargedPoints, taskId, phase } = receipt;
     if (receipt.resultUrls.length !== 1) return;
-    if (phase === 'saving') throw new UserRefusal(SAVE_UNCONFIRMED);
+    if (phase === 'saving' && folder === receipt.savedOutputDir) throw new UserRefusal(SAVE_UNCONFIRMED);
     const resultUrls =
       phase === 'result_ready'
         ? receipt.resultUrls
         : await renewedResultUrls(run, taskId, receipt.resultUrls);
-    const write = (outcome: PoseOutcome) =>
+    const write = (outcome: PoseOutcome, file?: SavedFileState) =>
       writePoseOutcome(
         run,
         record,
         { resultUrls, serverStatus, chargedPoints, savedOutputDir: folder, ...outcome },
-        outcome.phase === 'saved' ? 'verified' : undefined,
+        file,
       );
     await write({ phase: 'saving', message: '正在保存原结果；如果保存中断，请先核查原目录' });
     if (!run.list.isCurrent) return void (await write(RESULT_READY));
@@ -93,7 +98,7 @@ export const savePoseResult = (
       }),
     );
     const finish = async () => {
-      await write(outcome);
+      await write(outcome, FILE_STATES[outcome.phase]);
       run.heldSaves.delete(record.id);
       if (!run.list.isCurrent) return;
       run.preview(overlayPoseTerminalReceipt(record));

@@ -12,7 +12,7 @@ import {
 } from '../../tasks/saving/saveResults';
 import { advanceLegacyRequest } from './advanceLegacyRequest';
 import type { RunnerContext } from './RunnerContext';
-import { SAVE_UNCONFIRMED, savePoseResult, verifyPoseSavedFile } from './savePoseResult';
+import { savePoseResult, verifyPoseSavedFile } from './savePoseResult';
 
 async function saveCopy(run: RunnerContext, task: GenerationTask, images: string[], outputDir: string) {
   const imageBaseNames = poseGarmentFileNames(task, 1);
@@ -33,7 +33,7 @@ async function saveFromReceipt(
     throw new UserRefusal('原任务没有可保存的生成结果');
   if (phase === 'review_required')
     throw new UserRefusal(receipt.message || '原任务结果待核查，暂无可保存的图片');
-  if (phase === 'saving') throw new UserRefusal(SAVE_UNCONFIRMED);
+
   const file = phase === 'saved' ? await verifyPoseSavedFile(receipt) : 'missing';
   if (file === 'missing') return savePoseResult(run, record, receipt, folder);
   if (file !== 'verified')

@@ -25,6 +25,8 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
   /** "workspace" on picture pages: adds a heading and makes finished cards terse. */
   appearance?: 'workspace';
   headingTitle?: string;
+  /** Follows the number of tasks. */
+  headingNote?: string;
   /** Rendered before the heading, such as a filter. */
   beforeHeading?: ReactNode;
   statusFilter?: CardFilter;
@@ -75,6 +77,7 @@ export function GenerationResultsPanel({
   limit = 30,
   appearance,
   headingTitle = '生成结果',
+  headingNote,
   beforeHeading,
   statusFilter = '全部',
   selectedTaskId,
@@ -104,7 +107,9 @@ export function GenerationResultsPanel({
         <header className={styles.heading}>
           {beforeHeading}
           <h2>{headingTitle}</h2>
-          <p>当前显示 {shown.length} 项任务</p>
+          <p>
+            当前显示 {shown.length} 项任务{headingNote && ` · ${headingNote}`}
+          </p>
           {closedCount > 0 ? (
             <Button
               look="quiet"

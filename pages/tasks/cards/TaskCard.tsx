@@ -5,6 +5,7 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { askedRatio } from './askedRatio';
 import type { CardPlace } from './cardActions';
 import { cardView } from './cardView';
+import { PoseCardOverlay } from './PoseCardOverlay';
 import styles from './TaskCard.module.css';
 import { TaskCardBody } from './TaskCardBody';
 import { TaskCardMedia } from './TaskCardMedia';
@@ -59,15 +60,20 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
         onDismiss={() => calls.current.onRemove?.(task)}
         onImageContextMenu={(asset) => showMenu(asset, task.title)}
       >
-        {task.page === 'video' && images[0] && (
-          <video
-            className={styles.video}
-            src={images[0]}
-            aria-label={`${title}结果`}
-            preload="metadata"
-            controls
-            muted
-          />
+        {view.overlay ? (
+          <PoseCardOverlay {...view.overlay} />
+        ) : (
+          task.page === 'video' &&
+          images[0] && (
+            <video
+              className={styles.video}
+              src={images[0]}
+              aria-label={`${title}结果`}
+              preload="metadata"
+              controls
+              muted
+            />
+          )
         )}
       </TaskCardMedia>
       {!isWorkspace && step === 'done' && (

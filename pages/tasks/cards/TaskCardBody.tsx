@@ -15,7 +15,8 @@ interface TaskCardBodyProps {
 export function TaskCardBody({ view, card }: TaskCardBodyProps) {
   const { title, step, message, needsUser, isStateShown } = view;
   const refusal = view.actions.find((action) => action.refusal)?.refusal;
-  const isReasonShown = needsUser || step === 'checking' || step === 'cancelled' || view.isPartial;
+  const isReasonShown =
+    needsUser || step === 'checking' || step === 'cancelled' || view.isPartial || view.isSlow;
   const caption = view.lines.map((line) => (
     <p key={line} className={styles.line}>
       {line}

@@ -1,4 +1,8 @@
-import { isPoseSavedFileMissing } from '../pose-receipts/poseTerminalReceipts';
+import {
+  isPoseSavedFileMissing,
+  isPoseSavedWithoutPath,
+  isPoseSaveUnconfirmed,
+} from '../pose-receipts/poseTerminalReceipts';
 import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import type { CardState } from './cardState';
 
@@ -50,10 +54,11 @@ export function cardActions(task: GenerationTask, state: CardState, place: CardP
   const actions: CardAction[] = [];
   if (isTerse(task, place)) actions.push({ kind: 'open', label: '查看详情' });
   else {
-    if (canRestore || hasImages) actions.push({ kind: 'open', label: '查看' });
+    if ((canRestore || hasImages) && !isPoseSavedFileMissing(task))
+      actions.push({ kind: 'open', label: '查看' });
     if (appearance) actions.push({ kind: 'details', label: '详情' });
   }
-  if (hasImages)
+  if (hasImages && !isPoseSavedWithoutPath(task))
     actions.push({
       kind: 'save',
       label: isPoseSavedFileMissing(task) ? '重新下载' : saveLabel(saveTarget(task, state, place), place),
@@ -78,11 +83,9 @@ const replayRefusal = ({ regenerateRequest }: GenerationTask): string =>
 /** How its pictures are saved when the user asks: into the task's folder, elsewhere, or wherever it works now. */
 export type SaveTarget = 'own folder' | 'other folder' | 'any folder';
 
-export function saveTarget(
-  { page, details }: GenerationTask,
-  { step }: CardState,
-  place: CardPlace,
-): SaveTarget {
+export function saveTarget(task: GenerationTask, { step }: CardState, place: CardPlace): SaveTarget {
+  const { page, details } = task;
+  if (isPoseSaveUnconfirmed(task)) return 'other folder';
   if (step === 'unsaved') return 'any folder';
   const isPoseCard = place.appearance && page === 'pose_generation';
   const isSaved = isPoseCard && step === 'done' && details?.已保存路径?.trim();

@@ -13,6 +13,11 @@ export const isRefundedImage = (task: GenerationTask): boolean =>
   isTaskFailed(task.status) &&
   task.chargedPoints === '0';
 
+const isRefundedPose = ({ page, status, details }: GenerationTask): boolean =>
+  page === 'pose_generation' &&
+  details?.legacyLastConfirmedStatus === 'timeout_refunded' &&
+  isTaskFailed(status);
+
 /** Given up before anything was sent. */
 export const isCancelledUnsent = (task: GenerationTask): boolean =>
   isCancelledGenerationQuote(task) ||
@@ -25,7 +30,7 @@ const hasFailedUnsent = ({ status, taskId, generationSubmissionState: state }: G
 export function pointsText(task: GenerationTask): string {
   if (task.details?.计费展示 && isSplitSummary(task)) return task.details.计费展示;
   if (awaitsSettlement(task)) return '正在核对实扣';
-  if (isRefundedImage(task)) return '0 点';
+  if (isRefundedImage(task) || isRefundedPose(task)) return '0 点';
   if (hasFailedUnsent(task)) return '未扣点';
   const { page, status = '', chargedPoints, estimatedPoints } = task;
   const isVideo = page === 'video';

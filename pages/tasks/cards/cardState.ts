@@ -3,7 +3,11 @@ import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWo
 import type { Tone } from '../../ui/Tone';
 import { REQUEST_NOT_FOUND } from '../generation-v2/PendingImageRequest';
 import { RECONNECTING } from '../legacy/legacyPageTexts';
-import { isPoseSavedFileMissing } from '../pose-receipts/poseTerminalReceipts';
+import {
+  isPoseSavedFileMissing,
+  isPoseSavedWithoutPath,
+  isPoseSaveUnconfirmed,
+} from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../records/GenerationTask';
 import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
 import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
@@ -51,23 +55,36 @@ function stoppedWord({ status, details }: GenerationTask): string {
   return details?.legacyLookupEvidence === 'not_found' ? '原请求待核查' : '结果待核查';
 }
 
+/** The v2 runner replaces the first two words as soon as nothing is about to send the request. */
+const SUBMITTING = /^(?:准备生成|准备提交|提交中)$/;
+
+const wrongCountMessage = ({
+  outputCount,
+  generationOriginalResultImages: results,
+}: GenerationTask): string =>
+  `原请求 ${outputCount || 1} 张，服务端返回 ${results?.length ?? 0} 张；请人工核查。`;
+
 /** States that only outfit and pose cards have. Their runner supplies the messages. */
 function batchCardState(task: GenerationTask): [CardStep, word: string, message: string] | undefined {
   const { page, status = '', message = '', taskId, details } = task;
   if (page === 'outfit_batch' && status === '待保存结果') return ['saving', '保存中', ''];
   if (page !== 'pose_generation') return undefined;
   const confirmed = details?.legacyLastConfirmedStatus;
-  if (isPoseSavedFileMissing(task)) return ['unsaved', '文件已清理', ''];
+  if (isPoseSavedFileMissing(task)) return ['unsaved', '文件已清理', message];
+  if (isPoseSaveUnconfirmed(task)) return ['unsaved', status, message];
+  if (isPoseSavedWithoutPath(task)) return ['stopped', status, message];
   if (status === '保存待核查') return ['checking', status, message];
   if (status === '待保存结果') return ['saving', status, ''];
   if (status === '结果待核查' && confirmed === 'submission_unknown')
     return ['checking', '等待回执确认', '正在核对原任务，费用会随回执更新。'];
-  if (status === '结果待核查') return ['stopped', status, message];
+  if (status === '结果待核查') return ['stopped', status, wrongCountMessage(task)];
+  if (status === '已取消等待' && details?.localTrackingCancellation === 'user_requested')
+    return ['stopped', '本地等待已停止', message];
   if (confirmed === 'timeout_refunded' && isTaskFailed(status))
     return ['failed', '回执超时，已退款', '已退回预扣点数，实际扣费 0 点。'];
-  if (taskId || task.generationSubmissionState !== 'unconfirmed' || details?.replaySourceTaskId)
-    return undefined;
-  return isTaskFailed(status) ? ['failed', status, message] : ['waiting', '尚未提交', ''];
+  if (taskId || task.generationSubmissionState !== 'unconfirmed') return undefined;
+  if (isTaskFailed(status)) return details?.replaySourceTaskId ? undefined : ['failed', status, message];
+  return SUBMITTING.test(status) ? ['running', '正在提交', ''] : ['waiting', '待手动继续', ''];
 }
 
 export function cardState(task: GenerationTask): CardState {

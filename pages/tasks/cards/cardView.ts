@@ -14,6 +14,7 @@ import {
 } from './cardActions';
 import { pointsText } from './cardPoints';
 import { type CardState, type CardStep, cardState } from './cardState';
+import { type PoseOverlay, poseOverlay } from './poseOverlay';
 
 export interface CardView extends CardState {
   title: string;
@@ -28,7 +29,10 @@ export interface CardView extends CardState {
   isTerse: boolean;
   /** Some of the pictures were not generated. */
   isPartial: boolean;
+  /** A pose request that has been running for so long that it is queried less often. */
+  isSlow: boolean;
   model: string;
+  overlay?: PoseOverlay;
   /** Percent, when known. */
   progress?: number;
   actions: readonly CardAction[];
@@ -46,7 +50,8 @@ const modelLabel = ({ page, selectedClientModel: model = '' }: GenerationTask): 
 
 /** The texts and actions of a task's card. */
 export function cardView(task: GenerationTask, place: CardPlace): CardView {
-  const { title, taskId, outputDir } = task;
+  const { page, title, taskId, outputDir } = task;
+  const isBatchCard = place.appearance && (page === 'pose_generation' || page === 'outfit_batch');
   const { count, isPartial } = countOf(task, place.images);
   const told = cardState(task);
   const isPartOnly = isPartial && told.step === 'done';
@@ -62,16 +67,25 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
     isCompact: isCompact(task, place),
     isTerse: isTerse(task, place),
     isPartial: isPartial || task.status === '部分完成',
+    isSlow:
+      page === 'pose_generation' &&
+      task.status === '生成中' &&
+      Boolean(task.message?.startsWith('上游仍在处理')),
     model: modelLabel(task),
+    overlay:
+      place.appearance && page === 'pose_generation'
+        ? poseOverlay(task, state, place.images.length > 0)
+        : undefined,
     progress: shownProgress(task, state),
     actions: cardActions(task, state, place),
     saveTarget: saveTarget(task, state, place),
     facts: [
+      ...(isBatchCard ? [['任务名称', title || '生成任务'] as const] : []),
       ['任务', codeOf(task)],
       // Without a task id, support finds the request only by this.
       ...(!taskId && isNumberAsked(state) ? [['请求编号', task.id, task.id] as const] : []),
       ['状态', state.word],
-      ['费用', pointsText(task)],
+      [state.word === '等待回执确认' ? '预扣点数' : '费用', pointsText(task)],
       ['保存位置', outputDir || '未选择目录'],
       ...(prompt ? [['画面描述', readable(prompt), prompt] as const] : []),
     ],

@@ -223,15 +223,19 @@ export class GenerationV2Workflow {
   };
 
   /** Saves the pictures of the selected task: all of them, whatever was saved before. */
-  saveSelected = async (): Promise<void> => {
+  saveSelected = (): Promise<void> => this.save(this.preview.selected);
+
+  /** The same for a task whose `outputDir` the user has just chosen. */
+  saveTask = (task: GenerationTask): Promise<void> => this.save(task, task.outputDir);
+
+  private async save(task: GenerationTask | null, folder?: string): Promise<void> {
     await this.operate('other', async () => {
-      const task = this.preview.selected;
       if (!task) throw new UserRefusal('请先选择需要保存的任务');
       if (this.follower.isAsking(task.id))
         return this.change({ message: '正在查询和保存原任务结果', tone: 'working' });
       const entry = this.list.find(task.id);
       if (!entry) {
-        const saved = await saveFinishedTask(task);
+        const saved = await saveFinishedTask(task, folder);
         return this.showResult(saved, saved.resultImages);
       }
       const { outputDir = '' } = task;
@@ -239,7 +243,7 @@ export class GenerationV2Workflow {
       this.wanted.add(entry.id);
       await this.follower.followAnew([entry.id]);
     });
-  };
+  }
 
   private get state(): WorkflowState {
     return this.store.getState();

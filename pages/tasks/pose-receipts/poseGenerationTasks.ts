@@ -1,12 +1,32 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { currentAccountScope } from '../../base/accountScope';
+import { pageWide } from '../../base/surroundings';
 import { type GenerationTask, isSamePoseTaskIdentity } from '../records/GenerationTask';
-import { loadLegacyPending } from './legacyJournal';
+import { announceTaskChange } from '../records/generationTaskStore';
+import { isUnsentLegacyTask, loadLegacyPending } from './legacyJournal';
 import {
   findPoseTerminalReceipt,
   listPoseReceiptOriginalTasks,
   overlayPoseTerminalReceipt,
 } from './poseTerminalReceipts';
+
+const queued = pageWide(() => new Set<string>());
+
+/** While `send` runs, the unsent ones of these records read as being submitted, not as waiting for the user. */
+export async function whileQueued(
+  records: readonly GenerationTask[],
+  send: () => Promise<void>,
+): Promise<void> {
+  const ids = queued();
+  for (const { id } of records) ids.add(id);
+  announceTaskChange();
+  try {
+    await send();
+  } finally {
+    for (const { id } of records) ids.delete(id);
+    announceTaskChange();
+  }
+}
 
 /** The page that owns the journal reports when it can't be read. */
 function journalRecords(businessMode: BusinessMode): GenerationTask[] {
@@ -23,7 +43,8 @@ export function poseGenerationTasks(stored: readonly GenerationTask[], businessM
   let conflicts = 0;
   for (const record of journalRecords(businessMode)) {
     if (!isSamePoseTaskIdentity(byId.get(record.id) ?? record, record)) conflicts += 1;
-    byId.set(record.id, overlayPoseTerminalReceipt(record));
+    const isQueued = queued().has(record.id) && isUnsentLegacyTask(record);
+    byId.set(record.id, overlayPoseTerminalReceipt(isQueued ? { ...record, status: '提交中' } : record));
   }
   for (const task of listPoseReceiptOriginalTasks(currentAccountScope().accountScope, businessMode)) {
     const present = byId.get(task.id);
@@ -50,6 +71,9 @@ export function sortPoseGenerationTasks(tasks: GenerationTask[]): GenerationTask
   const startOf = (task: GenerationTask) => starts.get(batchOf(task)) ?? 0;
   return tasks.sort(
     (a, b) =>
-      startOf(b) - startOf(a) || batchOf(b).localeCompare(batchOf(a)) || poseJobIndex(a) - poseJobIndex(b),
+      startOf(b) - startOf(a) ||
+      batchOf(b).localeCompare(batchOf(a)) ||
+      poseJobIndex(a) - poseJobIndex(b) ||
+      a.id.localeCompare(b.id),
   );
 }

@@ -11,8 +11,11 @@ import {
 } from './PoseTerminalReceipt';
 import { poseTerminalDb } from './poseTerminalDb';
 
-/** What this page has seen of a saved file: all of it, only its preview, or that it is gone. Never stored. */
-export type SavedFileState = 'verified' | 'preview' | 'missing' | 'unknown';
+/**
+ * What this page has seen of a saved file: all of it, only its preview, or that it is gone. `unconfirmed` marks a save
+ * that no longer runs and whose outcome is not known. Never stored.
+ */
+export type SavedFileState = 'verified' | 'preview' | 'missing' | 'unconfirmed' | 'unknown';
 
 interface MirrorEntry {
   receipt: PoseTerminalReceipt;
@@ -28,7 +31,13 @@ const remember = (receipt: PoseTerminalReceipt, file: SavedFileState = 'unknown'
   mirror().set(receipt.key, { receipt, file, overlays: new WeakMap() });
 
 const fileStateOf = (receipt: PoseTerminalReceipt): SavedFileState =>
-  (receipt.phase === 'saved' && mirror().get(receipt.key)?.file) || 'unknown';
+  mirror().get(receipt.key)?.file ?? 'unknown';
+
+/** Replace the receipt's message. They also make the shown task differ, so that its card renders again. */
+const FILE_MESSAGES: Partial<Record<SavedFileState, string>> = {
+  missing: '原文件已不在保存目录，可以重新下载',
+  unconfirmed: '保存结果未能确认，请核查原目录；如果没有图片，可另存到其他目录',
+};
 
 /** Damaged records are skipped. */
 export async function loadPoseTerminalReceipts(
@@ -95,7 +104,7 @@ function overlaid(task: GenerationTask, receipt: PoseTerminalReceipt): Generatio
     outputDir: savedOutputDir,
     resultImages: phase === 'review_required' ? [] : images,
     generationOriginalResultImages: resultUrls,
-    message: receipt.message,
+    message: FILE_MESSAGES[file] ?? receipt.message,
     details: {
       ...task.details,
       poseLegacyOriginalOutputDir: receipt.originalOutputDir,
@@ -143,6 +152,14 @@ export function markPoseTerminalFileState(receipt: PoseTerminalReceipt, file: Sa
 export function isPoseSavedFileMissing(task: GenerationTask): boolean {
   const receipt = findPoseTerminalReceipt(task);
   return receipt !== undefined && fileStateOf(receipt) === 'missing';
+}
+
+export const isPoseSaveUnconfirmed = (task: GenerationTask): boolean => entryOf(task)?.file === 'unconfirmed';
+
+/** An earlier version kept only a preview. The file may exist, so the picture is never saved again. */
+export function isPoseSavedWithoutPath(task: GenerationTask): boolean {
+  const receipt = findPoseTerminalReceipt(task);
+  return receipt?.phase === 'saved' && receipt.savedPaths.length === 0;
 }
 
 export const isPoseReceiptSettled = (receipt: PoseTerminalReceipt | undefined): boolean =>

@@ -1,6 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { importIntoAssetLibrary, type LocalAssetItem } from '../../library/localAssets';
-import { isImageFile } from '../isImageFile';
+import { assertImageFiles } from '../imageMaterials';
 import {
   layoutOf,
   MAX_POSE_REFERENCES,
@@ -8,14 +7,7 @@ import {
   type PoseGenerationDraft,
 } from './poseGenerationDraft';
 
-const ASSET_TYPES = {
-  model: 'image_model',
-  garment: 'image_product',
-  background: 'image_scene',
-  extra: 'image_reference',
-} as const;
-
-export type MaterialKind = keyof typeof ASSET_TYPES;
+export type MaterialKind = 'model' | 'garment' | 'background' | 'extra';
 
 function withMaterial(draft: PoseGenerationDraft, kind: MaterialKind, item: NamedAsset): PoseGenerationDraft {
   if (kind === 'garment') {
@@ -31,7 +23,7 @@ function withMaterial(draft: PoseGenerationDraft, kind: MaterialKind, item: Name
   };
 }
 
-export function placeMaterials(
+export function placeMaterial(
   draft: PoseGenerationDraft,
   kind: MaterialKind,
   items: readonly NamedAsset[],
@@ -53,21 +45,10 @@ export function assertImportable(
 ): void {
   if (kind === 'garment' && (files.length === 0 || files.length + draft.garments.length > 100))
     throw new UserRefusal('服装可添加 1–100 张');
-  placeMaterials(
+  placeMaterial(
     draft,
     kind,
     files.map(({ name }, index) => ({ assetId: `file-${index}`, name })),
   );
-  if (!files.every(isImageFile)) throw new UserRefusal('请选择有效的图片文件');
-}
-
-export async function importMaterial(kind: MaterialKind, file: File): Promise<LocalAssetItem> {
-  const files = [{ name: file.name, mimeType: file.type, bytes: new Uint8Array(await file.arrayBuffer()) }];
-  const {
-    ok,
-    items: [asset],
-    errors,
-  } = await importIntoAssetLibrary({ type: ASSET_TYPES[kind], files });
-  if (!ok || !asset) throw new UserRefusal(errors.join('；') || '图片无法保存到本地资产库');
-  return { ...asset, name: file.name };
+  assertImageFiles(files);
 }
