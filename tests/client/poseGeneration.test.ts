@@ -25,7 +25,7 @@ beforeAll(async () => {
   await field('上传模特图').and(inPage('input')).setInputFiles(picture('poses/model-stand'));
   await button('替换模特图').waitFor();
   await field('上传服装图').and(inPage('input')).setInputFiles(['garment', 'garment2', 'w-mug'].map(picture));
-  await button('开始生成（3 张）').waitFor(SLOW);
+  await button('开始生成 · 3 张').waitFor(SLOW);
   await button('绑定姿势库').click();
   await field('姿势库预览').getByRole('button').first().waitFor(SLOW);
   await screenshots('pose-library');
@@ -35,10 +35,10 @@ beforeAll(async () => {
 afterAll(() => client?.close());
 
 test('of two batches in a row, the second uploads only its new poses', async () => {
-  await button('开始生成（3 张）').dblclick();
+  await button('开始生成 · 3 张').dblclick();
   await expect.poll(() => savedFiles(), SLOW).toHaveLength(3);
   const first = await uploads();
-  await button('开始生成（3 张）').click();
+  await button('开始生成 · 3 张').click();
   await expect.poll(() => savedFiles(), SLOW).toHaveLength(6);
   expect([first, await uploads()]).toEqual([7, 10]);
   expect(await submissions(client)).toEqual(Array(6).fill(PAID_ONCE));
@@ -51,8 +51,9 @@ test('killed while sending to a legacy model, the rest is continued and each pic
   const sent = async () => (await submissions(client)).slice(sentBefore);
   await order('replyLate', { value: 600, times: 0 });
   await inPage('select[aria-label=生成模型]').selectOption('image_gpt');
-  await field('统一张数').fill('2');
-  await button('开始生成（6 张）').click();
+  await field('统一数量').fill('2');
+  await button('应用到全部').click();
+  await button('开始生成 · 6 张').click();
   await expect.poll(sent, SLOW).toHaveLength(4);
   await client.kill();
   await client.control('DELETE', '/scenarios', {});

@@ -1,3 +1,4 @@
+/// <reference types="vite/client" />
 import { type DetectedFaces, faceBoxesFromPoses } from './faceBoxes';
 import workerUrl from './PoseQualityWorker?worker&url';
 import { type PoseSignature, poseSignature } from './poseSignature';

@@ -50,6 +50,7 @@ async function fill(materials: Partial<Record<MaterialKind, string>>) {
 const message = () => workspace.getState().message.text;
 const uploaded = () => vi.mocked(uploadFiles).mock.calls.map(([, [file]]) => file?.name);
 async function queueBatch(pending: number) {
+  await vi.waitFor(() => expect(workspace.getState().isJustStarted).toBe(false), 10_000);
   void workspace.startBatch('/results');
   await vi.waitFor(() => expect(loadLegacyPending('domestic')).toHaveLength(pending));
   await vi.waitFor(() => expect(workspace.getState().activity).toBe('idle'));

@@ -4,10 +4,10 @@ import { buyerShow, buyerShowBatch } from './buyerShow';
 import { canvasRuns } from './canvasRuns';
 import { copywriting } from './copywriting';
 import { digitalHuman } from './digitalHuman';
+import { outfitBatches, poseGeneration } from './garmentBatches';
 import { generationPage } from './generationPage';
 import { imageSets } from './imageSets';
 import { largeBatch } from './largeBatch';
-import { outfitRunner, poseRunner } from './legacyRunner';
 import { pictureForms } from './pictureForms';
 import { poseChange } from './poseChange';
 import { productPackage } from './productPackage';
@@ -25,10 +25,10 @@ export const flows: readonly Flow[] = [
   generationPage,
   imageSets,
   largeBatch,
-  outfitRunner,
+  outfitBatches,
   pictureForms,
-  poseRunner,
   poseChange,
+  poseGeneration,
   productPackage,
   skuImages,
 ];
