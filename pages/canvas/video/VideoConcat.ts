@@ -49,8 +49,10 @@ export class VideoConcat {
   get recoveryOnly(): boolean {
     const { target } = this;
     if (!target) return false;
+    // An earlier controller may still be submitting: selecting the node again makes a new one.
+    const { recoveryNodeIds, submittingNodeIds } = this.document.getState();
     return (
-      this.isWaiting || isNodeBusy(target) || this.document.getState().recoveryNodeIds.includes(target.id)
+      this.isWaiting || isNodeBusy(target) || [...recoveryNodeIds, ...submittingNodeIds].includes(target.id)
     );
   }
 
