@@ -10,6 +10,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { cacheResultImages } from '../../tasks/records/resultImageCache';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
+import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
 import { saveOutcomeMessage, saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { AgentImageRun } from '../conversation/AgentConversation';
 import { agentFailureText } from '../conversation/AgentWorkspaceState';
@@ -36,7 +37,9 @@ const hasEnded = (task: GenerationTask) => isFinal(task) || task.status === '保
 /** Whether the run's request may have been sent, and a picture may still be owed or unsaved. */
 export const needsRecovery = ({ state, tasks }: AgentImageRun): boolean =>
   state !== 'completed' &&
-  tasks.some((task) => !isFinal(task) && (task.taskId || task.generationSubmissionState === 'unknown'));
+  // The client may have ended between the last task's end and the run's.
+  ((state !== 'failed' && tasks.every(isFinal)) ||
+    tasks.some((task) => !isFinal(task) && (task.taskId || task.generationSubmissionState === 'unknown')));
 
 /** One pass over an image run: the first one sends its request, later ones only look it up. */
 export class AgentRunPass {
@@ -169,12 +172,15 @@ export class AgentRunPass {
     const images = [url];
     const pictures = { generationOriginalResultImages: images, resultImages: images };
     this.#change({ ...pictures, status: '保存中', progress: 95, chargedPoints }, isThis);
-    const outcome = await saveResultsForPreview({
-      images,
-      outputDir: this.#run.outputDir,
-      baseName: id,
-      onceFor: id,
-    });
+    const outcome = await saveResultOnce(id, (savedPaths) =>
+      saveResultsForPreview({
+        images,
+        savedPaths,
+        outputDir: this.#run.outputDir,
+        baseName: id,
+        onceFor: id,
+      }),
+    );
     this.#assertCurrent();
     cacheResultImages(id, outcome.previewImages, this.#context.accountScope);
     const status = outcome.complete ? '已完成' : '保存失败';

@@ -230,8 +230,12 @@ export class AgentRuntime implements AgentWorkspaceState {
   }
 
   async #fillList(items: AgentConversationDetail[]): Promise<boolean> {
-    if (this.getState().conversations.length === 0) {
-      for (const item of [...items].reverse()) this.#merge(item);
+    if (!this.getState().activeId) {
+      // A poll for a pending message can bring its conversation before the list, and is newer than the list.
+      const known = this.getState().conversations.map(({ id }) => id);
+      for (const item of [...items].reverse()) {
+        if (!known.includes(mapAgentConversation(item).id)) this.#merge(item);
+      }
       const ids = this.getState().conversations.map(({ id }) => id);
       const storedId = surroundings.storage.getItem(this.#activeKey) ?? '';
       this.setActiveId(ids.includes(storedId) ? storedId : (ids[0] ?? ''));
