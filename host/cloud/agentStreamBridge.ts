@@ -10,6 +10,8 @@ import { sendEvent } from '../bridge/sendEvent';
 import { errorCode } from '../files/errorCode';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 
+type StreamBody = AsyncIterable<Uint8Array> | null;
+
 const refused = (error: string, status = 0): AgentStreamStartResult => ({
   ok: false,
   status,
@@ -28,14 +30,14 @@ export function agentStreamBridge(host: HostContext): void {
     return new URL(address).href.startsWith(new URL(`${base}/client/agent/`).href);
   }
 
-  async function forward(page: Page, streamId: string, reply: Response, signal: AbortSignal) {
+  async function forward(page: Page, streamId: string, body: StreamBody, signal: AbortSignal) {
     const emit = (event: Omit<AgentStreamBridgeEvent, 'streamId'>) => {
       if (!signal.aborted && host.isTrustedPage(page)) {
         sendEvent(page, bridgeEvents.onAgentStream, { streamId, ...event });
       }
     };
     try {
-      for await (const bytes of reply.body ?? []) emit({ type: 'chunk', data: [...bytes] });
+      for await (const bytes of body ?? []) emit({ type: 'chunk', data: [...bytes] });
       emit({ type: 'end' });
     } catch {
       emit({ type: 'error' });
@@ -57,7 +59,7 @@ export function agentStreamBridge(host: HostContext): void {
       const reply = await host.cloud.fetch(url, { method, headers, body, signal, redirect: 'manual' });
       const { ok, status } = reply;
       const contentType = reply.headers.get('content-type') ?? '';
-      if (ok && contentType.includes('text/event-stream')) void forward(page, streamId, reply, signal);
+      if (ok && contentType.includes('text/event-stream')) void forward(page, streamId, reply.body, signal);
       else {
         abort.abort();
         streams.delete(streamId);

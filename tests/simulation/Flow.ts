@@ -30,6 +30,10 @@ export interface FlowHistory {
   charged(): string[];
   /** The addresses of all results that must be files in the end; `address#n` for tile n of a collage. */
   due(): string[];
+  /** How many further copies of this result the user's own re-saves may have written. */
+  wantedCopies?(picture: string): number;
+  /** The flow's own checks, once the history has settled. */
+  violations?(): string[];
   /** The flow's protocol repeats an open request under its id, which the service must answer as before. */
   resendsRequests?: boolean;
   /** The flow checks the form of its request ids. Others get short ones, which keep the log readable. */

@@ -5,6 +5,7 @@ import type { AccountSession } from '../../pages/api/AccountSession';
 import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
 import { memoryStorage } from '../../pages/api/testing/openTestPage';
 import { beginAccountScope, isCurrentAccountScope } from '../../pages/base/accountScope';
+import { createLimiter } from '../../pages/base/createLimiter';
 import { enterSurroundings } from '../../pages/base/surroundings';
 import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
@@ -40,6 +41,18 @@ const openFetch =
     if (status === 0) throw new TypeError('Failed to fetch');
     return { status, text: async () => body };
   };
+
+/** Named locks, which end with their page. */
+function pageLocks() {
+  const queues = new Map<string, ReturnType<typeof createLimiter>>();
+  return {
+    request(name: string, step: () => Promise<unknown>) {
+      const queue = queues.get(name) ?? createLimiter(1);
+      queues.set(name, queue);
+      return queue(step);
+    },
+  };
+}
 
 /** The client on the simulated computer: one page at a time, signed in, with the flow's pages open. */
 export class SimulatedClient {
@@ -85,6 +98,7 @@ export class SimulatedClient {
     const isRunning = () => start === this.starts;
     const orvanta = host.openBridge(isRunning, this.history.bridge?.());
     Object.assign(globalThis, { orvanta, fetch: openFetch(orvanta) });
+    Object.defineProperty(globalThis, 'navigator', { value: { locks: pageLocks() }, configurable: true });
     const uuidTail = this.history.needsFullUuids ? '-0000-4000-8000-000000000000' : '';
     enterSurroundings({
       now: time.localNow,

@@ -2,19 +2,24 @@ import { join } from 'node:path';
 import { build, normalizePath, type Plugin, Visitor } from 'vite';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 
-/** What the host's code imports, and the file in `system/` that it gets instead. */
-const REPLACED_MODULES: [RegExp, string][] = [
-  [/^node:fs(?:\/promises)?$/, 'files'],
-  [/^undici$/, 'network'],
-  [/^node:timers\/promises$|\/timeLimit$/, 'timers'],
+/** A folder, what its code imports, and the file in `system/` that it gets instead. */
+const REPLACED_MODULES: [string, RegExp, string][] = [
+  ['host/', /^node:fs(?:\/promises)?$/, 'files'],
+  ['host/', /^undici$/, 'network'],
+  ['host/', /^node:timers\/promises$|\/timeLimit$/, 'timers'],
+  ['service/', /^node:timers\/promises$/, 'serviceTimers'],
+  ['service/', /\/ffmpeg$/, 'ffmpeg'],
+  ['pages/agents/', /\/(?:exportEngine|outfitPoseDetection)$/, 'pageEngines'],
 ];
 
 const simulatedSystem: Plugin = {
   name: 'simulated-system',
   enforce: 'pre',
   resolveId(source, importer) {
-    if (!importer?.startsWith(normalizePath(join(projectRoot, 'host/')))) return null;
-    const file = REPLACED_MODULES.find(([pattern]) => pattern.test(source))?.[1];
+    const file = REPLACED_MODULES.find(
+      ([folder, pattern]) =>
+        pattern.test(source) && importer?.startsWith(normalizePath(join(projectRoot, folder))),
+    )?.[2];
     return file && normalizePath(join(projectRoot, `tests/simulation/system/${file}.ts`));
   },
 };
@@ -50,7 +55,13 @@ export async function buildWorker(): Promise<string> {
     configFile: false,
     logLevel: 'warn',
     plugins: [simulatedSystem, fastSpreads],
-    build: { ssr: 'tests/simulation/historyWorker.ts', outDir, target: 'node20' },
+    build: {
+      ssr: 'tests/simulation/historyWorker.ts',
+      outDir,
+      target: 'node20',
+      // Simulated time doesn't wait for a file to load.
+      rolldownOptions: { output: { codeSplitting: false } },
+    },
   });
   return outDir;
 }

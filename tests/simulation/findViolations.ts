@@ -10,9 +10,12 @@ export function findViolations({ service, host }: World, history: FlowHistory): 
     ...new Set(service.errors),
     ...repeated(received).map(([id, times]) => `the service received ${id} ${times} times`),
     ...repeated(history.charged()).map(([item, times]) => `the user paid ${times} times for ${item}`),
-    ...history.due().flatMap((result) => savingViolations(result, host.saved)),
+    ...history
+      .due()
+      .flatMap((result) => savingViolations(result, host.saved, history.wantedCopies?.(result))),
     ...host.saved.filter(({ picture }) => !picture).map(({ path }) => `${path} is no whole picture`),
     ...host.forgotten.map((path) => `the client has forgotten where ${path} is`),
+    ...(history.violations?.() ?? []),
   ];
 }
 
@@ -22,7 +25,7 @@ function repeated(items: readonly string[]): [item: string, times: number][] {
   return [...counts].filter(([, times]) => times > 1);
 }
 
-function savingViolations(result: string, saved: readonly SavedPicture[]): string[] {
+function savingViolations(result: string, saved: readonly SavedPicture[], wantedCopies = 0): string[] {
   const copies = saved.filter((file) => file.picture === result);
   if (copies.length === 0) return [`${result} was paid and never saved`];
   // A file may be written again only if neither the page nor the host could record it.
@@ -30,5 +33,5 @@ function savingViolations(result: string, saved: readonly SavedPicture[]): strin
   const paths = copies.filter((file) => !file.isWanted && isRecorded(file)).map(({ path }) => path);
   // Once the user has chosen another folder, all of them belong there.
   const folders = new Set(paths.map((path) => dirname(path)));
-  return folders.size < paths.length ? [`${result} was saved as ${paths.join(' and ')}`] : [];
+  return folders.size + wantedCopies < paths.length ? [`${result} was saved as ${paths.join(' and ')}`] : [];
 }

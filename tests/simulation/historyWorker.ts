@@ -20,17 +20,21 @@ function cpuMilliseconds(): number {
 async function play({ flow: name, first, last, withLog }: WorkerOrder): Promise<FlowReport> {
   const flow = flows.find((each) => each.name === name);
   if (!flow) throw new Error(`No flow ${name}`);
-  const report: FlowReport = { flow: name, played: 0, cpuMilliseconds: 0, failures: [], log: [] };
+  const report: FlowReport = { flow: name, played: 0, charges: 0, cpuMilliseconds: 0, failures: [], log: [] };
   const print = withLog ? (line: string) => report.log.push(line) : undefined;
   // Most errors are injected faults. `--seed` shows the stack of any other.
   Error.stackTraceLimit = withLog ? 10 : 0;
   const start = cpuMilliseconds();
   for (let seed = first; seed <= last; seed += 1) {
-    const found = await playHistory(flow, seed, print).catch((error) => [stackOf(error)]);
+    const found = await playHistory(flow, seed, print).catch((error) => ({
+      violations: [stackOf(error)],
+      charges: 0,
+    }));
     // Unhandled rejections are reported only when the event loop turns.
     await setImmediate();
-    const violations = [...found, ...unhandled.splice(0)];
+    const violations = [...found.violations, ...unhandled.splice(0)];
     report.played += 1;
+    report.charges += found.charges;
     if (violations.length > 0) report.failures.push({ seed, violations });
   }
   return { ...report, cpuMilliseconds: cpuMilliseconds() - start };

@@ -31,6 +31,8 @@ export interface WorkerOrder {
 export interface FlowReport {
   flow: string;
   played: number;
+  /** A flow that buys nothing passes every check, so this is checked too. */
+  charges: number;
   cpuMilliseconds: number;
   failures: { seed: number; violations: string[] }[];
   log: string[];
@@ -66,7 +68,14 @@ export async function playHistories(
       started.map(async ({ worker }) => {
         for (let order = waiting.shift(); order; order = waiting.shift()) {
           const { flow, first, last } = order;
-          const report = reports.get(flow) ?? { flow, played: 0, cpuMilliseconds: 0, failures: [], log: [] };
+          const report = reports.get(flow) ?? {
+            flow,
+            played: 0,
+            charges: 0,
+            cpuMilliseconds: 0,
+            failures: [],
+            log: [],
+          };
           reports.set(flow, report);
           try {
             worker.send(order);
@@ -106,6 +115,7 @@ function planOrders(flows: readonly FlowSize[], selection: Selection, cores: num
 
 function addReport(sum: FlowReport, part: FlowReport): void {
   sum.played += part.played;
+  sum.charges += part.charges;
   sum.cpuMilliseconds += part.cpuMilliseconds;
   sum.failures = [...sum.failures, ...part.failures].sort((a, b) => a.seed - b.seed);
   sum.log = sum.log.concat(part.log);
@@ -123,12 +133,19 @@ function nextMessage<Message>(worker: ChildProcess): Promise<Message> {
 }
 
 /** One line for the flow, then its first failures in full and the seeds of the others. */
-export function describeReport({ flow, played, cpuMilliseconds, failures, log }: FlowReport): string {
+export function describeReport({
+  flow,
+  played,
+  charges,
+  cpuMilliseconds,
+  failures,
+  log,
+}: FlowReport): string {
   const time = `${(cpuMilliseconds / 1_000).toFixed(1)} s of one core (${(cpuMilliseconds / played).toFixed(1)} ms each)`;
   const others = failures.slice(5).map(({ seed }) => seed);
   return [
     ...log,
-    `${flow}: ${played} histories, ${time}, ${failures.length} with violations`,
+    `${flow}: ${played} histories, ${charges} charges, ${time}, ${failures.length} with violations`,
     ...failures.slice(0, 5).map(({ seed, violations }) => `  seed ${seed}: ${violations.join('; ')}`),
     ...(others.length > 0 ? [`  also seeds ${others.slice(0, 100).join(' ')}`] : []),
   ].join('\n');

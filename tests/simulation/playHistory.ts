@@ -7,12 +7,12 @@ import { makeWorld } from './world/World';
 /** Long enough for a request that never arrived to be given up, and for its picture to be made after all. */
 const SETTLING_MS = 2 * 3_600_000;
 
-/** Plays some minutes of a flow with faults, then lets it settle without any. Returns the violations. */
+/** Plays some minutes of a flow with faults, then lets it settle without any. */
 export async function playHistory(
   flow: Flow,
   seed: number,
   print: (line: string) => void = () => {},
-): Promise<string[]> {
+): Promise<{ violations: string[]; charges: number }> {
   const world = makeWorld(flow, seed, print);
   const { chance, time } = world;
   const history = flow.start(world);
@@ -47,5 +47,5 @@ export async function playHistory(
     await time.pass(SETTLING_MS, () => unfinished.length === 0);
     unsettled.push(...unfinished);
   }
-  return [...unsettled, ...findViolations(world, history)];
+  return { violations: [...unsettled, ...findViolations(world, history)], charges: history.charged().length };
 }

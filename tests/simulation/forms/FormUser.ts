@@ -24,6 +24,11 @@ const isReplay = ({ details }: GenerationTask): boolean => Boolean(details?.repl
 const textOf = ({ details, regenerateRequest }: GenerationTask): string =>
   [details?.generationDraftKey, details?.pictureKey, regenerateRequest?.payload.prompt].join();
 
+export type Replay = (task: GenerationTask, signIn: SignIn) => void;
+
+const replayFromCard: Replay = (task, { api, session }) =>
+  void replayTask(task, api, session).catch(() => {});
+
 /** Reads the cards as people do, and presses again after every failure that the client reports. */
 export class FormUser implements FlowSession {
   readonly faults: readonly Fault[] = [
@@ -33,13 +38,21 @@ export class FormUser implements FlowSession {
   ];
   private readonly world: World;
   private readonly signIn: SignIn;
+  private readonly replay: Replay;
   private readonly forms: readonly SimulatedForm[];
   /** Those of the signed-in account. */
   private readonly wishes: readonly Wish[];
   /** The wish that each form was last filled in with. */
   private readonly filledIn = new Map<SimulatedForm, Wish>();
 
-  constructor(world: World, signIn: SignIn, forms: readonly SimulatedForm[], wishes: readonly Wish[]) {
+  constructor(
+    world: World,
+    signIn: SignIn,
+    forms: readonly SimulatedForm[],
+    wishes: readonly Wish[],
+    replay: Replay = replayFromCard,
+  ) {
+    this.replay = replay;
     this.world = world;
     this.signIn = signIn;
     this.forms = forms;
@@ -147,7 +160,7 @@ export class FormUser implements FlowSession {
     if (!done || !wish.wantsAnother || isOpen || !canReplayTask(done)) return;
     const { chance, time, log } = this.world;
     log(`the user wants another of ${wish.name}`);
-    const press = () => void replayTask(done, this.signIn.api, this.signIn.session).catch(() => {});
+    const press = () => this.replay(done, this.signIn);
     press();
     if (chance.happens(0.2)) time.after(chance.between(50, 900), () => this.signIn.isCurrent() && press());
   }

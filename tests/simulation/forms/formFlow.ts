@@ -1,6 +1,7 @@
 import type { Task } from '../../../service/state/Task';
-import type { Flow } from '../Flow';
-import { FormUser } from './FormUser';
+import type { Flow, FlowHistory } from '../Flow';
+import type { World } from '../world/World';
+import { FormUser, type Replay } from './FormUser';
 import type { FormKinds } from './SimulatedForm';
 import { chooseWishes, type Wish } from './Wish';
 
@@ -8,22 +9,22 @@ import { chooseWishes, type Wish } from './Wish';
 export const formFlow = (
   { mostWishes = 4, ...flow }: Omit<Flow, 'start'> & { mostWishes?: number },
   kinds: FormKinds,
-): Flow => ({
-  ...flow,
-  start(world) {
-    const wishes = chooseWishes(world.chance, kinds, mostWishes);
-    return {
-      open(signIn) {
-        const forms = kinds.map(({ make }) => make(signIn.api));
-        for (const form of forms) form.open();
-        const own = wishes.filter(({ account }) => account === signIn.account);
-        return new FormUser(world, signIn, forms, own);
-      },
-      charged: () => world.service.paidTasks().flatMap((task) => purchasesOf(task, wishes)),
-      due: () => world.service.paidTasks().flatMap(picturesOf),
-    };
-  },
-});
+): Flow => ({ ...flow, start: (world) => startForms(world, kinds, mostWishes) });
+
+/** `replay` replaces a card's own button for one more picture. */
+export function startForms(world: World, kinds: FormKinds, mostWishes: number, replay?: Replay): FlowHistory {
+  const wishes = chooseWishes(world.chance, kinds, mostWishes);
+  return {
+    open(signIn) {
+      const forms = kinds.map(({ make }) => make(signIn.api));
+      for (const form of forms) form.open();
+      const own = wishes.filter(({ account }) => account === signIn.account);
+      return new FormUser(world, signIn, forms, own, replay);
+    },
+    charged: () => world.service.paidTasks().flatMap((task) => purchasesOf(task, wishes)),
+    due: () => world.service.paidTasks().flatMap(picturesOf),
+  };
+}
 
 /** Each photo of a wish may be paid once, and once more by a replay. */
 function purchasesOf({ request, clientRequestId }: Task, wishes: readonly Wish[]): string[] {

@@ -10,6 +10,8 @@ export interface Machine {
   download(url: URL, signal: AbortSignal): Promise<Download>;
   /** Never finishes if the host ends meanwhile. */
   wait(milliseconds: number): Promise<void>;
+  /** Goes on whatever happens to the client's computer. */
+  waitAtService(milliseconds: number): Promise<void>;
 }
 
 export let machine: Machine;

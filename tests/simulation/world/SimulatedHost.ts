@@ -76,7 +76,7 @@ export class SimulatedHost {
   private readonly world: World;
   private readonly disk: SimulatedDisk;
   /** As much of it as that code uses. */
-  private context: HostContext;
+  context: HostContext;
   /** Counts the host's processes. */
   private run = 0;
   /** When the user last had a task saved, which then belongs to another folder. */
@@ -102,9 +102,10 @@ export class SimulatedHost {
     enterMachine({
       disk: this.disk,
       wait,
+      waitAtService: (milliseconds) => time.wait(milliseconds * chance.between(1, 40), true),
       download: (url, signal) => this.inThisRun(network.download(url, signal)),
     });
-    const fetch = (url: URL, options: FetchOptions) => this.inThisRun(network.fetch(url, options));
+    const fetch = (url: URL | string, options: FetchOptions) => this.inThisRun(network.fetch(url, options));
     this.context = {
       userData: resolve('/userData'),
       cloud: { fetch, ...publicHttpAssets(undefined as never) },
@@ -123,7 +124,7 @@ export class SimulatedHost {
       apiRequest: (request: ApiRequestPayload) => answer(sendApiRequest(this.context, request)),
       saveGeneratedImages: async (request: SaveGeneratedImagesRequest) => {
         const at = this.world.time.now();
-        if (isResave(request.baseName)) this.askedAt = at;
+        if (isResave(request.baseName) || request.saveAgain) this.askedAt = at;
         const result = await answer(saveGeneratedImages(this.context, request));
         for (const file of this.saved.filter(({ path }) => result.savedPaths.includes(path))) {
           file.isKnown = true;

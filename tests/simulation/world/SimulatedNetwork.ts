@@ -12,7 +12,7 @@ const LONGEST_REQUEST_MS = 150_000;
 const LONGEST_REPLY_MS = 1_800_000;
 
 export interface FetchOptions extends Pick<ServiceRequest, 'method' | 'headers'> {
-  body?: Uint8Array;
+  body?: Uint8Array | string;
   redirect?: 'follow' | 'manual';
   signal?: AbortSignal;
 }
@@ -31,6 +31,8 @@ const untilAborted = <Result>(work: Promise<Result>, signal?: AbortSignal): Prom
   });
 
 const LONGEST_UPLOAD_MS = 240_000;
+const KEEP_ALIVE_MS = 12 * 60_000;
+const EVENT_STREAM = 'text/event-stream';
 
 /** The way between the client and the service, which can lose a call or its reply, or take its time. */
 export class SimulatedNetwork {
@@ -47,14 +49,21 @@ export class SimulatedNetwork {
   }
 
   /** The host's `fetch`, which follows redirects unless told not to. */
-  async fetch(url: URL, { method, headers = {}, body, redirect, signal }: FetchOptions) {
-    const request = { url: url.href, method, headers, body: body && Buffer.from(body).toString() };
+  async fetch(url: URL | string, { method, headers = {}, body, redirect, signal }: FetchOptions) {
+    const request = { url: String(url), method, headers, body: body && Buffer.from(body).toString() };
     let reply = await untilAborted(this.carry(request), signal);
     if (redirect !== 'manual' && reply.status === 307)
       reply = await untilAborted(this.carry(request), signal);
     if (redirect !== 'manual' && reply.status === 302) reply = { status: 404, text: '{}' };
-    const { status, text } = reply;
-    return { ok: status >= 200 && status < 300, status, statusText: '', text: async () => text };
+    const { status, text, stream } = reply;
+    return {
+      ok: status >= 200 && status < 300,
+      status,
+      statusText: '',
+      headers: { get: () => (stream ? EVENT_STREAM : 'application/json') },
+      text: async () => text,
+      body: stream && this.carryStream(stream, signal),
+    };
   }
 
   /** A result, or what servers and gateways send in its place. */
@@ -76,12 +85,15 @@ export class SimulatedNetwork {
   }
 
   private async carry(request: ServiceRequest): Promise<ServiceReply> {
-    if (this.isDown) return this.fail();
+    const isStream = request.headers.Accept === EVENT_STREAM;
+    if (this.isDown) return this.fail(isStream);
     await this.travel(LONGEST_REQUEST_MS);
-    if (this.fails(0.08)) return this.fail();
+    if (this.fails(0.08)) return this.fail(isStream);
     if (this.fails(0.04)) return { status: this.chance.pick([502, 503, 504]), text: '{}' };
     const answer = await this.service.answer(request);
-    if (!answer || this.isDown || this.fails(0.08)) return this.fail();
+    if (!answer || this.isDown || this.fails(0.08)) return this.fail(isStream);
+    // The service's gateway scenarios can't replace a stream.
+    if (answer.stream && this.fails(0.04)) return { status: this.chance.pick([302, 307, 429]), text: '{}' };
     if (this.fails(0.02)) return { status: 504, text: '{}' };
     await this.travel(LONGEST_REPLY_MS);
     // A computer that sleeps hears it later.
@@ -89,14 +101,27 @@ export class SimulatedNetwork {
     return answer;
   }
 
+  /** A stream arrives in pieces that end anywhere, also inside a character, and can break between any two. */
+  private async *carryStream(stream: AsyncIterable<Buffer>, signal?: AbortSignal) {
+    for await (const bytes of stream) {
+      const cut = this.chance.happens(0.2) ? this.chance.between(1, bytes.length) : bytes.length;
+      for (const piece of [bytes.subarray(0, cut), bytes.subarray(cut)].filter(({ length }) => length > 0)) {
+        await this.time.wait(this.chance.between(1, 400));
+        signal?.throwIfAborted();
+        if (this.isDown || this.fails(0.03)) await this.fail(true);
+        yield piece;
+      }
+    }
+  }
+
   upload(): Promise<void> {
     const isLarge = this.fails(0.1);
     return this.time.wait(this.chance.between(100, isLarge ? LONGEST_UPLOAD_MS : 3_000));
   }
 
-  /** Sooner or later the client hears that there is no connection; or it never does. */
-  private async fail(): Promise<never> {
-    if (this.fails(0.2)) await never();
+  /** Some failures are silent. Streams have no time limit, so only TCP keep-alive ends theirs. */
+  private async fail(isStream: boolean): Promise<never> {
+    if (this.fails(0.2)) await (isStream ? this.time.wait(KEEP_ALIVE_MS) : never());
     await this.time.wait(this.chance.between(1, 30_000));
     throw new TypeError('fetch failed');
   }

@@ -13,6 +13,8 @@ export interface ServiceRequest {
 export interface ServiceReply {
   status: number;
   text: string;
+  /** The body of an event stream, in place of `text`. */
+  stream?: AsyncIterable<Buffer>;
 }
 
 interface Endpoint {
@@ -42,7 +44,7 @@ export function openRoutes(state: ServiceState, routes: Route[]) {
     const request = {
       method,
       url: pathname,
-      headers,
+      headers: { authorization: headers.authorization ?? headers.Authorization, ...headers },
       body: body && JSON.parse(body),
       params: Object.fromEntries(params.map(([name, value]) => [name, decodeURIComponent(value)])),
       query: Object.fromEntries(searchParams),
@@ -58,8 +60,9 @@ export function openRoutes(state: ServiceState, routes: Route[]) {
         status = given;
         return reply;
       },
-      send(text: string) {
-        answer = { status, text };
+      send(content: string | AsyncIterable<Buffer>) {
+        answer =
+          typeof content === 'string' ? { status, text: content } : { status, text: '', stream: content };
       },
     };
     await endpoint.handler(request as unknown as FastifyRequest, reply as unknown as FastifyReply);

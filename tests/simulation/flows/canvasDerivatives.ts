@@ -1,0 +1,110 @@
+import { isNodeBusy } from '../../../pages/canvas/document/canvasNodes';
+import { createCanvasDocument } from '../../../pages/canvas/document/createCanvasDocument';
+import { createDerivation } from '../../../pages/canvas/video/createDerivation';
+import { createConcatControllers } from '../../../pages/canvas/video/VideoConcat';
+import { canvasSubject } from '../../../service/canvas/canvasSubject';
+import { seedCanvas } from '../../../service/canvas/seedCanvas';
+import type { Account, Flow, FlowSession, SignIn } from '../Flow';
+import type { World } from '../world/World';
+
+const JOIN = 'video_concat';
+const ACTIONS = [
+  JOIN,
+  JOIN,
+  'video_shot_clips',
+  'video_trim',
+  'video_keyframe_grid',
+  'video_script_breakdown',
+] as const;
+
+/** Two videos, and the actions of which the user wants one result each. */
+function drawCanvas({ chance, service }: World, username: Account) {
+  const video = { node_type: 'video', position_x: 0, position_y: 0, media: 'a mug' };
+  const { id, nodeIds } = seedCanvas(service.state, { username, nodes: [video, video] });
+  return { id, nodeIds, actions: [...new Set([chance.pick(ACTIONS), chance.pick(ACTIONS)])] };
+}
+
+function openEditor(
+  { chance, time, log }: World,
+  { api, isCurrent }: SignIn,
+  canvas: ReturnType<typeof drawCanvas>,
+): FlowSession {
+  function open() {
+    const document = createCanvasDocument(api, canvas.id);
+    void document.open();
+    const derive = createDerivation({ document, recordHistory() {}, notify() {} });
+    return { document, derive, joins: createConcatControllers(document) };
+  }
+  let editor = open();
+  function reopen(): void {
+    editor.document.close();
+    editor = open();
+  }
+  const cardsOf = (action: string) =>
+    editor.document
+      .getState()
+      .nodes.filter(({ editor_state }) => editor_state.canvas_derivative_spec?.action === action);
+  const hasResult = (action: string) => cardsOf(action).some(({ current_version }) => current_version > 0);
+
+  /** The join panel's button is pressed in any state: the controller alone must refuse. */
+  function join(targetId: string | undefined): void {
+    if (targetId) editor.document.select(targetId);
+    const { concat } = editor.joins.getState();
+    const { phase, busy } = concat.store.getState();
+    if (phase === 'create-unknown' && !busy) reopen();
+    else void concat.submit({ clips: canvas.nodeIds.map((source_node_id) => ({ source_node_id })) });
+  }
+
+  /** Derives when the canvas shows no card for the action, and runs the card again that has no result. */
+  function press(action: string, isSecondClick = false): void {
+    const { document, derive } = editor;
+    const [videoId = ''] = canvas.nodeIds;
+    const { models, submittingNodeIds, recoveryNodeIds } = document.getState();
+    if (!isCurrent() || !models || !document.findNode(videoId) || hasResult(action)) return;
+    const cards = cardsOf(action);
+    const isWorking = cards.some(
+      (card) => isNodeBusy(card) || [...submittingNodeIds, ...recoveryNodeIds].includes(card.id),
+    );
+    // A video that is being split is the only one that the page protects from a later press.
+    const derivesAgain = isSecondClick || (isWorking && action === 'video_shot_clips');
+    log(`the user asks for ${action}, with ${cards.length} cards${isWorking ? ' at work' : ''}`);
+    if (action === JOIN) join(cards[0]?.id);
+    else if (!cards[0] || derivesAgain) void derive(videoId, action, { max_grid_images: 2 });
+    else if (!isWorking) void document.runNode(cards[0].id);
+    if (!cards[0] && !isSecondClick && chance.happens(0.3))
+      time.after(chance.between(50, 900), () => editor.document === document && press(action, true));
+  }
+
+  return {
+    act() {
+      if (editor.document.getState().modelsError) reopen();
+      for (const action of canvas.actions) press(action);
+    },
+    unfinished: () =>
+      canvas.actions.flatMap((action) =>
+        hasResult(action) ? [] : `${action} lacks a result: ${editor.document.getState().notice}`,
+      ),
+    close: () => editor.document.close(),
+    faults: [[15, 'the editor is closed and opened again', reopen]],
+  };
+}
+
+/** What the canvas makes of videos: each action adds cards and edges, and then runs the first card. */
+export const canvasDerivatives: Flow = {
+  name: 'canvasDerivatives',
+  histories: 200,
+  routes: canvasSubject.routes,
+  scenarios: { canvasChange: [['revisionConflict', 0.04]], submit: [['revisionConflict', 0.04]] },
+  start(world) {
+    // The service would write a source video before probing it.
+    world.service.state.files.pathOf = async () => 'video.mp4';
+    const canvases = { main: drawCanvas(world, 'main'), other: drawCanvas(world, 'other') };
+    return {
+      open: (signIn) => openEditor(world, signIn, canvases[signIn.account]),
+      charged: () =>
+        world.service.paidTasks().map(({ owner, request }) => `${request.prompt} of ${owner.username}`),
+      due: () => [],
+      resendsRequests: true,
+    };
+  },
+};

@@ -1,0 +1,98 @@
+import {
+  type HistoryEntry,
+  localEntry,
+  replaySourceForImage,
+} from '../../../pages/history/results/HistoryEntry';
+import { HistoryStore } from '../../../pages/history/results/HistoryStore';
+import { cardState } from '../../../pages/tasks/cards/cardState';
+import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
+import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
+import { accountRoutes } from '../../../service/routes/account';
+import type { Flow } from '../Flow';
+import { batchForm } from '../forms/batchForm';
+import { startForms } from '../forms/formFlow';
+import { imagePageForm } from '../forms/imagePageForm';
+import { legacyForm } from '../forms/legacyForm';
+import { fillWhitePage } from '../forms/photoPages';
+import type { FormKinds } from '../forms/SimulatedForm';
+import { workflowForm } from '../forms/workflowForm';
+
+const white = batchForm({ page: 'white', workspace: 'white_bg' }, fillWhitePage);
+const collage = workflowForm({ page: 'batch', workspace: 'product_main' });
+const KINDS: FormKinds = [
+  { make: collage, models: ['image_gpt_2_5'], most: 1, kind: 'collage' },
+  { make: legacyForm, models: ['image_nanoBanana2', 'image_gpt'], most: 3 },
+  { make: imagePageForm, models: ['image_nanoBanana2', 'image_gpt_2_5'], most: 2 },
+  { make: white, models: ['image_nanoBanana2', 'image_gpt_2_5'], most: 2, kind: 'batch' },
+];
+
+/** The history page beside the image pages: it refreshes and saves by itself, and the user re-saves and redoes there. */
+export const historyPage: Flow = {
+  name: 'historyPage',
+  histories: 200,
+  routes: accountRoutes,
+  start(world) {
+    const { chance, log, service } = world;
+    /** The request id of every press of 重新保存. */
+    const resaved: unknown[] = [];
+    let page: HistoryStore;
+
+    function redo(task: GenerationTask): void {
+      const entry = localEntry(task);
+      const source = replaySourceForImage(entry, entry.images[0] ?? '', loadGenerationTasks());
+      if (source) void page.redoSingleImage(entry, source);
+    }
+
+    function resave(entry: HistoryEntry | undefined): void {
+      if (!entry || page.getState().savingKeys.includes(entry.key)) return;
+      log(`the user saves ${entry.key} again`);
+      resaved.push(entry.task ? entry.task.id : entry.record.client_request_id);
+      void page.resaveEntry(entry);
+    }
+
+    function resaveAny(): void {
+      const entries = [...loadGenerationTasks().map(localEntry), ...page.getState().serverEntries];
+      resave(entries[chance.between(0, entries.length - 1)]);
+    }
+
+    /** Nothing repeats a re-save by itself: its card asks the user to. */
+    function retryResave(): void {
+      const task = loadGenerationTasks().find(
+        (each) => resaved.includes(each.id) && cardState(each).step === 'unsaved',
+      );
+      if (task && chance.happens(0.3)) resave(localEntry(task));
+    }
+
+    const forms = startForms(world, KINDS, 3, redo);
+
+    return {
+      ...forms,
+      open(signIn) {
+        const user = forms.open(signIn);
+        page = new HistoryStore(signIn.api, signIn.session, 'domestic');
+        page.start();
+        return {
+          act() {
+            user.act();
+            retryResave();
+          },
+          look: () => user.look?.(),
+          unfinished: () => user.unfinished(),
+          close() {
+            user.close();
+            page.stop();
+          },
+          faults: [...(user.faults ?? []), [40, 'the user looks through the history', resaveAny]],
+        };
+      },
+      wantedCopies(picture) {
+        const task = service
+          .paidTasks()
+          .find(({ outputs }) => outputs.some(({ url }) => picture.startsWith(url)));
+        // When its stored pictures can't all be saved, a re-save starts again from the service's.
+        return 2 * resaved.filter((id) => task && String(id).startsWith(task.clientRequestId)).length;
+      },
+      bridge: () => ({ getDefaultOutputRoot: async () => '/out' }),
+    };
+  },
+};
