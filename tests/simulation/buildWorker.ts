@@ -60,7 +60,7 @@ export async function buildWorker(): Promise<string> {
       outDir,
       target: 'node20',
       // Simulated time doesn't wait for a file to load.
-      rolldownOptions: { output: { codeSplitting: false } },
+      rolldownOptions: { checks: { bundlerTimings: false }, output: { codeSplitting: false } },
     },
   });
   return outDir;

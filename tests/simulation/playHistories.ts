@@ -61,7 +61,7 @@ export async function playHistories(
 
   try {
     const started = await Promise.all(Array.from({ length: cores }, startWorker));
-    const waiting = planOrders(started[0]?.flows ?? [], selection, cores);
+    const waiting = planOrders(started[0]?.flows ?? [], selection);
     const open = new Set(waiting);
     const reports = new Map<string, FlowReport>();
     await Promise.all(
@@ -96,7 +96,7 @@ export async function playHistories(
   }
 }
 
-function planOrders(flows: readonly FlowSize[], selection: Selection, cores: number): WorkerOrder[] {
+function planOrders(flows: readonly FlowSize[], selection: Selection): WorkerOrder[] {
   const known = flows.map(({ name }) => name);
   const { flowNames = known, seed, firstSeed = 1 } = selection;
   return flowNames.flatMap((flow): WorkerOrder[] => {
@@ -105,7 +105,7 @@ function planOrders(flows: readonly FlowSize[], selection: Selection, cores: num
     if (seed) return [{ flow, first: seed, last: seed, withLog: true }];
     const count = selection.histories ?? own.histories;
     // Flows of which the suite plays few histories have long ones.
-    const size = Math.min(MOST_SEEDS_PER_ORDER, Math.ceil(Math.min(count, own.histories) / cores));
+    const size = Math.min(MOST_SEEDS_PER_ORDER, Math.ceil(own.histories / 3));
     return Array.from({ length: Math.ceil(count / size) }, (_, index) => {
       const first = firstSeed + index * size;
       return { flow, first, last: Math.min(first + size, firstSeed + count) - 1, withLog: false };
