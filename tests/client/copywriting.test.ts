@@ -35,14 +35,17 @@ test.each([
     await text('文案生成失败').waitFor();
 
     await button(generate).dblclick();
-    await field('正文文案').fill('改过的正文');
+    await field('正文文案').fill(`改过的${page}`);
     for (const block of ['复制文案', '话题、图片页建议与风险提示', '任务进度与费用'])
       await text(block).click();
     await text('实际扣点：0.2 点').waitFor();
+    // The second page copies through the fallback.
+    if (kind === 'douyin')
+      await client.page.evaluate('void (navigator.clipboard.writeText = () => Promise.reject())');
     await button('复制正文').click();
     await text('正文已复制').waitFor();
     await field('目标人群').press('ControlOrMeta+v');
-    await expect.poll(() => field('目标人群').inputValue()).toBe('改过的正文');
+    await expect.poll(() => field('目标人群').inputValue()).toBe(`改过的${page}`);
     expect(await submissions(client, `${kind}_content_`)).toEqual([{ ...PAID_ONCE, paid: 0 }, PAID_ONCE]);
     await screenshots(`copy-${kind}`);
     expect(await driver.axeViolations()).toEqual([]);

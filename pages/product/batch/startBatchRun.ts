@@ -18,6 +18,7 @@ import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import type { BatchForm } from './BatchForm';
 import { batchMaterialLabel, batchOutputCount, batchTaskLabel } from './BatchKind';
 import { batchLineBody } from './batchLineBody';
+import { batchVideoModelLabel } from './batchVideo';
 import { createLineUploads } from './createLineUploads';
 import { type BatchLine, planBatchLines, positionText } from './planBatchLines';
 
@@ -107,7 +108,7 @@ function lineRecord({ businessMode, kind, draft }: BatchForm, line: BatchLine): 
     outputCount: batchOutputCount[kind],
     status: '等待创建',
     progress: 5,
-    message: kind === 'video' ? '视频模型：OMNI' : rule,
+    message: kind === 'video' ? `视频模型：${batchVideoModelLabel(draft.videoModel)}` : rule,
     ...(kind === 'detail' && { selectedClientModel: draft.imageModel }),
     createdAt: now,
     updatedAt: now,

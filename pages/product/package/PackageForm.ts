@@ -1,5 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
+import { randomUuid } from '../../base/requestIds';
+import { surroundings } from '../../base/surroundings';
 import { effectiveSkuQuantities, SKU_RATIOS } from '../sku/skuPresets';
 import {
   PACKAGE_DETAIL_COUNT,
@@ -58,6 +60,18 @@ export interface PackageOrder extends PackageForm {
   readonly outputRoot: string;
   readonly operator: string;
 }
+
+/** A pasted picture can lack its name or its type, and the upload needs both. */
+function withNameAndType(file: File, index: number): File {
+  if (file.name.trim() && file.type) return file;
+  const type = file.type || 'image/png';
+  const extension = /webp/.test(type) ? 'webp' : /jpe?g/.test(type) ? 'jpg' : 'png';
+  const name = file.name.trim() || `pasted-image-${surroundings.now()}-${index + 1}.${extension}`;
+  return new File([file], name, { type, lastModified: file.lastModified });
+}
+
+export const productItemsFromFiles = (files: readonly File[]): PackageProductItem[] =>
+  files.map(withNameAndType).map((file) => ({ id: randomUuid(), file, name: fileBaseName(file.name) }));
 
 export const productDisplayName = ({ name, file }: PackageProductItem): string =>
   name.trim() || fileBaseName(file.name);

@@ -1,8 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { nowText } from '../../../contracts/values/stamps';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
-import type { PackageCell, PackageProductRow } from './PackageProductRow';
-import type { PackageStep } from './packageSteps';
+import type { PackageProductRow } from './PackageProductRow';
 import type { LegacyPackageView } from './runLegacyPackage';
 
 const MAX_LOG_LINES = 80;
@@ -16,8 +15,10 @@ interface ProgressState {
 }
 
 /** The status line, and the log and matrix of the legacy engine. A run goes on while its page is hidden. */
-export class PackageProgress implements LegacyPackageView {
+export class PackageProgress {
   private readonly store = createStore<ProgressState>(() => ({ message: noMessage, log: [], rows: [] }));
+
+  private runs = 0;
 
   getState = this.store.getState;
   subscribe = this.store.subscribe;
@@ -26,27 +27,28 @@ export class PackageProgress implements LegacyPackageView {
     this.store.setState({ message: { text, tone } });
   }
 
-  begin(rows: readonly PackageProductRow[]): void {
+  /** The view of a new run. What earlier runs still report is dropped, since their rows can have the same ids. */
+  begin(rows: readonly PackageProductRow[]): LegacyPackageView {
+    const run = ++this.runs;
+    const isNewest = () => run === this.runs;
     this.store.setState({ rows, log: [], message: noMessage });
+    return {
+      log: (text, tone) => isNewest() && this.log(text, tone),
+      showFolder: (id, outputDir) => isNewest() && this.changeRow(id, (row) => ({ ...row, outputDir })),
+      showCell: (id, step, cell) =>
+        isNewest() && this.changeRow(id, (row) => ({ ...row, cells: { ...row.cells, [step]: cell } })),
+    };
   }
 
   clearRows(): void {
     this.store.setState({ rows: [], message: noMessage });
   }
 
-  log(text: string, tone: Tone): void {
+  private log(text: string, tone: Tone): void {
     this.store.setState(({ log }) => {
       const line = { id: (log[0]?.id ?? 0) + 1, text: `${nowText()}  ${text}` };
       return { message: { text, tone }, log: [line, ...log].slice(0, MAX_LOG_LINES) };
     });
-  }
-
-  showFolder(productId: string, outputDir: string): void {
-    this.changeRow(productId, (row) => ({ ...row, outputDir }));
-  }
-
-  showCell(productId: string, step: PackageStep, cell: PackageCell): void {
-    this.changeRow(productId, (row) => ({ ...row, cells: { ...row.cells, [step]: cell } }));
   }
 
   private changeRow(id: string, change: (row: PackageProductRow) => PackageProductRow): void {

@@ -130,6 +130,8 @@ const MAIN_GRIDS = [{ rows: 2, cols: 2 }];
 const DETAIL_GRIDS = [2, 3].map((rows) => ({ rows, cols: 3 }));
 
 export const preparePackageResult: PrepareResult = async (task, reply) => {
+  if (task.regenerateRequest.submitMethod !== 'generation-v2')
+    throw new UserRefusal('任务参数不完整，请联系支持');
   if (task.clientResultFlow === 'single_output') return resultUrlsFromResponse(reply).slice(0, 1);
   return sliceMotherImage(task, reply, {
     grids: task.regenerateRequest.payload.workspace === 'detail' ? DETAIL_GRIDS : MAIN_GRIDS,

@@ -1,12 +1,19 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ProductPackageFile } from '../../../contracts/bridge/resultChannels';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { loadGenerationTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import type { SkuImageApi } from '../sku/skuImageRequest';
 import { isSamePackageBatchPending } from './isSamePackageBatchPending';
-import { emptyPackageForm, type PackageOrder } from './PackageForm';
+import {
+  emptyPackageForm,
+  type PackageOrder,
+  productDisplayName,
+  productItemsFromFiles,
+} from './PackageForm';
+import { initialPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
 import { packageDraftFingerprint } from './packageDraftFingerprint';
 import { packageFolderBaseName } from './packageFiles';
@@ -75,7 +82,7 @@ test('a step that could not be saved and one with a refused quantity fail, and k
   saving.refuse('https://r.test/white');
   const progress = new PackageProgress();
   const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
-  await runLegacyPackage(api, order, progress);
+  await runLegacyPackage(api, order, progress.begin([]));
 
   expect(manifest().steps).toMatchObject([
     { status: 'failed', task_ids: ['white'], files: [], points_actual: 0.8 },
@@ -86,6 +93,44 @@ test('a step that could not be saved and one with a refused quantity fail, and k
     text: '素材包有 2 个任务失败，其余任务已继续执行',
     tone: 'error',
   });
+});
+
+test.each([
+  [
+    { status: '已完成', details: { 已保存路径: '/white.png' } },
+    { status: 'success', files: ['/white.png'] },
+    'done',
+  ],
+  [{ status: '生成失败', message: '内容未通过审核' }, { status: 'failed', files: [] }, 'failed'],
+])('a step whose reply was lost follows the recovery to %j', async (end, step, state) => {
+  const submitWhiteBgGpt = async (_: unknown, beforeSend: () => void) => {
+    beforeSend();
+    return {};
+  };
+  const white = { ...order, sku_images: emptyPackageForm.sku_images };
+  const progress = new PackageProgress();
+  const cell = () => progress.getState().rows[0]?.cells.white_bg?.state;
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  await runLegacyPackage(
+    { submitWhiteBgGpt } as unknown as SkuImageApi,
+    white,
+    progress.begin(initialPackageRows(white)),
+  );
+  expect([cell(), manifest().steps[0].status]).toEqual(['recovering', 'running']);
+
+  const recovered = { ...end, taskId: 'white', generationSubmissionState: undefined };
+  patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', recovered);
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect([cell(), manifest().steps]).toMatchObject([state, [{ ...step, task_ids: ['white'] }]]);
+});
+
+test('a pasted picture without a name gets one that can be uploaded', () => {
+  const [item] = productItemsFromFiles([new File(['x'], '', { type: 'image/jpeg' })]);
+  expect([item?.file.name, item && productDisplayName(item)]).toEqual([
+    expect.stringMatching(/^pasted-image-\d+-1\.jpg$/),
+    expect.stringMatching(/^pasted-image-\d+-1$/),
+  ]);
 });
 
 function children(): GenerationTask[] {

@@ -1,3 +1,4 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { currentAccountScope } from '../../base/accountScope';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
@@ -102,8 +103,15 @@ function childTask(order: PackageOrder, batch: PackageBatch, request: PackageReq
 
 /** One Vessa 3.5 request for each product, step and SKU quantity. Each lists all requests of its product. */
 export function buildPackageChildTasks(order: PackageOrder, batch: PackageBatch): PendingImageRequest[] {
-  const { batchId, createdAt } = batch;
-  return batch.products.flatMap((product, index) => {
+  const { batchId, createdAt, products } = batch;
+  const ids = new Set(products.map(({ id }) => id));
+  if (ids.size < products.length || products.some(({ id, outputDir }) => !id || !outputDir.trim())) {
+    throw new UserRefusal('商品目录或标识不完整');
+  }
+  if (order.sku_images.enabled && packageSkuQuantities(order).length === 0) {
+    throw new UserRefusal('SKU 数量必须为 1–12 的不同整数');
+  }
+  return products.flatMap((product, index) => {
     const requests = selectedSteps(order).flatMap((step): PackageRequest[] => {
       const request = { id: `${batchId}-${index + 1}-${step}`, step, product, createdAt };
       if (step !== 'sku_images') return [request];

@@ -57,6 +57,7 @@ export async function rewritePackageReports(
   const isCurrent = makeScopeGuard();
   const groups = groupByPackage(tasks);
   if (groups.length === 0) throw new UserRefusal('暂无可保存报告的原任务');
+  if (!globalThis.orvanta) throw new UserRefusal('当前环境无法写入本地报告');
   let count = 0;
   for (const [outputDir, group] of groups) {
     if (!isCurrent()) return '';

@@ -1,4 +1,4 @@
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { localIsoWithOffset } from '../../../contracts/values/stamps';
 import { joinWindowsPath } from '../../api/outputFolders';
 import { createLimiter } from '../../base/createLimiter';
@@ -32,6 +32,7 @@ import {
 import { legacyStepRequest, type PreparedProduct, uploadPackageProductImage } from './packageRequests';
 import { PACKAGE_STEP_FOLDERS, PACKAGE_STEP_LABELS, type PackageStep } from './packageSteps';
 import { packageTask, skuChoiceOf } from './packageTasks';
+import { type RequestEnd, waitForRecovery } from './waitForRecovery';
 
 /** Where a run reports to. */
 export interface LegacyPackageView {
@@ -49,6 +50,8 @@ interface LegacyRun {
 }
 
 const SHORT_NAMES = { main_images: 'main', white_bg: 'white', detail_images: 'detail' };
+
+const SKU_MODELS = ['image_gpt', 'image_nanoBanana2', 'image_nanoBanana2_1'];
 
 const localNow = (): string => localIsoWithOffset(new Date(surroundings.now()));
 
@@ -73,6 +76,7 @@ function submitStep(
   };
   if (step === 'sku_images') {
     const { model, referenceFiles } = order.sku_images;
+    if (!SKU_MODELS.includes(model)) throw new UserRefusal('素材包 SKU 不支持所选模型');
     return packageSkuQuantities(order).map((quantity) => {
       const task = taskOf('sku-image', quantity);
       const { ended } = runSkuImageTask({
@@ -151,6 +155,13 @@ class LegacyProductRun {
     await this.writeIfPossible();
   }
 
+  /** An unexpected error ends this product only. */
+  abort(error: unknown): void {
+    const message = customerMessage(error);
+    for (const record of this.steps) Object.assign(record, { status: 'failed', error: message });
+    this.context.view.log(`商品素材包任务异常：${message}`, 'error');
+  }
+
   private async prepareFolder(): Promise<boolean> {
     const { order, view, startedAt } = this.context;
     // A second for each product keeps equal names apart.
@@ -181,48 +192,58 @@ class LegacyProductRun {
   }
 
   private async runStep(record: PackageStepRecord): Promise<void> {
-    const { order, view } = this.context;
+    const { view } = this.context;
     const name = PACKAGE_STEP_LABELS[record.type];
     Object.assign(record, { status: 'running', started_at: localNow() });
     this.show(record, 'generating', '正在生成');
     void this.writeIfPossible();
     view.log(`${this.label}：正在执行${name}`, 'working');
     try {
-      const outcomes = await this.requestStep(record);
-      const open = outcomes.find((outcome) => outcome.step !== 'saved' && !hasFailed(outcome));
-      const failure = outcomes.find(hasFailed);
-      if (open) this.show(record, 'recovering', open.message);
-      else if (failure) this.fail([record], name, failure.message);
-      else {
-        const ids = record.task_ids.join(', ');
-        this.show(record, 'saving', ids ? `任务 ID ${ids}` : '正在保存本地文件');
-        Object.assign(record, { status: 'success', finished_at: localNow() });
-        if (record.type === 'sku_images') Object.assign(record, skuFacts(order));
-        await this.write();
-        this.show(
-          record,
-          'done',
-          record.files.length > 0 ? `已保存 ${record.files.length} 个文件` : '已完成',
-        );
-        return;
-      }
+      const requests = submitStep(this.context, record.type, this.product, this.item.file);
+      const ends = await Promise.all(
+        requests.map(async ({ id, ended }) => ({ id, outcome: await ended, task: storedTask(id) })),
+      );
+      await this.endStep(record, ends);
+      if (ends.some(({ outcome }) => outcome.step === 'waiting')) void this.followRecovery(record, ends);
     } catch (error) {
       this.fail([record], name, customerMessage(error));
+      await this.writeIfPossible();
     }
-    await this.writeIfPossible();
   }
 
-  /** Waits for all requests of the step. Whatever their ends, their ids, files and points go into its record. */
-  private async requestStep(record: PackageStepRecord): Promise<LegacyPageOutcome[]> {
-    const requests = submitStep(this.context, record.type, this.product, this.item.file);
-    // Read as each ends: a long run pushes finished records out of the task list.
-    const ends = await Promise.all(
-      requests.map(async ({ id, ended }) => ({ outcome: await ended, task: storedTask(id) })),
-    );
+  /** Outlasts the run: the cell and the package files learn what the recovery has made of the step. */
+  private async followRecovery(record: PackageStepRecord, waiting: readonly RequestEnd[]): Promise<void> {
+    const { isCurrent, view } = this.context;
+    const ends = await Promise.all(waiting.map((end) => waitForRecovery(end, isCurrent)));
+    if (!isCurrent()) return;
+    await this.endStep(record, ends);
+    if (record.status === 'success')
+      view.log(`${this.label}：${PACKAGE_STEP_LABELS[record.type]}已恢复并保存`, 'success');
+  }
+
+  /** Whatever the ends of its requests, their ids, files and points go into the step's record. */
+  private async endStep(record: PackageStepRecord, ends: readonly RequestEnd[]): Promise<void> {
+    const name = PACKAGE_STEP_LABELS[record.type];
     const tasks = ends.flatMap(({ task }) => task ?? []);
     const points = pointsSum(tasks.map(({ chargedPoints }) => chargedPoints || '0'));
     Object.assign(record, packageStepResults(tasks), { points_actual: points || null });
-    return ends.map(({ outcome }) => outcome);
+    const outcomes = ends.map(({ outcome }) => outcome);
+    const open = outcomes.find((outcome) => outcome.step !== 'saved' && !hasFailed(outcome));
+    const failure = outcomes.find(hasFailed);
+    if (open) this.show(record, 'recovering', open.message);
+    else if (failure) this.fail([record], name, failure.message);
+    else await this.succeed(record).catch((error) => this.fail([record], name, customerMessage(error)));
+    if (record.status !== 'success') await this.writeIfPossible();
+  }
+
+  /** Throws when the package files can't be written. */
+  private async succeed(record: PackageStepRecord): Promise<void> {
+    const ids = record.task_ids.join(', ');
+    this.show(record, 'saving', ids ? `任务 ID ${ids}` : '正在保存本地文件');
+    Object.assign(record, { status: 'success', finished_at: localNow() });
+    if (record.type === 'sku_images') Object.assign(record, skuFacts(this.context.order));
+    await this.write();
+    this.show(record, 'done', record.files.length > 0 ? `已保存 ${record.files.length} 个文件` : '已完成');
   }
 
   private fail(records: readonly PackageStepRecord[], action: string, error: string): void {
@@ -261,7 +282,7 @@ export async function runLegacyPackage(
 ): Promise<void> {
   const context = { api, order, view, startedAt: surroundings.now(), isCurrent: makeScopeGuard() };
   const runs = order.products.map((item, index) => new LegacyProductRun(context, item, index));
-  await Promise.all(runs.map((run) => run.run()));
+  await Promise.all(runs.map((run) => run.run().catch((error) => run.abort(error))));
 
   const statuses = runs.flatMap(({ steps }) => steps.map(({ status }) => status));
   const failed = statuses.filter((status) => status === 'failed').length;

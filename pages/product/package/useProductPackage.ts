@@ -1,8 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
-import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { randomUuid } from '../../base/requestIds';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
@@ -22,6 +20,7 @@ import {
   type PackageForm,
   type PackageOrder,
   packageSkuQuantities,
+  productItemsFromFiles,
   selectedSteps,
 } from './PackageForm';
 import { initialPackageRows, storedPackageRows } from './PackageProductRow';
@@ -99,9 +98,8 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   async function runLegacy(order: PackageOrder): Promise<void> {
     const refusal = legacyRefusal(order);
     if (refusal) throw new UserRefusal(refusal);
-    progress.begin(initialPackageRows(order));
     setLastRoot(order.outputRoot);
-    await runLegacyPackage(apiClient, order, progress);
+    await runLegacyPackage(apiClient, order, progress.begin(initialPackageRows(order)));
   }
 
   function matrixRows() {
@@ -125,11 +123,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     edit,
     changeStep,
     addProducts(files: readonly File[]) {
-      const added = acceptedImageFiles(files).map((file) => ({
-        id: randomUuid(),
-        file,
-        name: fileBaseName(file.name),
-      }));
+      const added = productItemsFromFiles(acceptedImageFiles(files));
       progress.tell(added.length > 0 ? '' : '请上传 JPG、PNG 或 WEBP 商品图', 'warning');
       if (added.length > 0) edit((current) => ({ ...current, products: [...current.products, ...added] }));
     },

@@ -80,7 +80,7 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
         refusesRepeats: isV2,
         press(items, version) {
           const order = fillOrder(products, items, version);
-          if (!isV2) return runLegacyPackage(api, order, new PackageProgress());
+          if (!isV2) return runLegacyPackage(api, order, new PackageProgress().begin([]));
           const revision = draftRevisionRef.current;
           const assertCurrent = () => {
             if (!isCurrent() || revision !== draftRevisionRef.current)
