@@ -2,7 +2,7 @@ import { describe, expect, test } from 'vitest';
 import { describeCopywritingError, describeHttpError } from './describeHttpError';
 
 const cases: [number, unknown, string][] = [
-  // What decides before the status does.
+  // Rules that take precedence over the status.
   [
     503,
     { code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false },

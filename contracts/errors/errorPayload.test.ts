@@ -6,7 +6,7 @@ import { safeUserMessage } from './safeUserMessage';
 const inside = (levels: string[], value: unknown): unknown =>
   levels.reduceRight((inner, name) => ({ [name]: inner }), value);
 
-test('a code is found four levels down, no deeper, and a circle ends the search', () => {
+test('a code is found up to four levels deep, and a cycle ends the search', () => {
   const record = { error_code: 'upstream_failed' };
   expect(permissionErrorCode(inside(['payload', 'data', 'error', 'detail'], record))).toBe('upstream_failed');
   expect(permissionErrorCode(inside(['payload', 'data', 'error', 'detail', 'data'], record))).toBe('');
@@ -48,6 +48,6 @@ test.each([
   expect(safeUserMessage(text, 'x')).toBe('x');
 });
 
-test('a plain sentence is', () => {
+test('a plain sentence is shown to users', () => {
   expect(safeUserMessage(' 尺寸为 3:4 或 9/16。 ')).toBe('尺寸为 3:4 或 9/16。');
 });

@@ -49,7 +49,7 @@ test.each<[string, unknown, boolean]>([
   expect(isUnknownSubmitOutcome(error, false)).toBe(false);
 });
 
-test('the service can say by itself that it lost a submission', () => {
+test('the service can report an unknown outcome explicitly', () => {
   const payload = { error_code: '', code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false };
   expect(isUnknownSubmitOutcome(failure(502, payload))).toBe(true);
   expect(isUnknownSubmitOutcome(failure(400, { ...payload, terminal: true }), true)).toBe(false);

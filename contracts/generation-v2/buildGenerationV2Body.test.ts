@@ -125,7 +125,7 @@ describe('the canonical body', () => {
     );
   });
 
-  // Requests are journalled, built again after a crash and compared by their text: it must never move.
+  // Requests are journalled, rebuilt after a crash and compared as text, so the text must be stable.
   test('built again gives the same text', () => {
     const text = fc.string({ minLength: 1 }).filter((value) => value.trim() !== '');
     const asset = fc.oneof(

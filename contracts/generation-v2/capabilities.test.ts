@@ -103,7 +103,7 @@ describe('the capability document', () => {
     expect(assertGenerationV2Capabilities(document)).toBe(document);
   });
 
-  test('stays as it was when it was accepted', () => {
+  test('is frozen once accepted', () => {
     const document = aDocument();
     assertGenerationV2Capabilities(document);
     expect(() => document.models[0].workflows[0].input_schema.required.pop()).toThrow(TypeError);
@@ -229,7 +229,7 @@ describe('what pages may offer', () => {
     expect(() => requireGenerationV2Capability(document, 'image_gpt_2_5', workflow)).toThrow(message);
   });
 
-  test('image sets: counts and prompts of the user', () => {
+  test('image sets: counts and manual prompts', () => {
     expect(generationV2EcommerceCountOptions(original)).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12]);
     expect(requireGenerationV2EcommerceManualCapability(original).id).toBe('ecommerce_set');
     const older = aDocument((_, image) => {

@@ -117,7 +117,7 @@ const workflows = [
   },
 ];
 
-/** The service's side of the contract, held to the schemas that the document publishes. */
+/** The service's side of the contract, validated against the published schemas. */
 function aService() {
   const ajv = new Ajv({ strict: false });
   const tasks = new Map<string, { queries: number; reply: Record<string, unknown> }>();

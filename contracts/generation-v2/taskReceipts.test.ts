@@ -177,7 +177,7 @@ describe('a terminal receipt', () => {
   });
 
   const single = { ...image, output_count: 1 };
-  test('of one output does without an index, but never holds a failed result', () => {
+  test('with one output needs no index, and never holds a failed result', () => {
     const reply = results([url(0)], undefined, { output_count: 1 });
     expect(generationV2TerminalReceiptHasResults(build(reply, single))).toBe(true);
     const failure = { ...reply, status: 'failed', data: { ...reply.data, status: 3 } };

@@ -59,7 +59,7 @@ test.each([
   [{ hasBuyerReference: true }, '唯一的模特'],
   [{ hasBuyerReference: true, regenerateModel: true }, '另选一位成年模特'],
   [{ regenerateModel: true }, '先确定一位成年模特'],
-])('who is seen in a buyer show of %o', (input, model) => {
+])('the model instructions of a buyer show of %o', (input, model) => {
   const prompt = buildBuyerShowMotherPrompt({ productName: '杯子', category: ' ', ...input });
   expect(prompt).toContain('商品名称 / 类型：杯子。');
   expect(prompt).toContain('【同组人物一致性：必须遵守】');

@@ -53,7 +53,7 @@ describe('buildEcommerceSetAnalyzeBody', () => {
     );
   });
 
-  test('rebuilds the profile: what the reply must hold is fixed', () => {
+  test('rebuilds the profile with the fixed output schema', () => {
     const analysis_profile = {
       ...{ mode: 'other', image_count: 1, output_schema: 'x', provider: 'x', target_items: [anItem(1)] },
       role_counts: { product: '1.6', style: 'x' },
@@ -107,7 +107,7 @@ describe('buildEcommerceSetGenerateBody', () => {
   });
   const prompt = '杯子，比例为1:1，暖光';
 
-  test('what the user typed stays, what the analysis wrote loses its ratio', () => {
+  test('ratio mentions are stripped from analysed prompts, not from manual ones', () => {
     const items = [anItem(1, { prompt })];
     const sent = (text: string) => [{ ...sentItem, prompt: text, negative_prompt: '' }];
     expect(
@@ -138,7 +138,7 @@ describe('buildEcommerceSetGenerateBody', () => {
   });
 });
 
-test('an id can not leave its place in the path', () => {
+test('a task id is URL-encoded in the path', () => {
   expect(ecommerceSetTaskPath('analysis', 'a/b')).toBe('/client/ecommerce-set/analysis/tasks/a%2Fb');
   expect(ecommerceSetTaskPath('generate', 7)).toBe('/client/ecommerce-set/tasks/7');
 });

@@ -12,7 +12,7 @@ test('only the first field of a label counts, even when it is empty', () => {
   expect(paramValue({ param_b_输出比例: ' 3:4 ' }, '输出比例')).toBe('3:4');
 });
 
-test('a prompt and its short twin give one paragraph', () => {
+test('a prompt and its short alias give one paragraph', () => {
   const params = {
     prompt_主图方案2提示词_mini: '短',
     prompt_主图方案2提示词: '夜景\n  暖光',
@@ -32,7 +32,7 @@ test.each([
   expect(productPromptModeFromParams({ param_product_prompt_mode_提示词模式: value })).toBe(mode);
 });
 
-test('detail pages write their prompts themselves unless the user does', () => {
+test('detail prompts are automatic unless the user enters some', () => {
   expect(detailPromptModeFromParams({ param_detail_mode_生成方式: '自由填写提示词' })).toBe('manual');
   expect(detailPromptModeFromParams({})).toBe('auto');
 });

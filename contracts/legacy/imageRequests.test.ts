@@ -63,7 +63,7 @@ test.each([
   expect(params).toMatchObject({ output_resolution: size, resolved_size: size, submit_size: size });
 });
 
-test('how many pictures decides what Vessa 3.0 calls them', () => {
+test('the picture count selects the Vessa 3.0 task type', () => {
   const named = (outputCount: number) => gptMultiImageRequest(anInput({ outputCount }));
   expect(named(1)).toMatchObject({ workspace: 'poster', output_count: 1, params: { task_type: 'poster' } });
   expect(named(25)).toMatchObject({

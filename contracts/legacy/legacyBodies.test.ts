@@ -9,7 +9,7 @@ import bodies from './fixtures/legacyBodies.json';
 import { gptMultiImageRequest, nanoMultiImageRequest, vessa21MultiImageRequest } from './imageRequests';
 import { legacySubmission } from './legacySubmission';
 
-// What pages ask for, and in the stored file what arrives at the service.
+// Page requests; the fixture file holds the bodies that the service receives.
 
 const URL_1 = 'https://cdn.example.com/1.png';
 const URL_2 = 'https://cdn.example.com/2.png';

@@ -147,7 +147,7 @@ const LOCAL = [
   'orvx-local://1',
 ];
 
-/** Requests as loose as pages and stored tasks make them. */
+/** Loosely typed requests, as pages and stored tasks produce them. */
 const looseRequest = fc.record(
   {
     model: fc.constantFrom('image_gpt', 'image_nanoBanana2', 'gpt2', 'image_other'),

@@ -76,7 +76,7 @@ describe('tileRects', () => {
     ]);
   });
 
-  test('shares out every pixel of a buyer-show collage', () => {
+  test('partitions a buyer-show collage exactly', () => {
     const tile = { count: 4, ratio: '1:1', baseName: BUYER_SHOW_SOURCE };
     expect(tileRects({ width: 1001, height: 1001 }, { rows: 2, cols: 2 }, tile)).toEqual([
       { x: 0, y: 0, width: 500, height: 500 },

@@ -16,7 +16,7 @@ test.each([
   expect(firstPresentValue(source, fields)).toBe(present);
 });
 
-test('a list of texts drops what says nothing', () => {
+test('a list of texts drops blank entries', () => {
   expect(textList([' x ', '', 5, 0, null, false, {}])).toEqual(['x', '5']);
   expect(textList('x')).toEqual([]);
 });

@@ -18,7 +18,7 @@ test.each([
   expect(isSafeTaskId(id)).toBe(asTask);
 });
 
-test('a missing id is the same as no other', () => {
+test('a missing id equals no other id', () => {
   expect(sameRequestId(' a', 'a ')).toBe(true);
   expect(sameRequestId('', '')).toBe(false);
   expect(sameRequestId(undefined, undefined)).toBe(false);

@@ -10,7 +10,7 @@ test.each([
   ['Asia/Shanghai', '2025-01-31T09:05:07+08:00', '20250131_090507', '09:05:07'],
   ['America/St_Johns', '2025-01-30T21:35:07-03:30', '20250130_213507', '21:35:07'],
   ['UTC', '2025-01-31T01:05:07+00:00', '20250131_010507', '01:05:07'],
-])('stamps tell the local time in %s', (zone, iso, compact, clock) => {
+])('stamps use the local time in %s', (zone, iso, compact, clock) => {
   vi.stubEnv('TZ', zone);
   vi.useFakeTimers({ now: Date.UTC(2025, 0, 31, 1, 5, 7, 9) });
   expect(localIsoWithOffset()).toBe(iso);

@@ -9,7 +9,7 @@ test.each([
   ['a field', { name: 'a', bytes }],
   ['items deep inside', [{ list: [1, { bytes }, null] }, bytes]],
   ['none at all', { list: [1, 'two', null], empty: {} }],
-])('bytes leave and come back to their places: %s', (_name, value) => {
+])('bytes survive extraction and reinsertion: %s', (_name, value) => {
   const { value: rest, found } = extractBytes(value, isBytes);
   expect(withBytes(JSON.parse(JSON.stringify(rest)), found)).toEqual(value);
 });
@@ -18,7 +18,7 @@ test.each([
   ['a prototype', [['__proto__', 'polluted']]],
   ['a place that is not there', [['missing', 'deeper']]],
   ['a place that holds something else', [['taken']]],
-])('a message can put bytes only where it left room for them, not into %s', (_name, paths) => {
+])('bytes are inserted only at placeholders, not into %s', (_name, paths) => {
   const message = { taken: 'text' };
   const put = () =>
     withBytes(

@@ -30,11 +30,11 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-/** What a start puts back into a browser with this write counter. */
+/** What a start restores into a browser with this write counter. */
 const restored = (browserWrites = 0) =>
   Object.fromEntries(new StorageJournal(path).takeRestore(browserWrites)?.entries ?? []);
 
-test('the last value of each key is found again, also behind a line that was cut off', () => {
+test('restores the last value of each key, also after a truncated line', () => {
   const first = new StorageJournal(path);
   first.record('a', '1', 1);
   first.record('b', '中\n文', 2);
@@ -45,7 +45,7 @@ test('the last value of each key is found again, also behind a line that was cut
   expect(restored()).toEqual({ a: null, b: '中\n文', c: '3' });
 });
 
-test('a long journal is written anew with the last values alone, and goes on', async () => {
+test('a long journal is compacted and stays writable', async () => {
   const journal = new StorageJournal(path);
   const large = 'x'.repeat(1 << 20);
   for (let count = 0; count <= 33; count++) journal.record('large', large + count, count + 1);
@@ -68,7 +68,7 @@ test('writes count as saved only when the disk has confirmed them', async () => 
   await saved;
 });
 
-test('only an end in order allows the fast start, and only once', () => {
+test('only a clean shutdown allows the fast start, and only once', () => {
   const storage = join(folder, 'storage');
   mkdirSync(storage);
   writeFileSync(join(storage, 'log'), 'x');
@@ -89,7 +89,7 @@ test.each<[string, (text: string) => string, number, object]>([
   ['the journal has lost its end', (text) => text.slice(0, text.indexOf('"2"')), 3, {}],
   ['a line is garbled that the browser has', (text) => text.replace('"2"', '"2'), 2, { b: '3' }],
   ['there are no counters yet', () => '\n["a","1"]\n"whole"', 0, { a: '1' }],
-])('what is put back when %s', (_, change, browserWrites, expected) => {
+])('what is restored when %s', (_, change, browserWrites, expected) => {
   const journal = new StorageJournal(path);
   journal.record('a', '1', 1);
   journal.record('a', '2', 2);

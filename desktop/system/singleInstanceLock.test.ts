@@ -6,7 +6,7 @@ import { singleInstanceLock } from './singleInstanceLock';
 
 // Wine has no symbolic links, and lets two processes take one pipe name.
 test.skipIf(process.env.WINEPREFIX)(
-  'a folder has one owner, by whatever name it is called; another folder has its own',
+  'a folder has one lock owner under any of its paths; other folders are independent',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'lock-'));
     const other = mkdtempSync(join(tmpdir(), 'lock-'));

@@ -4,7 +4,7 @@ import { watchAnswers } from './watchAnswers';
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('each silence of a page is told once', async () => {
+test('each hang of a page is reported once', async () => {
   let answer = () => {};
   const silent = vi.fn();
   const ask = () =>

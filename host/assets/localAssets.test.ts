@@ -30,7 +30,7 @@ function library(options?: Parameters<typeof testHost>[0]) {
   return { host, root, picked, load, one, list: () => host.call(channels.listLocalAssets) };
 }
 
-it('the same content is kept once, under whatever name it comes', async () => {
+it('identical content is stored once, whatever its name', async () => {
   const { root, picked, one, list } = library();
   const first = await one({ paths: [picked], type: 'image_sku', tags: [' 杯 ', ''] });
   const digest = first.hash.slice(0, 12);
@@ -45,7 +45,7 @@ it('the same content is kept once, under whatever name it comes', async () => {
   expect(again).toMatchObject({ id: first.id, type: 'image_sku', usageCount: 2 });
   expect((await list()).items).toHaveLength(1);
 
-  // Whoever deleted the copy and imports the file again wants it back.
+  // Importing again restores a deleted copy.
   rmSync(first.filePath);
   await one({ paths: [picked] });
   expect(readFileSync(first.filePath)).toEqual(png);
@@ -106,7 +106,7 @@ it('changes, reads, finds and deletes', async () => {
 
   const file = await host.call(channels.readLocalAssetFile, picture.id);
   expect(file).toMatchObject({ ok: true, name: '图.png', bytes: png });
-  // Nobody waits for the use to be counted but whoever changes the library next.
+  // The use count is written in the background; the next change waits for it.
   await host.call(channels.deleteLocalAsset, 'nothing');
   expect((await host.call(channels.listLocalAssets, { kind: 'image' })).items[0]?.usageCount).toBe(2);
 
@@ -136,7 +136,7 @@ it('asks for files when it is given none', async () => {
   expect(host.desktop.dialogsShown).toHaveLength(2);
 });
 
-it('public media must be what they are asked for and declared as', async () => {
+it('public media must match the requested and the declared type', async () => {
   const replies: Record<string, [string, Buffer]> = {
     '/a': ['application/octet-stream', png],
     '/b': ['image/jpg', png],

@@ -42,7 +42,7 @@ it('trusts the top frame only, of the newest main window only, and nothing after
   expect(trusted.isTrustedPlatformMainSender(next.page)).toBe(false);
 });
 
-it('lets go of what the document held at every change, even when one holder fails', async () => {
+it('notifies every listener of a document change, even when one throws', async () => {
   const { window, trusted } = registered();
   const failed = vi.spyOn(console, 'error').mockReturnValue();
   const released = vi.fn();

@@ -31,7 +31,7 @@ test('the login is bound to the window until it signs out or shows another docum
   if (!snapshot) return;
 
   expect(await accounts.withSession(page, snapshot, ({ accessToken }) => accessToken)).toBe('seven');
-  // The same account again is another sign-in: what began under the first must not go on.
+  // Signing in again to the same account invalidates work started under the first login.
   const operation = accounts.withSession(page, snapshot, async ({ assertCurrent }) => {
     const again = host.call(bind, 'seven');
     expect(assertCurrent).toThrow('SESSION_STALE');
@@ -55,7 +55,7 @@ test('the later of two sign-ins wins, whichever is answered first', async () => 
   expect(accounts.snapshot(page)?.actorId).toBe(8);
 });
 
-test('nobody else gets or keeps a login', async () => {
+test('untrusted senders can neither bind nor keep a login', async () => {
   const { host, page, answer, accounts } = await accountHost();
   const untrusted = { ok: false, code: 'UNTRUSTED_SENDER' };
   expect(await host.callFromFrame(bind, 'seven')).toEqual(untrusted);

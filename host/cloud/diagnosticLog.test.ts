@@ -17,7 +17,7 @@ test.each([
   expect(shouldDebugApi(new URL(`https://a.example${path}?x=1`), status)).toBe(isLogged);
 });
 
-test('a request is summed up without its words, files and secrets', () => {
+test('a request summary omits prompts, files and secrets', () => {
   const body = {
     password: 'p',
     prompt: '三个字',

@@ -27,7 +27,7 @@ test.each([
   ['../../start.exe', /\/\.\._\.\._start\.exe$/],
   ['notes.txt', new RegExp(`/orvx_setup_${sha256.slice(0, 12)}\\.exe$`)],
   [`${'x'.repeat(90)}.exe`, /\/orvx_setup_\w+\.exe$/],
-])('a proven installer called %s is kept', async (fileName, path) => {
+])('a verified installer named %s is kept', async (fileName, path) => {
   const { download } = await updateHost();
   const result = await download({ fileName, sha256: ` ${sha256.toUpperCase()} `, size: 0 });
   expect(result).toMatchObject({ ok: true, status: 200, actualSha256: sha256, size: installer.length });

@@ -36,7 +36,7 @@ test.each([
   expect(maskText(text)).toBe(masked);
 });
 
-test('no secret stays readable, however deep its JSON stands inside other JSON', () => {
+test('secrets are masked in nested JSON strings at any depth', () => {
   const secret = 'S"ec\\ret\\';
   const names = [
     'password',
@@ -63,7 +63,7 @@ test('no secret stays readable, however deep its JSON stands inside other JSON',
   }
 });
 
-test('the text is cut after everything is hidden', () => {
+test('the text is truncated after masking', () => {
   expect(maskText(`{"prompt":"${'x'.repeat(5_000)}"}${'y'.repeat(5_000)}`)).toMatch(
     /^{"prompt":"<redacted>"}y+$/,
   );

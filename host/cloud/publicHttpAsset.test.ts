@@ -41,7 +41,7 @@ test.each([
   ['::1', true],
   ['fe80::1', true],
   ['fd00::1', true],
-  // The address at which clouds hand out their machines' logins, plain and in the forms of IPv4 inside IPv6.
+  // The cloud metadata address, plain and as IPv4 embedded in IPv6.
   ['169.254.169.254', true],
   ['100.100.100.200', true],
   ['fd00:ec2::254', true],
@@ -66,7 +66,7 @@ test.each([
   expect(await outcome.then(String, ({ code }) => code)).toBe(expected);
 });
 
-test('nothing on this computer or its network is asked, by whatever name or form of address', async () => {
+test('local and private hosts are refused in every address form', async () => {
   let asked = 0;
   const { port } = new URL(
     await testServer((_request, response) => {
@@ -90,7 +90,7 @@ test('nothing on this computer or its network is asked, by whatever name or form
   expect(asked).toBe(0);
 });
 
-test('of a name, its public addresses are used and the stand-ins of a local proxy program', () => {
+test("a name resolves only to public addresses and a local proxy's fake IPs", () => {
   const lookUp = lookUpPublic(answering(['8.8.8.8', '192.168.1.1', '198.18.0.7', 'fc00::7']));
   lookUp('mixed.example', { all: true }, (_error, addresses) => {
     expect(addresses).toMatchObject([{ address: '8.8.8.8' }, { address: '198.18.0.7' }]);
@@ -98,7 +98,7 @@ test('of a name, its public addresses are used and the stand-ins of a local prox
   expect.assertions(1);
 });
 
-test('a name that answers differently the second time gains nothing', async () => {
+test('DNS rebinding does not reach a private address', async () => {
   let asked = 0;
   const { port } = new URL(
     await testServer((_request, response) => {
@@ -106,7 +106,7 @@ test('a name that answers differently the second time gains nothing', async () =
       response.end();
     }),
   );
-  // A public address where nothing listens at this port: whoever looked up the name again would get through.
+  // A public address with nothing on this port: only a second lookup could connect.
   const lookups = answering(['192.0.32.8'], ['127.0.0.1']);
   const { fetchPublicHttpAsset } = publicHttpAssets(openConnections(null, lookups).publicOnly);
   const url = `http://changing.example:${port}/`;
@@ -153,7 +153,7 @@ test('each redirect is held to the same rules', async () => {
   expect(asked).toBe(0);
 });
 
-test('a file arrives whole, also after a passing failure; what is too large or too slow is given up', async () => {
+test('retries a transient failure, and aborts a download that is too large or too slow', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'orvanta-download-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const target = join(folder, 'picture');

@@ -6,7 +6,7 @@ import { testCloudHost } from './testing/testService';
 
 const nothing = { username: '', password: '' };
 
-test('a remembered login comes back, and its password never stands readable on the disk', async () => {
+test('a remembered login is restored, and its password is not stored in plain text', async () => {
   const host = testCloudHost();
   const file = join(host.userData, 'remembered_login_v1.json');
   await host.call(channels.saveRememberedLogin, { username: ' seller ', password: ' pass word ' });
@@ -23,7 +23,7 @@ test('a remembered login comes back, and its password never stands readable on t
   expect(await host.call(channels.readRememberedLogin)).toEqual(nothing);
 });
 
-test('what the system can no longer read gives no login at all', async () => {
+test('a password that cannot be decrypted gives no login', async () => {
   const host = testCloudHost();
   await host.call(channels.saveRememberedLogin, { username: 'seller', password: 'x' });
   host.desktop.secrets.decrypt = () => Promise.reject(new Error('another user'));

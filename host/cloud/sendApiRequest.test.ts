@@ -76,7 +76,7 @@ test('a POST that is cut off after it was sent reaches the service once, also on
   expect(seen).toEqual(['GET ', 'POST {"n":1}']);
 });
 
-test('the log tells of the sign-in, but neither password nor token', async () => {
+test('the log records the sign-in without password or token', async () => {
   const host = testCloudHost();
   const [password, token] = ['p"ass\\word-4711', 'tok-0815/abc=='];
   const reply = { code: 0, data: { access_token: token, again: JSON.stringify({ token }) } };
@@ -162,7 +162,7 @@ test.runIf(process.env.ORVX_LONG_TESTS)(
   },
 );
 
-test('what may cost points leaves only after the records of pages are on the disk', async () => {
+test('a paid request is sent only after page storage is flushed to disk', async () => {
   const host = testCloudHost();
   const steps: string[] = [];
   const url = await testServer((request, response) => {
@@ -181,7 +181,7 @@ test('what may cost points leaves only after the records of pages are on the dis
     throw codedError('ENOSPC', 'no space left on device');
   };
   const refused = await host.call(channels.apiRequest, { url, method: 'POST' });
-  // To pages it is certain that nothing was sent.
+  // Pages can rely on nothing having been sent.
   expect(refused).toMatchObject({ ok: false, status: 400 });
   expect(describeHttpError(refused.status, JSON.parse(refused.body))).toBe(
     '磁盘空间不足，请清理空间后重试。',

@@ -5,7 +5,7 @@ import { codedError } from '../files/errorCode';
 import { serviceProxyPath } from './serviceProxy';
 import { testCloudHost, testServer, testService } from './testing/testService';
 
-/** The page's own origin, with the road on it. */
+/** The page's own origin, with the proxy mounted. */
 async function pageOrigin(service: Awaited<ReturnType<typeof testService>> | null) {
   const road = testCloudHost(service).desktop.paths.get(serviceProxyPath);
   return testServer((request, response) => road?.(request, response));
@@ -88,7 +88,7 @@ test.each(['cut off by the service', 'without a service'])(
   },
 );
 
-test('nothing that may cost points is forwarded while the records of pages are not on the disk', async () => {
+test('a paid request is not forwarded while page storage is unsaved', async () => {
   const received: unknown[] = [];
   const host = testCloudHost(
     await testService((request, response) => {

@@ -7,7 +7,7 @@ import { testCloudHost } from './testing/testService';
 const scope = 'actor-7';
 const [a, b, c] = [{ id: 'a' }, { id: 'b', client_template_id: 'B' }, { id: 'c', note: '中' }];
 
-test('templates are kept for each account, whole even when two changes meet', async () => {
+test('templates are stored per account and survive concurrent changes', async () => {
   const host = testCloudHost();
   expect(await host.call(channels.replaceTemplates, [b], scope)).toEqual([b]);
   await Promise.all([a, c].map((template) => host.call(channels.saveTemplate, template, scope)));

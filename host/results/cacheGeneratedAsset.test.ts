@@ -7,7 +7,7 @@ import { testService } from '../cloud/testing/testService';
 import { localPreviewPath } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
 
-it('keeps each copy for itself, and tries a failing address again', async () => {
+it('stores each copy separately, and retries a failing address', async () => {
   let calls = 0;
   const developmentService = await testService((_, response) => {
     calls += 1;

@@ -21,7 +21,7 @@ writeFileSync(join(folder, 'empty.png'), '');
 /** The file that the shell shows under an address. */
 const shown = async (address: string) => (await host.desktop.schemes.get('orvx-local')?.(address)) ?? '';
 
-it('pages see a file under an address that leads back to its path', async () => {
+it('a preview URL maps back to its file path', async () => {
   const [address = ''] = await host.call(channels.fileUrls, [picture, '', ' ', 7 as never]);
   expect(await shown(address)).toBe(picture);
   expect(localPreviewUrl('/a/b.png')).toBe('orvx-local://preview/L2EvYi5wbmc');
@@ -29,7 +29,7 @@ it('pages see a file under an address that leads back to its path', async () => 
     expect(await shown(other)).toBe('');
 });
 
-it('tiles see a picture no larger than they need, made once and anew when the picture changes', async () => {
+it('scaled previews are cached and rebuilt when the picture changes', async () => {
   const large = join(folder, '大.jpg');
   const ground = { create: { width: 900, height: 600, channels: 3 as const, background: '#a34' } };
   // Taken with the camera held upright.
@@ -43,7 +43,7 @@ it('tiles see a picture no larger than they need, made once and anew when the pi
   utimesSync(large, 1, 1);
   expect(await shown(first)).not.toBe(copy);
 
-  // Whoever saves, opens or looks for the address means the picture.
+  // Saving, opening and existence checks use the original picture.
   expect(localPreviewPath(first)).toBe(large);
   // No picture, and a width that no page asks for.
   expect(await shown(`${localPreviewUrl(picture)}?w=320`)).toBe(picture);

@@ -18,7 +18,7 @@ async function start() {
   const host = testHost({ developmentService });
   registerResultChannels(host);
   const { dialogsShown, menusShown } = host.desktop;
-  /** Shows the menu and picks an entry; answers what the user was shown last. */
+  /** Shows the menu, picks an entry and returns the last thing shown to the user. */
   const pick = async (asset: string, entry: 0 | 1, suggestedName?: string) => {
     const before = dialogsShown.length;
     const menusBefore = menusShown.length;
@@ -31,7 +31,7 @@ async function start() {
   return { host, pick, web: (path: string) => `https://${developmentService.name}${path}` };
 }
 
-it('saves a picture under the name that the user chooses, replacing what he was asked about', async () => {
+it('saves a picture under the chosen name, replacing a confirmed existing file', async () => {
   const { host, pick, web } = await start();
   const local = join(host.userData, 'a.png');
   const target = join(host.userData, '我的.png');
@@ -68,7 +68,7 @@ it('opens only what is a picture by its content and by its name', async () => {
   await vi.waitFor(() => expect(host.desktop.opened).toEqual([picture]), patience);
 });
 
-it('says in a box what went wrong', async () => {
+it('reports a failure in a message box', async () => {
   const { host, pick, web } = await start();
   const gone = join(host.userData, 'gone.png');
   writeFileSync(gone, png);

@@ -5,7 +5,7 @@ import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { registerResultChannels } from './registerResultChannels';
 
-it('writes a package into its own folder, again and again, and nowhere else', async () => {
+it('writes a package repeatedly, and only inside its own folder', async () => {
   const host = testHost();
   registerResultChannels(host);
   const prepare = () =>

@@ -160,7 +160,7 @@ it.each([
   expect(readdirSync(join(outputDir, '__', '套图'))).toHaveLength(2);
 });
 
-it('takes results in every form, and tells what is wrong with the others', async () => {
+it('accepts every result form, and reports invalid ones', async () => {
   const developmentService = await testService((request, response) => {
     const [type = '', body = ''] =
       {
@@ -210,7 +210,7 @@ it('takes results in every form, and tells what is wrong with the others', async
   ).toEqual(table.map(([, outcome]) => outcome));
   expect([savedCount, failures.length]).toEqual([8, 9]);
   expect(failures[0]).toBe(`第 9 个结果：${read}`);
-  // Nobody could remove a copy that is as protected as its original.
+  // A copy with the original's permissions could not be removed.
   expect(statSync(results[2]?.path ?? '').mode & 0o200).toBe(0o200);
 });
 
@@ -231,7 +231,7 @@ it('a folder that can not be made fails every result, an empty list none', async
   expect(lines.map((line) => JSON.parse(line).statusText)).toEqual(['OK', 'save-failed']);
 });
 
-it('the next start removes what an ended process left, and nothing else', async () => {
+it('the next start removes only the temporary files of dead processes', async () => {
   const { host, outputDir } = start();
   mkdirSync(outputDir);
   const left = await makeTemporaryFolder(host, outputDir);

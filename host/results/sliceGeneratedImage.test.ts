@@ -83,7 +83,7 @@ it.each([
   }
 });
 
-it('buyer-show photos share out every pixel, on white where the collage is transparent', async () => {
+it('buyer-show tiles partition the collage, with transparency flattened to white', async () => {
   const [baseName, rows, cols] = ['buyer_show_source', 2, 2];
   const bytes = await picture(101, 101, 4).png().toBuffer();
   const reply = await cut(bytes, {
@@ -104,7 +104,7 @@ it('buyer-show photos share out every pixel, on white where the collage is trans
   expect(new Set(await pixelsOf(tile))).toEqual(new Set([255]));
 });
 
-it('a detail collage that came transposed is cut as it came', async () => {
+it('a transposed detail collage is cut by its actual grid', async () => {
   const bytes = await picture(200, 400).png().toBuffer();
   const reply = await cut(bytes, { baseName: 'detail_source', rows: 2, cols: 3, cacheSource: true });
   expect(reply).toMatchObject({ grid: { rows: 3, cols: 2 }, timings: { cache_source: true } });
@@ -154,7 +154,7 @@ it.each([
   });
 });
 
-it('a caller with a folder of its own is asked for each file, and no file is replaced', async () => {
+it('an external caller authorises each file, and no file is replaced', async () => {
   const directory = join(folder, 'granted');
   const source = { bytes: await picture(64, 64).png().toBuffer(), contentType: 'image/png' };
   const asked: string[] = [];
@@ -196,7 +196,7 @@ it('worker threads write the same tiles as the ordinary encoder, which takes ove
   }
 });
 
-it('tiles are shared out evenly, and one processor stays free', () => {
+it('tiles are distributed evenly, and one processor stays free', () => {
   expect(distributeSliceJobs([0, 1, 2, 3, 4, 5, 6, 7, 8], sliceWorkerCount(9, 8))).toEqual([
     ...[
       [0, 4, 8],

@@ -136,6 +136,17 @@ test('remote media goes into the given folder under a free name, with the given 
   expect((await save(web('/page'))).ok).toBe(false);
 });
 
+test('remote media without a folder is saved at the chosen path, unless the dialog is cancelled', async () => {
+  const { host, folder, web, headersSeen } = await start();
+  const save = () => host.call(channels.saveRemoteMedia, { url: web('/a'), fileName: 'a.mp4' });
+  expect(await save()).toEqual({ ok: false, canceled: true, path: '', error: '' });
+  expect(headersSeen).toEqual([]);
+  const target = join(folder, 'chosen.mp4');
+  host.desktop.answers.save.push(target);
+  expect(await save()).toMatchObject({ ok: true, path: target });
+  expect(readFileSync(target)).toEqual(mp4);
+});
+
 test('a batch saves what it can into a new folder and names what failed', async () => {
   const { host, folder, web } = await start();
   const save = (...urls: string[]) =>

@@ -89,7 +89,7 @@ test('while storage is full, the device keeps one id and a new default folder ch
   rememberOutputDir('white', 'domestic', '/mine');
 });
 
-test('what can not be read back refuses the step after it', () => {
+test('a write that cannot be read back aborts the next step', () => {
   const storage = { setItem: () => {}, getItem: () => 'other' } as unknown as Storage;
   expect(() => writeVerified('k', 'v', '未保存', storage)).toThrow('未保存');
   writeVerified('k', 'v', '未保存');

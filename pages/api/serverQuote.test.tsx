@@ -11,7 +11,7 @@ import {
   useServerQuoteEstimate,
 } from './serverQuote';
 
-test('quotes are read with care', () => {
+test('quote parsing', () => {
   const data = { allowed: true, estimated_points: '1.5', billing_account_balance: null };
   expect(parseServerQuote({ data })).toEqual({
     allowed: true,

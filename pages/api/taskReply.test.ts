@@ -30,7 +30,7 @@ test.each<[unknown, string]>([
   expect(taskStatusFromResponse(reply)).toBe(status);
 });
 
-test('amounts: 0 is one, a blank is none', () => {
+test('0 is an amount, a blank is not', () => {
   expect(pointFromResponse({ charged_points: 0 }, ['charged_points'])).toBe('0');
   expect(pointFromResponse({ charged_points: '' }, ['charged_points'])).toBe('');
   expect(numericFromResponse({ points: 'many' }, ['points'])).toBeUndefined();
@@ -38,7 +38,7 @@ test('amounts: 0 is one, a blank is none', () => {
   expect(taskProgressFromResponse({})).toBeUndefined();
 });
 
-test('records of a list, wherever it stands', () => {
+test('finds the record list in any envelope', () => {
   expect(objectRecordsFromPayload({ items: [{ a: 1 }, 2, [3]], data: {} }, ['items'])).toEqual([{ a: 1 }]);
   expect(objectRecordsFromPayload([{ a: 1 }, null], ['items'])).toEqual([{ a: 1 }]);
 });

@@ -26,7 +26,7 @@ test('the same account signed in again is another scope', () => {
   expect(scopedStorageKey('k', beginAccountScope())).toBe('k:account:unclaimed-session');
 });
 
-test('a line of a batch belongs to whom the batch belongs to', () => {
+test('a batch line has the same owner as its batch', () => {
   bindIdToAccountScope('batch-17-ab', 'actor-42');
   expect(boundAccountScopeOfId('batch-17-ab-3')).toBe('actor-42');
   expect(boundAccountScopeOfId('batch-17-ab-3-12')).toBe('actor-42');

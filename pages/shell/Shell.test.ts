@@ -5,7 +5,7 @@ import { Shell } from './Shell';
 
 type Listener = (payload: Record<string, string>) => void;
 
-/** What the host was told, and how it speaks to the page. */
+/** Records calls to the host and emits its events. */
 let told: string[];
 let notices: Record<string, Listener>;
 
@@ -56,7 +56,7 @@ it('keeps nothing of an account for the next', async () => {
     smartScripts: {},
   });
   expect(told.filter((call) => call.startsWith('bind'))).toEqual(['bind token-1', 'bind token-2']);
-  // Whoever still waits for the first account's balance does not bring it here.
+  // A pending balance of the first account must not reach this one.
   await first?.refreshQuota();
   expect(shell.getState().signedIn?.account.getState().session.actor_user_id).toBe(2);
 });

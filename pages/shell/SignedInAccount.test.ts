@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { beginAccountScope } from '../base/accountScope';
+import type { ClientNotification } from './notifications';
 import { SignedInAccount } from './SignedInAccount';
 
 beforeEach(() => {
@@ -33,7 +34,7 @@ function signIn(calls: Record<string, unknown> = {}, session = {}) {
   return { signedIn, client, onExpired };
 }
 
-it('answers a hundred wishes for the balance with two requests, one after the other', async () => {
+it('coalesces a hundred balance refreshes into two sequential requests', async () => {
   let running = 0;
   let most = 0;
   const fetchQuota = vi.fn(async () => {
@@ -67,7 +68,7 @@ it.each([
   expect(client.checkSession).toHaveBeenCalledTimes(1);
 });
 
-it('changes its pace when the service asks for another', async () => {
+it('adopts a new interval from the service', async () => {
   const { client } = signIn({ checkSession: vi.fn(async () => ({ next_check_after_seconds: 60 })) });
   await vi.advanceTimersByTimeAsync(360_000);
   expect(client.checkSession).toHaveBeenCalledTimes(2);
@@ -104,7 +105,27 @@ it('shows an answered ticket everywhere but in the ticket centre, which marks it
   expect(client.markTicketNoticesRead).toHaveBeenCalledTimes(3);
 });
 
-it('says that notices could not be read only to who asked for them', async () => {
+it('marks one notice or all as read, even when the service refuses', async () => {
+  const { signedIn, client } = signIn({
+    fetchNotifications: async () => ({ items: ['a', 'b'].map((id) => ({ id, title: id })) }),
+    markNotificationsRead: vi.fn(() => Promise.reject(new Error('offline'))),
+  });
+  await signedIn.refreshNotifications();
+  signedIn.markRead(signedIn.getState().notifications[0] as ClientNotification);
+  expect(signedIn.getState()).toMatchObject({
+    notifications: [{ read: true }, { read: false }],
+    unreadCount: 1,
+  });
+  await signedIn.markAllRead();
+  expect(signedIn.getState()).toMatchObject({
+    notifications: [{ read: true }, { read: true }],
+    unreadCount: 0,
+  });
+  expect(client.markNotificationsRead.mock.calls).toEqual([[['a']], []]);
+  expect(client.markTicketNoticesRead).toHaveBeenCalledOnce();
+});
+
+it('reports a failed notice load only when the user asked for it', async () => {
   const { signedIn } = signIn({ fetchNotifications: () => Promise.reject(new Error('network_error')) });
   await vi.advanceTimersByTimeAsync(0);
   expect(signedIn.getState().notificationError).toBe('');

@@ -44,7 +44,7 @@ const outline = (businessMode: 'domestic' | 'crossBorder') =>
     ({ title, items }) => `${title}：${items.map(({ label }) => label).join('、')}`,
   );
 
-it('groups the navigation by the work it is for', () => {
+it('groups the navigation by task', () => {
   expect(outline('domestic')).toEqual([
     '工作台：工作台首页、创作画布、Vessa Agent',
     '图片创作：图片生成、批量换装、姿势参考生图、商品套图、白底图、SKU 图片生成、买家秀生成、模特换姿',
@@ -68,7 +68,7 @@ it('groups the navigation by the work it is for', () => {
   ]);
 });
 
-it('names the place by its group and its entry', () => {
+it('the breadcrumb shows the group and the entry', () => {
   const groups = sideNavGroups('domestic');
   expect(breadcrumbOf(groups, 'ai_director', 'domestic')).toEqual(['文案脚本', 'Vessa编导台']);
   expect(breadcrumbOf(groups, 'agent_access', 'domestic')).toEqual(['工作区', '外部 Agent']);

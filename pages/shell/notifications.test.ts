@@ -14,7 +14,7 @@ it('finds the list wherever the service puts it', () => {
   expect(normalizeNotifications('nothing')).toEqual([]);
 });
 
-it('completes a ticket notice that says little', () => {
+it('fills in defaults for a sparse ticket notice', () => {
   expect(normalizeNotifications([{}, { type: 'Support-Ticket', time: '2026-12-26 10:00' }])[1]).toEqual({
     id: 'ticket_1_2026-12-26 10:00',
     kind: 'ticket',
@@ -47,7 +47,7 @@ it('counts what is unread', () => {
   expect(readTicketUnreadCount({ data: { count: 4 } })).toBe(0);
 });
 
-it('shows a time that people read, or the text itself', () => {
+it('formats a time, or shows the raw text', () => {
   expect(notificationTimeLabel('2026-12-26T09:05:00')).toBe('12/26 09:05');
   expect(notificationTimeLabel('昨天')).toBe('昨天');
   expect(notificationTimeLabel('')).toBe('刚刚');

@@ -37,6 +37,19 @@ test('a wrong password is said plainly, and the fields keep what was typed', asy
   expect(await unreachableControls()).toEqual([]);
 });
 
+test.each([
+  ['注册账号', '注册', '/account/register/page?phone=13800138000'],
+  ['忘记密码', '找回密码', '/account/password/page?scene=reset_password&phone=13800138000'],
+])('%s opens the account page in the browser with the typed phone number', async (link, page, address) => {
+  await signInScreen().fill('13800138000');
+  await button(link).click();
+  expect(await axeViolations()).toEqual([]);
+  await button(`打开网页${page}`).click();
+  await client.page.getByText(`已打开网页${page}`).waitFor();
+  await expect.poll(() => client.user.opened().at(-1)).toContain(address);
+  await button('返回登录').click();
+});
+
 test('the first sign-in asks for the folder of the results', async () => {
   await signIn();
   const folder = `${client.home}/Pictures`;

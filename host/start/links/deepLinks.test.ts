@@ -53,7 +53,7 @@ it('brings the window to the front for a page, not for an account notice', async
   expect(window.steps).toEqual(['restore', 'focus']);
 });
 
-it('takes the first link of the command line, its scheme in small letters', () => {
+it('takes the first link of the command line and lower-cases its scheme', () => {
   const argv = ['/usr/bin/orvanta', '--flag', 'ORVX://navigate?page=a', 'orvx://navigate?page=b', 'orvx://c'];
   expect(protocolUrlFromArgv(argv)).toBe('orvx://navigate?page=b');
   expect(protocolUrlFromArgv(argv.slice(0, 3))).toBe('');

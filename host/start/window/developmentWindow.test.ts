@@ -10,7 +10,7 @@ afterEach(() => void vi.useRealTimers());
 
 const pageServer = 'http://localhost:5173/';
 
-it('asks a page server that is not up 20 times, at growing intervals', async () => {
+it('tries an unreachable page server 20 times, at growing intervals', async () => {
   const window = testWindow();
   const load = vi.spyOn(window.page, 'load').mockRejectedValue(new Error('ERR_CONNECTION_REFUSED'));
   const log = vi.fn();

@@ -53,7 +53,7 @@ test('a task is described by what helps to find it', () => {
   expect(content).toContain('- 输出张数：1\n- 已扣点数：1.5 点\n- 更新时间：2026-01-02');
 });
 
-test("the computer's own log is short and always there", async () => {
+test('the local log excerpt is truncated, and its absence is stated', async () => {
   const tasks = Array.from({ length: 6 }, (_, index) => ({
     id: `request-${index}`,
     status: 'x',

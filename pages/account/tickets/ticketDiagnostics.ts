@@ -8,7 +8,7 @@ import { getDeviceId } from '../../api/rememberedLogin';
 import { taskIdFromResponse, taskProgressFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 
-/** What a ticket tells of a stored task. */
+/** The summary of a stored task in a ticket. */
 export interface TicketTask {
   id: string;
   taskId?: string;
@@ -36,7 +36,7 @@ export const ticketNeedsDiagnosticLog = (type: string): boolean => TYPES_WITH_LO
 
 const HIDDEN = '<redacted>';
 
-/** A value may stand in quotes, and these behind backslashes, when JSON is quoted within JSON. */
+/** A value may be quoted, with escaped quotes when JSON is nested in a JSON string. */
 const SECRETS: readonly (readonly [RegExp, string])[] = [
   [/Bearer\s+[\w.-]+/gi, `Bearer ${HIDDEN}`],
   [/(at_|ck_)[\w.-]+/g, `$1${HIDDEN}`],
@@ -48,7 +48,7 @@ const SECRETS: readonly (readonly [RegExp, string])[] = [
   [/https?:\/\/[^\s"'，。]*/gi, '<url>'],
 ];
 
-/** Support staff see neither logins nor what the user made. */
+/** Credentials and user content are removed before support sees them. */
 export const sanitizeTicketDiagnosticText = (text: string): string =>
   SECRETS.reduce((masked, [pattern, shown]) => masked.replace(pattern, shown), text).trim();
 
@@ -61,7 +61,7 @@ const diagnosticErrorKeys = new Set([
 const DEEPEST_LEVEL = 5;
 const LONGEST_TEXT = 600;
 
-/** The short texts about a failure that stand anywhere in a reply. */
+/** The short failure texts found anywhere in a reply. */
 export function collectDiagnosticTexts(value: unknown, depth = 0, field = ''): string[] {
   if (depth > DEEPEST_LEVEL) return [];
   if (Array.isArray(value)) return value.flatMap((item) => collectDiagnosticTexts(item, depth + 1, field));
@@ -82,7 +82,7 @@ const joinLines = (lines: readonly string[]): string => lines.filter(Boolean).jo
 
 const clampedProgress = (progress: number): number => Math.round(Math.min(100, Math.max(0, progress)));
 
-/** What the service says of a task at the moment of the ticket. */
+/** The task's status on the service when the ticket is written. */
 export function taskFailureDiagnosticBlock(
   reply: unknown,
   wording: TaskWording,
@@ -124,7 +124,7 @@ export function failedTaskTicketContent(task: TicketTask, wording: TaskWording, 
 
 const LOG_LIMIT = 1800;
 
-/** What this computer knows. `tasks` are the account's stored tasks, newest first. */
+/** The local diagnostics. `tasks` are the account's stored tasks, newest first. */
 export async function buildTicketDiagnosticLog(
   session: AccountSession | null,
   relatedTaskId: string,

@@ -16,7 +16,7 @@ test('signing in sends no older login, signing out the one it ends', async () =>
   ]);
 });
 
-test('a login reply without a token is a failure, in the words of the service', async () => {
+test("a login reply without a token fails with the service's message", async () => {
   fakeService({ 'POST /account/login': [200, { success: false, message: '账号已停用' }] });
   await expect(client.login({ username: 'a', password: 'b', device_id: 'c' })).rejects.toThrow(
     '账号已停用。',
@@ -61,7 +61,7 @@ test('the newest release is asked for by platform; a broken digest counts as non
 
 const ticket = (content: string) => ({ type: 'software_bug', title: 't', content, balance: 3 });
 
-test('a ticket goes out cut to size, without anything about money', async () => {
+test('a ticket is truncated and has no billing fields', async () => {
   const { sent } = fakeService();
   await client.createTicket(ticket('字'.repeat(4500)));
   await client.createTicket(ticket('字'.repeat(4501)));
@@ -69,7 +69,7 @@ test('a ticket goes out cut to size, without anything about money', async () => 
   expect(sent[1]?.body.content).toBe(`${'字'.repeat(4480)}\n\n[诊断内容过长，客户端已自动截断。]`);
 });
 
-test('refused for its length, a ticket is sent once more and shorter; refused otherwise, never', async () => {
+test('a ticket is resent once, shorter, only when refused for its length', async () => {
   const tooLong = fakeService({ 'POST /client/tickets': [422, { detail: 'string_too_long' }] });
   await expect(client.createTicket(ticket('字'.repeat(3000)))).rejects.toThrow('工单内容过长');
   expect(tooLong.sent.map(({ body }) => body.content.length)).toEqual([3000, 2600]);

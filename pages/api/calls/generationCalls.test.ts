@@ -77,7 +77,7 @@ test.each([
   expect(await client.submitGeneration(POSTER)).toMatchObject({ task_id: 't1', status: 'submitted' });
 });
 
-test('the caller sees the exact body before it leaves, and can still stop it', async () => {
+test('the caller gets the exact body before sending, and can abort', async () => {
   const { sent } = fakeService({ 'POST /client/generation-v2/submit': [200, V2_RECEIPT] });
   const beforeSend = vi.fn();
   await client.submitGeneration(POSTER, beforeSend, { imageAdmission: true });

@@ -109,7 +109,7 @@ test.each<[string, [number, unknown][], object]>([
   expect(sent.length).toBeLessThanOrEqual(6);
 });
 
-test('a failed lookup is no reason to look elsewhere', async () => {
+test('a failed lookup does not fall back to the history', async () => {
   const { sent } = fakeService({ [LOOKUP]: [503, {}] });
   await expect(look()).rejects.toMatchObject({ status: 503 });
   expect(sent).toHaveLength(1);

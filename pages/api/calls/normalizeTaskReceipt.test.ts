@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { normalizeTaskReceipt } from './normalizeTaskReceipt';
 
-test('what the outer reply says of the task counts, with its own points', () => {
+test('task fields and points of the outer reply take precedence', () => {
   const reply = {
     code: 0,
     task_id: 't1',
@@ -47,7 +47,7 @@ test.each<[string, unknown, boolean]>([
   ['a lost request', { ...lost, data: lost }, true],
   ['an unknown state with an error text', { status: 'unknown', terminal: false, message: '出错' }, false],
   ['an unknown state', { status: 'unknown', terminal: false }, true],
-])('a query answered with %s: %j is believed: %s', (_, reply, isBelieved) => {
+])('a query answered with %s: %j is accepted: %s', (_, reply, isBelieved) => {
   const read = () => normalizeTaskReceipt(reply, 'query');
   if (isBelieved) expect(read()).toMatchObject({ status: expect.any(String) });
   else expect(read).toThrow(expect.objectContaining({ status: 200, payload: reply }));

@@ -25,14 +25,14 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('a GET without an answer is asked once more by the page itself', async () => {
+test('an unanswered GET is retried once from the page', async () => {
   apiRequest.mockResolvedValue(unanswered);
   pageFetch.mockResolvedValue(new Response('{"code":0,"data":{"a":1}}'));
   expect(await requestJson(address)).toEqual({ a: 1 });
   expect([apiRequest.mock.calls.length, pageFetch.mock.calls.length]).toEqual([1, 1]);
 });
 
-test.each(['POST', 'PATCH', 'PUT', 'DELETE'])('a %s is sent once, whatever becomes of it', async (method) => {
+test.each(['POST', 'PATCH', 'PUT', 'DELETE'])('a %s is never retried', async (method) => {
   const unknown = { status: 0, payload: { code: 'network_error' }, message: '服务器连接失败，请稍后重试' };
   apiRequest.mockResolvedValueOnce(unanswered).mockRejectedValueOnce(new TypeError('Failed to fetch'));
   await expect(requestJson(address, { method })).rejects.toMatchObject(unknown);
@@ -41,7 +41,7 @@ test.each(['POST', 'PATCH', 'PUT', 'DELETE'])('a %s is sent once, whatever becom
   expect(pageFetch).not.toHaveBeenCalled();
 });
 
-test("the host's time limit ends a GET for good", async () => {
+test('a GET that timed out in the host is not retried', async () => {
   apiRequest.mockResolvedValue({ ok: false, status: 408, statusText: 'request-timeout', body: '{}' });
   await expect(requestJson(address)).rejects.toMatchObject({ name: 'TimeoutError', status: 0 });
   expect(pageFetch).not.toHaveBeenCalled();

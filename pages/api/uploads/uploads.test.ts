@@ -83,13 +83,13 @@ test('through the service, when it prefers that; then the other ways, and the se
   ]);
 });
 
-test('the service takes what the storage refuses', async () => {
+test('falls back to the service when the storage refuses', async () => {
   const { client, steps } = uploadClient({ put: [new Error('素材直传失败（HTTP 403）')] });
   expect(await outcomeOf(uploadFiles(client, [aFile()]))).toEqual(['https://cdn.test/1.png']);
   expect(steps.at(-1)).toBe('server');
 });
 
-test('pauses grow between tries', async () => {
+test('the delay grows between attempts', async () => {
   const { client, steps } = uploadClient({ put: [new Error('x'), new Error('x'), undefined] });
   const upload = uploadAssetFile(client, aFile(), 'product');
   const puts = () => steps.filter((step) => step === 'put').length;
@@ -201,7 +201,7 @@ test.each<[string, object, string]>([
     { video_max_bytes: MB, direct_video_max_bytes: null },
     '素材超过服务器代理上传上限，直传当前不可用',
   ],
-])('a film %s is refused where limits count', async (_, config, message) => {
+])('a video %s is refused where limits apply', async (_, config, message) => {
   const film = aFile('a.mp4', 'video/mp4', 2 * MB);
   const upload = (respectDirectSizeLimits: boolean) =>
     outcomeOf(
@@ -220,7 +220,7 @@ test('a file that is gone is named', async () => {
   expect(await outcomeOf(uploadAssetFile(uploadClient().client, file, 'product'))).toContain('「主图.png」');
 });
 
-test('a proof of payment has a way of its own', async () => {
+test('a proof of payment uses its own route', async () => {
   const { client, steps } = uploadClient();
   expect(await uploadFiles(client, [aFile()], 'recharge_proof')).toEqual(['https://cdn.test/1.png']);
   expect(steps).toEqual(['proof']);

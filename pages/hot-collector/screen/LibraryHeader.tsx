@@ -118,7 +118,7 @@ const pullChips = {
   done: { label: '云端拉取：已完成', tone: 'success', bare: true },
 } as const;
 
-/** Only a state that needs attention has a ground. */
+/** Only a state that needs attention has a background. */
 function ConnectionChips({ state: { bridge, pull, batches } }: { state: CollectorState }) {
   const pending = batches.filter(({ cloudSyncStatus }) =>
     ['pending', 'failed'].includes(cloudSyncStatus),

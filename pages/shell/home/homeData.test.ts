@@ -41,7 +41,7 @@ it.each([
   expect(recentTask(task, 0).points).toBe(points);
 });
 
-it('names a task by what it has', () => {
+it('names a task by its first available field', () => {
   expect(recentTask({ taskName: ' ', title: '精华瓶' }, 0).name).toBe('精华瓶');
   expect(recentTask({ taskId: 'imageq_8f2a41' }, 0).name).toBe('任务尾号 8f2a41');
   expect(recentTask({}, 4)).toMatchObject({ name: '生成任务', key: '4' });
