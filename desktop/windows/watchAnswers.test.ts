@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { watchAnswers } from './watchAnswers';
+import { PING_INTERVAL_MS, watchAnswers } from './watchAnswers';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -12,7 +12,7 @@ test('each hang of a page is reported once', async () => {
       answer = resolve;
     });
   const stop = watchAnswers(ask, silent);
-  const pass = () => vi.advanceTimersByTimeAsync(10_000);
+  const pass = () => vi.advanceTimersByTimeAsync(PING_INTERVAL_MS);
 
   await pass();
   answer();

@@ -1,5 +1,5 @@
-/** A page that answers within this time is alive, however busy. */
-const patience = 10_000;
+/** Also the time allowed for a reply. Long, because a busy page on a loaded machine must not be reloaded as hung. */
+export const PING_INTERVAL_MS = 60_000;
 
 /** Pings a page and reports once each time it stops responding. */
 export function watchAnswers(ask: () => Promise<unknown>, silent: () => void): () => void {
@@ -16,9 +16,9 @@ export function watchAnswers(ask: () => Promise<unknown>, silent: () => void): (
       waiting = false;
       told = false;
     };
-    // A refusal is an answer too.
+    // An error reply also shows that the page is alive.
     ask().then(answered, answered);
-  }, patience);
+  }, PING_INTERVAL_MS);
   timer.unref();
   return () => clearInterval(timer);
 }
