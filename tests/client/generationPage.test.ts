@@ -141,7 +141,7 @@ test('each other mode gives its files, paid once; the video after a lost reply',
   await generate();
   expect(await savedRatios(/domestic_poster_/, 1)).toEqual([0.56]);
   await field('模型').selectOption('image_gpt_2_5');
-  await button('立即生成图片').dblclick({ delay: 150 });
+  await generate();
 
   // Vessa 3.5 names its files after the request.
   expect(await savedRatios(/domestic-poster-/, 1)).toEqual([0.56]);

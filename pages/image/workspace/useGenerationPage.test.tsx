@@ -1,0 +1,50 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { expect, test, vi } from 'vitest';
+import capabilities from '../../../service/capabilities/generation-v2.json';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { imageCalls } from '../../tasks/testing/imageCalls';
+import { type GenerationPageState, useGenerationPage } from './useGenerationPage';
+
+const session = { access_token: 't', actor_user_id: 1 };
+const api = imageCalls(capabilities);
+let state: GenerationPageState;
+
+function Page() {
+  state = useGenerationPage({
+    page: 'poster',
+    title: '图片生成',
+    businessMode: 'domestic',
+    detailCount: 1,
+    apiClient: api as never,
+    session,
+  });
+  return null;
+}
+
+test('a double click sends one Vessa 3.5 request, even when the service answers between the clicks', async () => {
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  fakeSaving();
+  openTestPage();
+  beginAccountScope(session);
+  const root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page />));
+  await act(async () => state.changeModel('image_gpt_2_5'));
+
+  const start = Date.now();
+  const submissionsAfterClickAt = async (ms: number) => {
+    vi.spyOn(surroundings, 'now').mockReturnValue(start + ms);
+    const params = { 输出比例: '1:1', 分辨率: '1K', 输出目录: '/pictures' };
+    await act(async () => state.runGenerationTask({ prompt: '随行杯', params }));
+    expect(state.runner.busy).toBe(false);
+    return api.submitGenerationV2.mock.calls.length;
+  };
+  expect(await submissionsAfterClickAt(0)).toBe(1);
+  expect(await submissionsAfterClickAt(200)).toBe(1);
+  expect(await submissionsAfterClickAt(5000)).toBe(2);
+  await act(async () => root.unmount());
+});
