@@ -68,15 +68,7 @@ export function PoseLibraryBindDialog({
       listPoseLibraryEntries(apiClient, source, isCurrent),
       isCustom ? listUploadedPoseOriginals(apiClient, isCurrent) : [],
     ])
-      .then(([entries, photos]) => {
-        if (!isCurrent()) return;
-        if (isCustom)
-          runtime.reconcileLibrary(
-            assetIdsOf(entries),
-            photos.map(({ assetId }) => assetId),
-          );
-        setListing({ entries, photos });
-      })
+      .then(([entries, photos]) => isCurrent() && setListing({ entries, photos }))
       .catch(() => isCurrent() && setListing('failed'));
     return () => {
       isLatest = false;
@@ -84,6 +76,14 @@ export function PoseLibraryBindDialog({
   }, [apiClient, runtime, source, reloads, snapshot.revision]);
 
   const loaded = typeof listing === 'object' ? listing : null;
+  useEffect(() => {
+    if (!isCustom || !loaded || snapshot.processing) return;
+    runtime.reconcileLibrary(
+      assetIdsOf(loaded.entries),
+      loaded.photos.map(({ assetId }) => assetId),
+    );
+  }, [runtime, isCustom, loaded, snapshot.processing]);
+
   const visible = loaded?.entries.filter((entry) => isCustom || !family || entry.family === family) ?? [];
   const chosen = visible.filter(({ key }) => selection?.includes(key) ?? true);
   const allChosen = !selection || (visible.length > 0 && chosen.length === visible.length);
@@ -210,6 +210,7 @@ export function PoseLibraryBindDialog({
                 key={key}
                 title={title}
                 src={previewUrl}
+                missingText="暂无原图预览"
                 press={{ label: title, isSelected, disabled: false, onPress }}
               />
             );

@@ -139,3 +139,25 @@ test('the recovery pass leaves a claimed entry alone, and stops with the account
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(service.charges).toEqual(['a']);
 });
+
+test('a clock that is set back does not reopen the window for a charge without asking', async () => {
+  const { service, photos, runtime } = fakeMannequins();
+  const id = randomUuid();
+  photos.set(id, 'a');
+  runtime.controller.beginPreparation(id, 'a');
+  vi.setSystemTime(Date.now() - 60 * MINUTE);
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  expect([service.charges, runtime.getSnapshot().statuses]).toEqual([[], { a: 'ready' }]);
+});
+
+test('the user can ask about an entry that the timer has paused', async () => {
+  const { service, api, runtime } = fakeMannequins();
+  service.status = 'processing';
+  runtime.convert('a').catch(() => {});
+  await vi.advanceTimersByTimeAsync(16 * MINUTE);
+  api.findPoseMannequinPreparationByRequest.mockClear();
+  await runtime.recover({ isAsked: false });
+  expect(api.findPoseMannequinPreparationByRequest).not.toHaveBeenCalled();
+  await runtime.recover();
+  expect(api.findPoseMannequinPreparationByRequest).toHaveBeenCalledOnce();
+});

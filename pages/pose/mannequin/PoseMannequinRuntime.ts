@@ -159,11 +159,11 @@ export class PoseMannequinRuntime {
     });
   }
 
-  /** Looks up every entry whose back-off has passed, and confirms the ready ones inside their window. */
-  recover() {
+  /** Looks up every entry, and confirms the ready ones inside their window. Only the timer heeds the back-off. */
+  recover({ isAsked = true } = {}) {
     return this.walk({
       confirm: (request) => this.apiClient.confirmPoseMannequin(request),
-      admit: (entry) => this.backoff.begin(entry.clientRequestId, entry.startedAt),
+      admit: (entry) => this.backoff.begin(entry.clientRequestId, entry.startedAt, isAsked),
     });
   }
 
@@ -251,7 +251,7 @@ export class PoseMannequinRuntime {
     this.cancelTimer = surroundings.after(delay, () => {
       this.cancelTimer = null;
       // A failed pass has published its notice and scheduled the next one.
-      this.recover().catch(() => {});
+      this.recover({ isAsked: false }).catch(() => {});
     });
   }
 }

@@ -65,7 +65,7 @@ beforeEach(() => {
 });
 afterEach(() => runner?.stop());
 
-test('killed while saving, it writes no second file, also when the user asks', async () => {
+test('killed while saving, it writes no second file into that folder, also when the user asks', async () => {
   const saveGeneratedImages = vi.fn(() => new Promise(() => {}));
   fakeSaving({ saveGeneratedImages });
   open();
@@ -80,6 +80,27 @@ test('killed while saving, it writes no second file, also when the user asks', a
     expect.stringContaining('暂不重复写入'),
   ]);
   expect(saveGeneratedImages).toHaveBeenCalledOnce();
+
+  const host = fakeSaving({ localPreviewExists: async () => true });
+  runner.selectTask({ ...(shown()[0] ?? aJob()), outputDir: '/other' });
+  await runner.saveSelected();
+  expect([host.saved, shown()[0]?.status]).toEqual([['/other/1-1.png'], '已完成']);
+});
+
+test('a review is sent once, and not after the form has changed', async () => {
+  fakeSaving({ localPreviewExists: async () => true });
+  const submit = open();
+  await runner.beginQuote(async () => [aJob()]);
+  runner.invalidateQuote();
+  await runner.confirmQuote();
+  expect([runner.getState().message, submit.mock.calls]).toEqual(['本次换装准备已失效，请重新点击生成', []]);
+
+  const review = await runner.beginQuote(async () => [aJob('other')]);
+  expect(review?.tasks.map(({ id }) => id)).toEqual(['job']);
+  await runner.confirmQuote();
+  await runner.confirmQuote();
+  await untilStatus('已完成');
+  expect(submit).toHaveBeenCalledOnce();
 });
 
 test('a save whose receipt was refused is recorded later, without a second file', async () => {

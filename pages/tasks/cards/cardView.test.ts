@@ -273,3 +273,14 @@ test('a request without a task id can be named to support', () => {
   );
   expect(facts({ status: '已完成' })).not.toHaveProperty('请求编号');
 });
+
+test.each<[Partial<GenerationTask>, string | undefined]>([
+  [{ taskId: 'image_1', status: '生成中' }, 'busy 图片处理中'],
+  [{ status: '提交失败' }, 'failed 提交失败'],
+  [{ status: '已取消生成' }, 'cancelled 已取消生成'],
+  [{ taskId: 'image_1', status: '结果待核查' }, 'review 需人工核查'],
+  [{ taskId: 'image_1', status: '已完成' }, undefined],
+])('the frame of the pose card %j shows %s', (fields, shown) => {
+  const { overlay } = cardView(aTask({ page: 'pose_generation', ...fields }), workspace);
+  expect(overlay && `${overlay.sign} ${overlay.text}`).toBe(shown);
+});

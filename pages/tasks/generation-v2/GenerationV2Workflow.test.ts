@@ -440,3 +440,15 @@ describe('four tiles of one picture', () => {
     expect(saved).toHaveLength(4);
   });
 });
+
+test('a finished task is saved again into the folder that the user chose', async () => {
+  const workflow = open();
+  await press(workflow).done;
+  api.queryTask.mockResolvedValue(aResult(ID));
+  await seconds(10);
+  expect(workflow.getState().pending).toEqual([]);
+  const [task = aPendingRequest()] = loadGenerationTasks();
+  saved = [];
+  await workflow.saveTask({ ...task, outputDir: '/other' });
+  expect(saved).toEqual([expect.stringMatching(/^\/other /)]);
+});

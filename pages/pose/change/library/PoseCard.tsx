@@ -18,6 +18,8 @@ interface PoseCardProps {
   src?: string;
   /** Shown while there is no address. */
   file?: File;
+  /** Shown when there is neither. */
+  missingText?: string;
   /** A line under the title. */
   status?: string;
   /** Without it the card is a plain figure. */
@@ -41,7 +43,16 @@ export function togglePress(
   };
 }
 
-export function PoseCard({ title, number, src, file, status, press, children }: PoseCardProps) {
+export function PoseCard({
+  title,
+  number,
+  src,
+  file,
+  missingText = '暂无预览',
+  status,
+  press,
+  children,
+}: PoseCardProps) {
   return (
     // A card without a button takes the focus itself, so that the keyboard can scroll through the poses.
     <figure
@@ -49,7 +60,7 @@ export function PoseCard({ title, number, src, file, status, press, children }: 
       tabIndex={press ? undefined : 0}
     >
       <Picture src={src} alt="" ratio="3 / 4" className={styles.picture}>
-        {!src && (file ? <FilePreviewImage file={file} alt="" /> : '暂无预览')}
+        {!src && (file ? <FilePreviewImage file={file} alt="" /> : missingText)}
       </Picture>
       {press && (
         <button

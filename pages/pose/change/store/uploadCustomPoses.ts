@@ -1,8 +1,8 @@
+import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import type { MannequinConfirmationReceipt } from '../../../../contracts/pose/mannequinReceipts';
 import { POSE_PHOTO_MAX_BYTES, POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
 import { randomUuid } from '../../../base/requestIds';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
-import { assertStillCurrent } from '../../assertStillCurrent';
 import { uploadPoseOriginal } from '../../library/poseFiles';
 import type { PoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
 import {
@@ -55,7 +55,7 @@ export async function uploadCustomPoses(
 
   async function prepare(tile: LocalPoseUpload): Promise<void> {
     try {
-      assertStillCurrent(isCurrent);
+      if (!isCurrent()) throw new UserRefusal('参考图操作已停止');
       update(tile, { status: '上传姿势原图' });
       const { referenceAssetId } = await uploadPoseOriginal(tile.file, api.uploadPoseAsset);
       set({ deletedAssetIds: get().deletedAssetIds.filter((id) => id !== referenceAssetId) });
@@ -76,7 +76,7 @@ export async function uploadCustomPoses(
 
   const taken = new Set([...get().selection, ...(get().dialog?.selection ?? [])]);
 
-  function take(tile: LocalPoseUpload, receipt: MannequinConfirmationReceipt, place: string): void {
+  function take(tile: LocalPoseUpload, receipt: MannequinConfirmationReceipt, place: number): void {
     const { conditionReceiptId: receiptId, cached, chargedPoints } = receipt;
     const isRepeated = taken.has(receiptKey(receiptId));
     taken.add(receiptKey(receiptId));
@@ -84,23 +84,23 @@ export async function uploadCustomPoses(
     if (!isRepeated) return;
     const charge = cached ? '已免费复用' : `本次实扣 ${chargedPoints} 点`;
     update(tile, { receiptId, status: `重复姿势，${charge}；同一姿势只计 1 张` });
-    note(`${place}与已选姿势相同：${charge}，同一姿势只计 1 张；如需更多成品请另选不同参考图。`);
+    note(`第 ${place} 张与已选姿势相同：${charge}，同一姿势只计 1 张；如需更多成品请另选不同参考图。`);
   }
 
-  async function confirm(tile: LocalPoseUpload, place: string): Promise<void> {
+  async function confirm(tile: LocalPoseUpload, place: number): Promise<void> {
     try {
       const request = controller.beginAutomaticConfirmation(tile.id, randomUuid());
       if (request)
         return take(tile, await sendMannequinConfirmation(tile.id, request, { api, controller }), place);
       update(tile, { status: '原任务准备已完成，等待明确确认' });
-      note(`${place}已超过自动确认期限；请明确确认转换，系统不会自动扣点。`);
+      note(`第 ${place} 张已超过自动确认期限；请明确确认转换，系统不会自动扣点。`);
     } catch (error) {
       const isOpen = controller
         .readAll()
         .some((entry) => entry.clientRequestId === tile.id && entry.phase === 'confirming');
       const status = isOpen ? RECONNECTING : `处理失败：${conversionErrorText(error)}`;
       update(tile, { status });
-      note(place + status);
+      note(`第 ${place} 张${status}`);
     }
   }
 
@@ -109,13 +109,13 @@ export async function uploadCustomPoses(
   const prepared = await settleWithConcurrency(tiles, 5, prepare);
   for (const [index, tile] of tiles.entries()) {
     const outcome = prepared[index];
-    const place = `第 ${index + 1} 张`;
+    const place = index + 1;
     if (outcome?.status === 'rejected') {
       const isLate = outcome.reason instanceof MannequinTimeoutError;
       note(
         isLate
-          ? `${place}处理超时，其他姿势可继续使用`
-          : `${place}处理失败：${poseErrorText(outcome.reason)}`,
+          ? `第 ${place} 张处理超时，其他姿势可继续使用`
+          : `第 ${place} 张处理失败：${poseErrorText(outcome.reason)}`,
       );
     } else if (isCurrent()) await confirm(tile, place);
     releases[index]?.();

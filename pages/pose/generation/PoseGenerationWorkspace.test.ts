@@ -1,0 +1,144 @@
+import { IDBFactory } from 'fake-indexeddb';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
+import { uploadFiles } from '../../api/uploads/uploads';
+import { beginAccountScope } from '../../base/accountScope';
+import type { LocalAssetItem } from '../../library/localAssets';
+import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { aTask } from '../../tasks/testing/aTask';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
+import { pendingSummary } from './pendingSummary';
+import { recentCyclePoseKeys } from './poseRound';
+
+vi.mock('../../api/uploads/uploads');
+vi.mock('../../base/withNamedLock', () => ({ withNamedLock: (_: string, step: () => unknown) => step() }));
+vi.mock('../../library/localAssets', () => ({
+  loadLocalAssets: async () => ({ items: [asset('model'), asset('dress')] }),
+  readLocalAssetAsFile: async ({ id }: LocalAssetItem) => new File([id], id),
+}));
+vi.mock('../library/importPoseFile', () => ({
+  PoseEntryUnavailableError: class extends Error {},
+  importPoseTemplateFile: async (_: unknown, id: string) => new File([id], id),
+}));
+
+const DRAFT_KEY = 'orvx.pose_generation.workspace.v1:domestic:account:actor-7';
+const session = { actor_user_id: 7, access_token: 'token' } as AccountSession;
+const never = () => new Promise<never>(() => {});
+const submitGeneration = vi.fn(never);
+const apiClient = { getGenerationV2Capabilities: never, submitGeneration } as unknown as ApiClient;
+const asset = (id: string) => ({ id, name: id, kind: 'image', size: 1 }) as LocalAssetItem;
+const pool = ['a', 'b', 'c'].map((name) => ({ templateId: name, name }));
+const settings = {
+  model: 'image_gpt',
+  resolution: '1K',
+  ratio: '3:4',
+  prompt: '光',
+  mode: 'random',
+  count: 1,
+};
+const model = { assetId: 'model', name: 'model' };
+const draft = {
+  version: 3,
+  model,
+  garments: [{ assetId: 'dress', name: 'dress', count: 3 }],
+  pool,
+  settings,
+};
+
+let storage: ReturnType<typeof memoryStorage>;
+let workspace: PoseGenerationWorkspace;
+const message = () => workspace.getState().message.text;
+async function open(stored: object) {
+  storage.setItem(DRAFT_KEY, JSON.stringify(stored));
+  workspace = new PoseGenerationWorkspace({ apiClient, session, businessMode: 'domestic' });
+  await workspace.start();
+}
+
+beforeEach(() => {
+  storage = memoryStorage();
+  openTestPage(storage);
+  beginAccountScope(session);
+  fakeSaving();
+  vi.stubGlobal('indexedDB', new IDBFactory());
+  submitGeneration.mockClear();
+  vi.mocked(uploadFiles).mockReset();
+});
+afterEach(() => workspace?.stop());
+
+test('a batch that is stopped while it uploads sends nothing and uses up no pose', async () => {
+  let finishUploads = () => {};
+  const uploads = new Promise<void>((resolve) => {
+    finishUploads = resolve;
+  });
+  vi.mocked(uploadFiles).mockImplementation(async (_, [file]) => {
+    await uploads;
+    return [{ url: `https://files.test/${file?.name}` }] as never;
+  });
+  await open(draft);
+  const generating = workspace.generate('/out');
+  await vi.waitFor(() => expect(message()).toBe('正在准备素材 · 0/5'));
+  await workspace.cancelUnsubmitted();
+  finishUploads();
+  await generating;
+  expect([message(), workspace.isBusy, workspace.unusedCount()]).toEqual([
+    '本批尚未提交的任务已停止',
+    false,
+    3,
+  ]);
+  expect([submitGeneration.mock.calls, loadLegacyPending('domestic', undefined, 'pose_generation')]).toEqual([
+    [],
+    [],
+  ]);
+});
+
+test('uploads that end together show their first and last count only', async () => {
+  vi.mocked(uploadFiles).mockImplementation(
+    async (_, [file]) => [{ url: `https://files.test/${file?.name}` }] as never,
+  );
+  await open(draft);
+  using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now());
+  const texts = new Set<string>();
+  workspace.subscribe(() => texts.add(message()));
+  void workspace.generate('/out');
+  await vi.waitFor(() => expect(submitGeneration).toHaveBeenCalled());
+  expect([...texts].filter(Boolean)).toEqual(['正在抽取参考图…', '正在准备素材 · 0/5', '正在提交任务…']);
+});
+
+test.each([
+  [{ version: 1, person: model, pool, settings }, /^旧草稿首张图片/, model],
+  [{ version: 2, people: [{ ...model, count: 2 }], pool, settings }, /^旧草稿首张图片/, model],
+  [{ ...draft, model: { assetId: 'gone', name: '' } }, /^模特图片已从本地资产库移除/, null],
+])('a draft of an earlier version or with a lost picture is mended (%#)', async (stored, notice, kept) => {
+  await open(stored);
+  expect(workspace.getState()).toMatchObject({ blocked: false, draft: { model: kept } });
+  expect(message()).toMatch(notice);
+});
+
+test('an unreadable draft is never overwritten', async () => {
+  const stored = { ...draft, version: 4 };
+  await open(stored);
+  workspace.setPosePool(pool);
+  expect(message()).toBe('工作区草稿无法读取，请保留本地数据并联系支持');
+  expect(storage.getItem(DRAFT_KEY)).toBe(JSON.stringify(stored));
+});
+
+test('without a stored round, the latest tasks back to the first repeated pose count as used', () => {
+  const tasks = ['c', 'b', 'a', 'unbound', 'b'].map((name, day) =>
+    aTask({ createdAt: `2026-01-0${day + 1}`, details: { poseGenerationPoseKey: `system:${name}` } }),
+  );
+  expect(recentCyclePoseKeys(tasks, pool)).toEqual(['system:a', 'system:b']);
+});
+
+test('the summary tells queued requests from those that wait for the user', () => {
+  const unsent = { taskId: '', generationSubmissionState: 'unconfirmed' } as const;
+  const sent = ['生成中', '生成中', '保存失败', '保存待核查', '结果待核查', '已完成'].map((status) =>
+    aTask({ taskId: 'image_1', status }),
+  );
+  const tasks = [aTask({ ...unsent, id: 'queued' }), aTask({ ...unsent, id: 'left' }), ...sent];
+  expect(pendingSummary(tasks, ['queued'])).toBe(
+    '1 个等待后台提交 · 1 个尚未提交 · 2 个任务正在处理 · 1 个待确认 · 1 个保存失败 · 1 个需人工核查',
+  );
+});
