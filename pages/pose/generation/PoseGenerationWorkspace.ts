@@ -16,6 +16,7 @@ import type { PosePoolEntry } from './assignPoses';
 import { assertImportable, type MaterialKind, placeMaterial } from './placeMaterial';
 import {
   assertValidSettings,
+  assetIdsOf,
   emptyDraft,
   loadPoseGenerationDraft,
   type PoseGenerationDraft,
@@ -172,7 +173,7 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
   protected async restoreDraft(): Promise<Partial<PoseGenerationState>> {
     const { draft, isOld } = loadPoseGenerationDraft(this.options.businessMode);
     if (draft === emptyDraft) return {};
-    const { items } = await loadLocalAssets({ kind: 'image' });
+    const { items } = await loadLocalAssets({ kind: 'image', ids: assetIdsOf(draft) });
     const assets = new Map(items.map((asset) => [asset.id, asset]));
     const garments = draft.garments.filter(({ assetId }) => assets.has(assetId));
     const model = draft.model && assets.has(draft.model.assetId) ? draft.model : null;

@@ -67,6 +67,10 @@ export const totalOf = ({ garments }: PoseGenerationDraft) =>
   garments.reduce((sum, { count }) => sum + count, 0);
 export const extraAssetId = (key: string): string =>
   isExtraReferenceKey(key) ? key.slice('extra:'.length) : '';
+export const assetIdsOf = (draft: PoseGenerationDraft): string[] => [
+  ...[draft.model, draft.background, ...draft.garments].flatMap((item) => item?.assetId ?? []),
+  ...layoutOf(draft).flatMap(({ key }) => extraAssetId(key) || []),
+];
 export const drawsPoses = ({ mode, avoidRepeatedPoses }: PoseGenerationSettings) =>
   mode === 'random' || avoidRepeatedPoses !== false;
 

@@ -144,7 +144,9 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
 
   protected async restoreDraft(): Promise<OutfitChanges> {
     const text = surroundings.storage.getItem(this.draftKey);
-    return text ? restoreOutfitDraft(text, async () => (await loadLocalAssets({ kind: 'image' })).items) : {};
+    return text
+      ? restoreOutfitDraft(text, async (ids) => (await loadLocalAssets({ kind: 'image', ids })).items)
+      : {};
   }
 
   protected saveDraft(): void {

@@ -109,7 +109,7 @@ function parseDraft(text: string): OutfitWorkspaceDraft {
 /** The state that a stored draft stands for, without the materials that have left the library. Throws if unreadable. */
 export async function restoreOutfitDraft(
   text: string,
-  listImages: () => Promise<readonly LocalAssetItem[]>,
+  findImages: (ids: string[]) => Promise<readonly LocalAssetItem[]>,
 ): Promise<OutfitChanges> {
   const draft = parseDraft(text);
   const { model = 'image_gpt_2_5', resolution, ratio, requirements } = draft.settings;
@@ -118,7 +118,8 @@ export async function restoreOutfitDraft(
   validateOrdinaryModelSelection(model, settings.resolution, ratio);
   if (!hasReadableAllocation(draft)) throw new UserRefusal('数量或姿势分组草稿格式无法读取，请保留原数据');
 
-  const assets = new Map((await listImages()).map((asset) => [asset.id, asset]));
+  const images = await findImages(draft.materials.map(({ assetId }) => assetId));
+  const assets = new Map(images.map((asset) => [asset.id, asset]));
   const materials = draft.materials.flatMap((stored) => {
     const asset = assets.get(stored.assetId);
     return asset ? [{ ...stored, asset }] : [];
