@@ -90,3 +90,10 @@ export async function padImageToSize(address: string, size: string): Promise<str
     return surface.canvas.toDataURL('image/png');
   });
 }
+
+/**
+ * Pads every picture to the size, when there is one. A picture that can't be padded is kept as it is.
+ * @public
+ */
+export const normalizeProductGptFastAssets = (images: readonly string[], size = ''): Promise<string[]> =>
+  Promise.all(images.map((image) => padImageToSize(image, size).catch(() => image)));

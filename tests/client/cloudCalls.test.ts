@@ -173,3 +173,24 @@ test.runIf(process.env.ORVX_LONG_TESTS)(
   },
   400_000,
 );
+
+test('pictures are padded to a size on white, and one that fits or is unreadable stays as it is', async () => {
+  const seen = await client.page.evaluate(async () => {
+    const black = (width: number, height: number) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height });
+      canvas.getContext('2d')?.fillRect(0, 0, width, height);
+      return canvas.toDataURL();
+    };
+    const images = [black(20, 10), black(8, 8), 'data:image/png;base64,AAAA'];
+    const [padded = '', ...others] = await pageApi.normalizeProductGptFastAssets(images, '40x40');
+    const bitmap = await createImageBitmap(await (await fetch(padded)).blob());
+    const surface = new OffscreenCanvas(40, 40).getContext('2d');
+    surface?.drawImage(bitmap, 0, 0);
+    return {
+      size: [bitmap.width, bitmap.height],
+      column: [5, 20, 35].map((y) => surface?.getImageData(20, y, 1, 1).data[0]),
+      kept: others.map((image, index) => image === images[index + 1]),
+    };
+  });
+  expect(seen).toEqual({ size: [40, 40], column: [255, 0, 255], kept: [true, true] });
+});
