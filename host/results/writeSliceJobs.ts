@@ -1,3 +1,4 @@
+import { rm } from 'node:fs/promises';
 import { availableParallelism } from 'node:os';
 import type { Sharp } from 'sharp';
 import { openPicture } from '../files/openPicture';
@@ -49,18 +50,28 @@ export async function writeSliceJobs(
     }
   }
   const hasThreadForEach = jobs.length <= Math.min(MOST_PASSES, availableParallelism());
-  await (hasThreadForEach ? writeTileByTile : writeRowByRow)(mother, jobs, format);
+  // A pass doesn't say whether reading or writing failed; the second attempt does.
+  if (hasThreadForEach && (await writeTileByTile(mother, jobs, format))) return;
+  await writeRowByRow(mother, jobs, format);
 }
 
-/** Each tile is decoded and encoded in one pass of its own, all at once, so that no pixels are kept in between. */
-async function writeTileByTile({ bytes }: Mother, jobs: SliceJob[], format: TileFormat): Promise<void> {
-  // The last tile takes the longest to reach, so it goes first.
-  await Promise.all(
-    jobs.toReversed().map(async ({ x, y, width, height, outputPath }) => {
+/**
+ * Decodes, encodes and writes each tile in a pass of its own, all at once, so that nothing is kept in between. False
+ * when one failed; its file is removed.
+ */
+async function writeTileByTile({ bytes }: Mother, jobs: SliceJob[], format: TileFormat): Promise<boolean> {
+  const write = async ({ x, y, width, height, outputPath }: SliceJob) => {
+    try {
       const tile = openPicture(bytes, { sequentialRead: true }).extract({ left: x, top: y, width, height });
-      await writeWhole(outputPath, await encodeAs(tile, format).toBuffer().catch(failDecoding));
-    }),
-  );
+      await encodeAs(tile, format).toFile(outputPath);
+      return true;
+    } catch {
+      await rm(outputPath, { force: true }).catch(() => {});
+      return false;
+    }
+  };
+  // The last tile takes the longest to reach, so it goes first.
+  return (await Promise.all(jobs.toReversed().map(write))).every(Boolean);
 }
 
 export function failDecoding(cause: unknown): never {

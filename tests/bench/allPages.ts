@@ -23,7 +23,7 @@ export async function compareOpenPages(): Promise<Comparison[]> {
     }
     const compare = (step: (client: TestClient) => Promise<number>) =>
       inTurn(
-        11,
+        14,
         () => step(one),
         () => step(all),
       );

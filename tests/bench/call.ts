@@ -18,7 +18,7 @@ export async function compareCalls(): Promise<Comparison> {
       return performance.now() - started;
     }, times);
   try {
-    return await inTurn(15, bare.measure, ours);
+    return await inTurn(10, bare.measure, ours);
   } finally {
     await window.close();
     bare.close();

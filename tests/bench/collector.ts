@@ -7,6 +7,8 @@ import { signIn } from '../client/signIn';
 import { type Comparison, inTurn } from './inTurn';
 import { untilQuiet } from './processes';
 
+const TITLE = '大容量不锈钢真空保温杯户外便携款';
+
 /** A filtered, sorted page with 100,000 matching products, against 2,000: the most that the page sorts. */
 export async function compareCollectors(): Promise<Comparison> {
   const service = await startPracticeService(['--plain']);
@@ -15,7 +17,7 @@ export async function compareCollectors(): Promise<Comparison> {
     await openCollector(few, 2000);
     await openCollector(many, 100_000);
     return await inTurn(
-      7,
+      12,
       () => filterAndSort(few),
       () => filterAndSort(many),
     );
@@ -30,7 +32,7 @@ async function openCollector(client: TestClient, count: number): Promise<void> {
   const products = Array.from({ length: count }, (_, index) => ({
     id: String(index + 1),
     batch_id: 'bench',
-    title: `大容量不锈钢真空保温杯户外便携款 ${index}`,
+    title: `${TITLE} ${index}`,
     product_url: `https://shop.example.com/${index}`,
     gmv_range: `${(index * 37) % 997}万-1000万`,
     category: `类目 ${index % 20}`,
@@ -50,7 +52,7 @@ const rounds = new Map<TestClient, number>();
 async function filterAndSort(client: TestClient): Promise<number> {
   const round = (rounds.get(client) ?? 0) + 1;
   rounds.set(client, round);
-  await client.page.getByLabel('商品关键词').fill('大容量不锈钢真空保温杯户外便携款'.slice(0, round + 5));
+  await client.page.getByLabel('商品关键词').fill(TITLE.slice(round % 4, 6 + (round % 11)));
   const taken = await client.page
     .getByRole('button', { name: '成交金额' })
     .evaluate(async (header: HTMLElement) => {

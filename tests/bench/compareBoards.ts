@@ -19,7 +19,7 @@ export async function compareBoards(zoom: number): Promise<Comparison> {
     await openBoard(few, 10, 3, zoom);
     await openBoard(many, 5000, 70, zoom);
     return await inTurn(
-      5,
+      18,
       () => frameTime(few.page, zoom),
       () => frameTime(many.page, zoom),
     );

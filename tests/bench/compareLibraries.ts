@@ -19,20 +19,20 @@ const MANY = 100_000;
 const LAST_CARD = 300;
 
 /** Scrolling through the same cards of 100,000 assets, against the smallest library whose pages are the same. */
-export const compareLibraryScrolling = () => compareLibraries(360, 11, scrollDown);
+export const compareLibraryScrolling = () => compareLibraries(360, 25, scrollDown);
 
 /** Opening and searching 100,000 assets, against 100, once the host has read the index. */
-export const compareLibraryOpening = () => compareLibraries(100, 9, openAndSearch);
+export const compareLibraryOpening = () => compareLibraries(100, 18, openAndSearch);
 
 /** A step starts with the library page open. */
-async function compareLibraries(few: number, rounds: number, step: Step): Promise<Comparison> {
+async function compareLibraries(few: number, seconds: number, step: Step): Promise<Comparison> {
   const service = await startPracticeService(['--plain']);
   const [small, large] = [await launchClient({ service }), await launchClient({ service })];
   try {
     await openLibrary(small, few);
     await openLibrary(large, MANY);
     return await inTurn(
-      rounds,
+      seconds,
       () => step(small, few),
       () => step(large, MANY),
     );

@@ -22,7 +22,7 @@ export async function compareFullStart(): Promise<Comparison> {
     await fill(full);
     for (const client of [empty, full]) await client.quit();
     return await inTurn(
-      9,
+      30,
       () => timeToWorkbench(empty),
       () => timeToWorkbench(full),
     );

@@ -6,21 +6,24 @@ export interface Comparison {
   clients: number[];
 }
 
+const FEWEST_ROUNDS = 3;
+
 /**
- * Measures floor and client alternately, so that whatever else the machine does affects both. One more round at the
- * start only warms up.
+ * Measures floor and client alternately, so that whatever else the machine does affects both. The first round only
+ * warms up; further ones are begun for about `seconds`.
  */
 export async function inTurn(
-  rounds: number,
+  seconds: number,
   floor: () => Promise<number>,
   client: () => Promise<number>,
 ): Promise<Comparison> {
   const comparison: Comparison = { floors: [], clients: [] };
-  for (let round = 0; round <= rounds; round++) {
-    const [least, taken] = [await floor(), await client()];
-    if (round === 0) continue;
-    comparison.floors.push(least);
-    comparison.clients.push(taken);
+  await floor();
+  await client();
+  const end = performance.now() + seconds * 1000;
+  while (comparison.clients.length < FEWEST_ROUNDS || performance.now() < end) {
+    comparison.floors.push(await floor());
+    comparison.clients.push(await client());
   }
   return comparison;
 }

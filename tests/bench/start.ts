@@ -3,14 +3,14 @@ import { type Comparison, inTurn } from './inTurn';
 import { bareBrowser, client, type Start, StartedWindow } from './startedWindow';
 
 /** From the start of the program to the painted sign-in screen, against the bare browser with an empty page. */
-export const compareStart = () => againstBareBrowser(15, (window) => window.timeToPaint());
+export const compareStart = () => againstBareBrowser(35, (window) => window.timeToPaint());
 
 /** Memory of all processes on the sign-in screen, against the same bare browser. */
-export const compareMemory = () => againstBareBrowser(3, (window) => window.memory());
+export const compareMemory = () => againstBareBrowser(20, (window) => window.memory());
 
 /** Each measurement has a start of its own. */
 async function againstBareBrowser(
-  rounds: number,
+  seconds: number,
   measure: (window: StartedWindow) => Promise<number>,
 ): Promise<Comparison> {
   const run = (start: () => Start) => async () => {
@@ -25,7 +25,7 @@ async function againstBareBrowser(
   const service = await startPracticeService(['--plain']);
   try {
     return await inTurn(
-      rounds,
+      seconds,
       run(bareBrowser),
       run(() => client(service.environment)),
     );

@@ -47,7 +47,7 @@ function compare({ page, root }: TestClient, content: Buffer): Promise<Compariso
     for (const tile of paths) rmSync(tile);
     return taken - timings.fetch_ms;
   };
-  return inTurn(9, floor, cut);
+  return inTurn(8, floor, cut);
 }
 
 /** Six photographs with the grain that pictures of this size have. */

@@ -60,7 +60,7 @@ export async function compareTransfer(): Promise<Comparison> {
       return performance.now() - started;
     });
   try {
-    return await inTurn(15, overTcp, fromPage);
+    return await inTurn(10, overTcp, fromPage);
   } finally {
     sender.kill();
     await shell.close();
