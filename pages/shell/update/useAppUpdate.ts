@@ -8,10 +8,14 @@ export function useAppUpdate(): { update: AppVersionInfo | null; dismissUpdate: 
   const [update, setUpdate] = useState<AppVersionInfo | null>(null);
   useEffect(() => {
     if (orvanta.macNativeControls) return;
-    import('../../api/ApiClient')
-      .then(({ publicApi }) => publicApi.checkAppVersion(clientVersion))
-      .then((info) => shouldShowAppUpdate(info) && setUpdate(info))
-      .catch(() => {});
+    const check = () =>
+      import('../../api/ApiClient')
+        .then(({ publicApi }) => publicApi.checkAppVersion(clientVersion))
+        .then((info) => shouldShowAppUpdate(info) && setUpdate(info))
+        .catch(() => {});
+    // Loading the service calls any earlier would delay the first paint.
+    const waiting = requestIdleCallback(check, { timeout: 1000 });
+    return () => cancelIdleCallback(waiting);
   }, []);
   return { update, dismissUpdate: () => setUpdate(null) };
 }
