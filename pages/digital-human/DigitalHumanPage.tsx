@@ -1,5 +1,5 @@
-import { RefreshCw } from 'lucide-react';
-import { useEffect, useMemo, useState } from 'react';
+import { ChevronRight, RefreshCw } from 'lucide-react';
+import { Fragment, useEffect, useMemo, useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { useSelector } from '../base/useSelector';
@@ -57,15 +57,17 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
       <div className={styles.bar}>
         <h1>{title}</h1>
         <nav aria-label="数字人口播步骤">
-          {STEPS.map(({ id, label }) => (
-            <button
-              key={id}
-              type="button"
-              aria-current={id === step ? 'step' : undefined}
-              onClick={() => studio.goTo(id)}
-            >
-              {label}
-            </button>
+          {STEPS.map(({ id, label }, index) => (
+            <Fragment key={id}>
+              {index > 0 && <ChevronRight aria-hidden />}
+              <button
+                type="button"
+                aria-current={id === step ? 'step' : undefined}
+                onClick={() => studio.goTo(id)}
+              >
+                {label}
+              </button>
+            </Fragment>
           ))}
         </nav>
         {serviceStates(options, optionsError).map((state) => (

@@ -26,7 +26,7 @@ export function DataTable({ columns, rows, note, refreshing, onRefresh }: DataTa
       </div>
       <Table
         label="数据列表"
-        minWidth={880}
+        minWidth={800}
         columns={columns.map((column) => (typeof column === 'string' ? { label: column } : column))}
         rows={rows.map((cells, index) => ({ key: String(index), cells }))}
         empty="暂无数据"

@@ -42,42 +42,45 @@ export function Menu({ trigger, entries, title, side, align = 'start', open, onO
     <DropdownMenu.Root modal={false} open={open} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
-        <DropdownMenu.Content
-          className={styles.menu}
-          data-theme={theme}
-          side={side}
-          align={align}
-          sideOffset={4}
-          collisionPadding={8}
-          loop
-          onCloseAutoFocus={() => {
-            const run = chosen.current;
-            chosen.current = null;
-            if (run) queueMicrotask(run);
-          }}
-        >
-          {title && <DropdownMenu.Label className={styles.title}>{title}</DropdownMenu.Label>}
-          {entries.map((entry, index) =>
-            entry === 'separator' ? (
-              // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart
-              <DropdownMenu.Separator key={index} className={styles.separator} />
-            ) : (
-              <Tooltip key={entry.label} text={entry.tooltip} side="right">
-                <DropdownMenu.Item
-                  className={classNames(styles.entry, entry.danger && styles.danger)}
-                  disabled={entry.disabled}
-                  onSelect={() => {
-                    chosen.current = entry.onSelect;
-                  }}
-                >
-                  {entry.icon && <entry.icon aria-hidden />}
-                  {entry.label}
-                  {entry.hint && <span className={styles.hint}>{entry.hint}</span>}
-                </DropdownMenu.Item>
-              </Tooltip>
-            ),
-          )}
-        </DropdownMenu.Content>
+        {/* The portal lies outside the page's landmarks. */}
+        <section aria-label="菜单">
+          <DropdownMenu.Content
+            className={styles.menu}
+            data-theme={theme}
+            side={side}
+            align={align}
+            sideOffset={4}
+            collisionPadding={8}
+            loop
+            onCloseAutoFocus={() => {
+              const run = chosen.current;
+              chosen.current = null;
+              if (run) queueMicrotask(run);
+            }}
+          >
+            {title && <DropdownMenu.Label className={styles.title}>{title}</DropdownMenu.Label>}
+            {entries.map((entry, index) =>
+              entry === 'separator' ? (
+                // biome-ignore lint/suspicious/noArrayIndexKey: separators have nothing else to tell them apart
+                <DropdownMenu.Separator key={index} className={styles.separator} />
+              ) : (
+                <Tooltip key={entry.label} text={entry.tooltip} side="right">
+                  <DropdownMenu.Item
+                    className={classNames(styles.entry, entry.danger && styles.danger)}
+                    disabled={entry.disabled}
+                    onSelect={() => {
+                      chosen.current = entry.onSelect;
+                    }}
+                  >
+                    {entry.icon && <entry.icon aria-hidden />}
+                    {entry.label}
+                    {entry.hint && <span className={styles.hint}>{entry.hint}</span>}
+                  </DropdownMenu.Item>
+                </Tooltip>
+              ),
+            )}
+          </DropdownMenu.Content>
+        </section>
       </DropdownMenu.Portal>
     </DropdownMenu.Root>
   );

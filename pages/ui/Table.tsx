@@ -30,17 +30,30 @@ interface TableProps {
   pictures?: boolean;
   /** Below this width the table scrolls sideways. */
   minWidth?: number;
+  /** The column that stays in view while it does. */
+  pinned?: 'first' | 'last';
+  /** Takes the height that its flex column leaves, and scrolls its rows under the head. */
+  fills?: boolean;
 }
 
-export function Table({ label, columns, rows, empty, pictures = false, minWidth }: TableProps) {
+export function Table({
+  label,
+  columns,
+  rows,
+  empty,
+  pictures = false,
+  minWidth,
+  pinned,
+  fills = false,
+}: TableProps) {
   return (
     <div
-      className={styles.frame}
+      className={classNames(styles.frame, fills && styles.fills)}
       // What scrolls must be within reach of the keyboard.
       {...(minWidth && { role: 'region', 'aria-label': label, tabIndex: 0 })}
     >
       <table
-        className={classNames(styles.table, pictures && styles.pictures)}
+        className={classNames(styles.table, pictures && styles.pictures, pinned && styles[pinned])}
         style={{ minWidth }}
         aria-label={label}
       >
@@ -61,7 +74,6 @@ export function Table({ label, columns, rows, empty, pictures = false, minWidth 
         <tbody>
           {rows.map((row) => (
             <Fragment key={row.key}>
-              {' '}
               <tr onClick={row.onClick} data-expanded={row.expansion ? '' : undefined}>
                 {columns.map((column, index) => (
                   <td key={column.label} className={column.align === 'end' ? styles.end : undefined}>

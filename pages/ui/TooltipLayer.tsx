@@ -25,7 +25,8 @@ export function TooltipLayer() {
     <div
       ref={bubble}
       popover="manual"
-      role="tooltip"
+      // Screen readers have the text from the target's name or description.
+      aria-hidden
       className={styles.tip}
       data-theme={target?.closest<HTMLElement>('[data-theme]')?.dataset.theme ?? 'light'}
     >

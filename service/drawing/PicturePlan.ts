@@ -1,3 +1,5 @@
+import type { Product } from './scenes';
+
 /** A picture that the service owes. */
 export interface PicturePlan {
   width: number;
@@ -12,6 +14,8 @@ export interface PicturePlan {
   grid: Grid | null;
   /** A file in `pictures/`, without its ending, in place of the one that the prompt suggests. */
   scene?: string;
+  /** What its reference pictures show, in place of what the prompt names. */
+  product?: Product;
 }
 
 export interface Grid {

@@ -13,7 +13,8 @@ export function chooseScene(plan: PicturePlan, { width, height }: Size, tile = 0
   if (plan.scene) return { picture: plan.scene, hue: 0 };
   const { prompt, workflow, number } = plan;
   const start = [...prompt].reduce((sum, letter) => (sum * 31 + (letter.codePointAt(0) ?? 0)) % 9973, 7);
-  const product = products.find(({ words }) => words.test(prompt)) ?? anyProduct[start % anyProduct.length];
+  const product =
+    plan.product ?? products.find(({ words }) => words.test(prompt)) ?? anyProduct[start % anyProduct.length];
   const onWhite = workflow === 'white_bg' || /白底|纯白/.test(prompt);
   const kind = onWhite ? 'cutouts' : width > height ? 'landscapes' : 'scenes';
   const pictures = product?.[kind] ?? [];

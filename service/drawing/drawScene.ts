@@ -20,8 +20,8 @@ export async function drawScene(scene: Scene, { width, height }: Size): Promise<
     right: across - left,
     top,
     bottom: down - top,
-    // A narrow strip looks best mirrored; a wide one would show the product again.
-    extendWith: Math.max(left, top) < own.width / 5 ? 'mirror' : 'copy',
+    // A narrow strip looks best mirrored; a wide one would show the product again, as would any of a cut-out.
+    extendWith: Math.max(left, top) < own.width / 5 && !scene.picture.startsWith('w-') ? 'mirror' : 'copy',
   });
   if (scene.hue) drawn.modulate({ hue: scene.hue });
   const { data, info } = await drawn.removeAlpha().raw().toBuffer({ resolveWithObject: true });

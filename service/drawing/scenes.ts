@@ -1,4 +1,5 @@
-interface Product {
+export interface Product {
+  isModel?: true;
   /** Words in a prompt that ask for it. */
   words: RegExp;
   scenes: string[];
@@ -31,8 +32,13 @@ const skincare: Product = {
   cutouts: ['w-bottle', 'w-jar', 'w-tube'],
 };
 
+const models = ['walk', 'hands-on-hips', 'hand-to-hair', 'holding-bag', 'crossed-arms', 'lean', 'stand'].map(
+  (figure) => `poses/model-${figure}`,
+);
+
 /** What the pictures show; the first product whose words are met is taken. */
 export const products: Product[] = [
+  { isModel: true, words: /换装|上身图/, scenes: models, landscapes: models, cutouts: ['w-knit'] },
   {
     words: /茶|马克|陶|壶|咖啡|mug|tea/i,
     scenes: ['mug'],

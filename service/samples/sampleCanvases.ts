@@ -16,7 +16,7 @@ const picture = (title: string, media: string, position_x: number, position_y: n
   position_x,
   position_y,
   width: 240,
-  height: 300,
+  height: 320,
   media,
   editor_state: { message: media },
 });

@@ -6,6 +6,7 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { drawPicture } from '../drawing/drawPicture';
 import type { PicturePlan } from '../drawing/PicturePlan';
+import { recognizeProduct } from '../drawing/recognizeProduct';
 import type { Account } from './Accounts';
 
 export interface SavedFile {
@@ -57,12 +58,15 @@ export class Files {
   }
 
   /** The address of a picture that will be drawn when it is first asked for. */
-  promise(owner: Account, plan: PicturePlan): string {
+  promise(owner: Account, plan: PicturePlan, request: unknown = null): string {
     // Only PNG keeps a flat colour to the last digit.
     if (this.plain) plan.format = 'png';
     return this.promiseFile(owner, {
       name: `${plan.number}.${plan.format === 'png' ? 'png' : 'jpg'}`,
-      write: (path) => drawPicture(plan, path, this.plain),
+      write: async (path) => {
+        const product = this.plain ? undefined : await recognizeProduct(await this.uploadsIn(request));
+        await drawPicture({ ...plan, product }, path, this.plain);
+      },
     });
   }
 
@@ -100,6 +104,15 @@ export class Files {
   /** Whether an address of this service's files names one that the account may use. */
   belongsTo(owner: Account, id: string): boolean {
     return this.owners.get(id) === owner;
+  }
+
+  /** The paths of the first few uploaded files that a request names. */
+  private async uploadsIn(request: unknown): Promise<string[]> {
+    const addresses = new Set(JSON.stringify(request).match(/https:\/\/[^\s",\\]+/g));
+    const uploads = [...addresses]
+      .filter((address) => !this.isResult(address.split('/')[4] ?? ''))
+      .slice(0, 4);
+    return (await Promise.all(uploads.map((address) => this.pathOf(address)))).flatMap((path) => path ?? []);
   }
 
   private async write(id: string, file: OwedFile): Promise<void> {

@@ -31,7 +31,7 @@ export class Tasks {
     accounts.spend(owner, wallet, price);
     const now = clock.now();
     const urls = [
-      ...pictures.map((plan) => files.promise(owner, plan)),
+      ...pictures.map((plan) => files.promise(owner, plan, order.request)),
       ...others.map((file) => files.promiseFile(owner, file)),
     ];
     const task: Task = {

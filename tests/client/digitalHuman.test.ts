@@ -45,7 +45,10 @@ test('script, voice and video are paid once each, and the video plays, seeks and
   await see('服务端预估 0.5 点');
   await button('生成音频').dblclick();
   await field('音频 1').check();
-  await inPage('audio').waitFor();
+  await button('播放：音频结果').click();
+  await expect
+    .poll(() => inPage('audio').evaluate((audio: HTMLAudioElement) => audio.currentTime))
+    .toBeGreaterThan(0);
   await inspect('voice');
 
   await button('下一步：合成视频').click();

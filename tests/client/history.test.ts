@@ -120,9 +120,6 @@ test('results are listed, exported, redone and saved again without a charge, als
   await redo.click();
   await inPage().getByText('单张重做已完成，原结果已保留').waitFor(patiently);
   await expectFiles(30);
-  // The pointer rests on the redo button, whose tooltip lies outside the page's landmarks.
-  await client.page.mouse.move(0, 0);
-  await client.page.getByRole('tooltip').waitFor({ state: 'hidden' });
   await screenshots('history');
   expect(await steps.axeViolations()).toEqual([]);
   const ledger = await submissions(client);

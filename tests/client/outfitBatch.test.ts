@@ -100,6 +100,9 @@ test('with a face photo, base photos leave only masked, and poses are grouped on
   const photo = page.getByAltText('本地底图原图');
   await photo.click({ position: { x: 200, y: 200 } });
   expect(await boxes.count()).toBe(0);
+  for (const key of ['Enter', 'ArrowRight', 'ArrowDown', 'Enter']) await field('框选人脸').press(key);
+  expect(await boxes.count()).toBe(1);
+  await button('撤销上一处').click();
   await photo.dragTo(photo, { sourcePosition: { x: 200, y: 200 }, targetPosition: { x: 80, y: 60 } });
   expect(await axeViolations()).toEqual([]);
   await button('应用打码').click();

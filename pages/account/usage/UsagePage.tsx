@@ -21,7 +21,7 @@ const COLUMNS: TableColumn[] = [
   { label: '操作账号' },
   { label: '工作区' },
   { label: '输出数量', width: 90, align: 'end' },
-  { label: '消耗点数', width: 190, align: 'end' },
+  { label: '消耗点数', width: 150, align: 'end' },
   { label: '状态', width: 140, align: 'end' },
 ];
 

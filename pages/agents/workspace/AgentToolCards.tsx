@@ -3,6 +3,7 @@ import { memo } from 'react';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
+import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
 import { ProgressBar } from '../../ui/ProgressBar';
 import { Ring } from '../../ui/Ring';
@@ -131,8 +132,7 @@ function ToolCard({ tool, isTurnOver, onReuse }: ToolCardProps) {
           {media.map(({ id, name: label, kind, url }) =>
             kind === 'video' ? (
               <div key={id + url} className={styles.video}>
-                {/* biome-ignore lint/a11y/useMediaCaption: generated videos have no captions */}
-                <video src={url} aria-label={label} controls playsInline preload="metadata" />
+                <MediaPlayer kind="video" src={url} label={label} />
                 <Button size="small" tooltip="继续使用这段视频" disabled={!id} onClick={() => onReuse(id)}>
                   继续使用
                 </Button>

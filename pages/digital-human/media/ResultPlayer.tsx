@@ -1,16 +1,19 @@
 import { use, useEffect, useRef, useState } from 'react';
 import { useShown } from '../../base/shown';
+import { MediaPlayer } from '../../ui/MediaPlayer';
 import styles from '../Results.module.css';
 import { downloadAuthorizedMedia, resolveMediaUrl } from './downloadAuthorizedMedia';
 import { MediaContext } from './MediaContext';
 
 const TEXTS = {
   audio: {
+    label: '音频结果',
     unusable: '服务端返回的音频地址暂不可播放，请刷新任务状态。',
     loading: '音频已生成，正在加载播放器。',
     failed: '音频已生成，但本地播放器加载失败，请点击下载音频。',
   },
   video: {
+    label: '视频结果',
     unusable: '服务端返回的视频地址暂不可播放，请刷新任务状态。',
     loading: '视频已生成，正在加载播放器。',
     failed: '视频已生成，但本地播放器加载失败，请点击下载合成视频。',
@@ -18,7 +21,7 @@ const TEXTS = {
 };
 
 /** Downloads its result when it first comes into view, and plays it from memory. */
-export function ResultPlayer({ kind: Player, url }: { kind: 'audio' | 'video'; url: string }) {
+export function ResultPlayer({ kind, url }: { kind: 'audio' | 'video'; url: string }) {
   const { accessToken } = use(MediaContext);
   const frame = useRef<HTMLDivElement>(null);
   const [source, setSource] = useState<{ local?: string; failed?: boolean }>({});
@@ -34,7 +37,7 @@ export function ResultPlayer({ kind: Player, url }: { kind: 'audio' | 'video'; u
       const blob = await downloadAuthorizedMedia(
         address,
         accessToken,
-        Player === 'audio' ? '.mp3' : '.mp4',
+        kind === 'audio' ? '.mp3' : '.mp4',
       ).catch(() => null);
       if (!wanted) return;
       local = blob ? URL.createObjectURL(blob) : '';
@@ -47,17 +50,22 @@ export function ResultPlayer({ kind: Player, url }: { kind: 'audio' | 'video'; u
       URL.revokeObjectURL(local);
       setSource({});
     };
-  }, [address, accessToken, Player]);
+  }, [address, accessToken, kind]);
   useEffect(() => {
     if (!shown) frame.current?.querySelector<HTMLMediaElement>('audio, video')?.pause();
   }, [shown]);
 
-  const texts = TEXTS[Player];
+  const texts = TEXTS[kind];
   const problem = address ? source.failed && texts.failed : texts.unusable;
   return (
-    <div ref={frame} className={styles[Player]}>
+    <div ref={frame} className={styles[kind]}>
       {source.local ? (
-        <Player controls src={source.local} onError={() => setSource({ failed: true })} />
+        <MediaPlayer
+          kind={kind}
+          label={texts.label}
+          src={source.local}
+          onError={() => setSource({ failed: true })}
+        />
       ) : (
         <p className={problem ? styles.failure : styles.meta}>{problem || texts.loading}</p>
       )}

@@ -3,6 +3,7 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
+import { MediaPlayer } from '../../ui/MediaPlayer';
 import { PageHeader } from '../../ui/PageHeader';
 import { StatusLine } from '../../ui/StatusLine';
 import page from '../DigitalHumanPage.module.css';
@@ -78,13 +79,11 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
         </Collapsible>
         {video.length + history.length === 0 && (
           <figure className={styles.sample}>
-            {/* biome-ignore lint/a11y/useMediaCaption: the sample has no caption track */}
-            <video
-              controls
-              preload="metadata"
+            <MediaPlayer
+              kind="video"
               poster="./showcase/v6/oral.png"
               src="./showcase/v6/oral.mp4"
-              aria-label="数字人口播公开示例视频"
+              label="数字人口播公开示例视频"
             />
             <figcaption>
               <b>视频参考 · 非处理成品</b>

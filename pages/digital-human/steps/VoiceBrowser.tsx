@@ -4,6 +4,7 @@ import { useShown } from '../../base/shown';
 import { Button } from '../../ui/Button';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { MediaPlayer } from '../../ui/MediaPlayer';
 import page from '../DigitalHumanPage.module.css';
 import { GENDERS, groupVoices, voiceDescription, voiceLanguageOptions } from '../options/groupVoices';
 import type { DigitalHumanVoice } from '../options/readOptions';
@@ -90,8 +91,7 @@ export function VoiceBrowser({ voices, voiceId, onSelect }: VoiceBrowserProps) {
         </small>
         {playing && <small>正在试听：{playing.name}</small>}
       </div>
-      {/* biome-ignore lint/a11y/useMediaCaption: every clip speaks the same sample sentence */}
-      {playing && <audio controls autoPlay src={previews.get(playing.id)} />}
+      {playing && <MediaPlayer kind="audio" label="音色试听" autoPlay src={previews.get(playing.id)} />}
     </>
   );
 }

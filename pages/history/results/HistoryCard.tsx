@@ -1,9 +1,12 @@
 import { X } from 'lucide-react';
 import { memo } from 'react';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
+import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
+import { StatusChip } from '../../ui/StatusChip';
 import { type HistoryEntry, noRedoReason } from './HistoryEntry';
 import styles from './HistoryPage.module.css';
 
@@ -43,11 +46,10 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const tile = (image: string, index: number) => {
     const name = `${title} 第 ${index + 1} 张`;
     if (isVideoFile(image) || entry.record?.media_type === 'video' || entry.task?.page === 'video') {
-      // biome-ignore lint/a11y/useMediaCaption: generated videos have no captions
-      return <video key={index} src={image} aria-label={title} controls preload="metadata" />;
+      return <MediaPlayer key={index} kind="video" src={image} label={title} />;
     }
     return (
-      <div key={index}>
+      <div key={index} className={styles.tile}>
         <button
           type="button"
           className={styles.open}
@@ -58,8 +60,9 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
         </button>
         {redoable && (
           <Button
-            look="quiet"
             size="small"
+            className={styles.redo}
+            data-running={isRedoing || undefined}
             aria-label={`${redoText}：重新生成第 ${index + 1} 张图片`}
             tooltip="按这张图的原请求参数重新生成 1 张，原图保留"
             disabled={redoable[index] === 'n' ? reason : isRedoBlocked}
@@ -85,7 +88,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
         </div>
       ) : (
         <div className={styles.blank}>
-          <b>{status}</b>
+          <StatusChip bare label={status} tone={isTaskFailed(status) ? 'error' : 'neutral'} />
           <p className={styles.note}>{sanitizeTaskMessage(entry.task?.message)}</p>
         </div>
       )}

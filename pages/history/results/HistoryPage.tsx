@@ -82,6 +82,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
       </div>
       {visible.length === 0 && (
         <EmptyState
+          alone
           icon={History}
           title={
             entries.length > 0

@@ -24,15 +24,14 @@ import {
 import { useTaskCenter } from './useTaskCenter';
 
 const COLUMNS: readonly TableColumn[] = [
-  { label: '任务 ID', width: 120 },
+  { label: '任务 ID', width: 112 },
   { label: '类型 / 名称' },
   { label: '状态', width: 120 },
-  { label: '创建时间', width: 160 },
-  { label: '耗时', width: 68 },
+  { label: '创建时间', width: 156 },
+  { label: '耗时', width: 64 },
   { label: '预计 / 实扣', width: 96, align: 'end' },
-  { label: '模型 / 能力', width: 112 },
-  { label: '失败原因', width: 144 },
-  { label: '操作', width: 172, align: 'end' },
+  { label: '模型 / 能力', width: 100 },
+  { label: '失败原因', width: 136 },
 ];
 
 interface TaskCenterPageProps {
@@ -86,10 +85,11 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       </Button>
     </div>
   );
+  const hasAgentRows = center.tasks.some(({ source }) => source === 'external_agent');
   const types = [...new Set([...center.types, center.type])].filter((type) => type !== 'all');
 
   return (
-    <Page>
+    <Page className={styles.page}>
       <PageHeader title="统一任务队列">
         <div className={styles.tools}>
           <LabeledSelectField
@@ -128,16 +128,16 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
           {save.message}
         </span>
       </div>
-      <div className={styles.table}>
-        <Table
-          label="任务记录"
-          columns={COLUMNS}
-          minWidth={1180}
-          pictures
-          empty="暂无任务记录或尚未登录。"
-          rows={center.tasks.map((row) => ({ key: row.id, cells: [...factCells(row), actions(row)] }))}
-        />
-      </div>
+      <Table
+        label="任务记录"
+        columns={[...COLUMNS, { label: '操作', width: hasAgentRows ? 172 : 100, align: 'end' }]}
+        minWidth={1160}
+        pinned="last"
+        fills
+        pictures
+        empty="暂无任务记录或尚未登录。"
+        rows={center.tasks.map((row) => ({ key: row.id, cells: [...factCells(row), actions(row)] }))}
+      />
       <p className={styles.note}>“重试”前往原功能页，检查参数后再提交；结果地址缺失时下载不可用。</p>
       {requestId && (
         <AgentTaskResultDialog
@@ -161,7 +161,9 @@ function factCells(row: TaskCenterRow) {
   const isVideo = isVideoTaskRow(row);
   const seconds = Number(row.duration);
   return [
-    oneLine(row.taskId),
+    <div key="id" className={classNames(styles.line, styles.id)} title={row.taskId}>
+      <bdi>{row.taskId || '-'}</bdi>
+    </div>,
     <div key="name" className={styles.name}>
       <Picture
         src={isVideo ? undefined : row.resultUrl}
@@ -179,7 +181,12 @@ function factCells(row: TaskCenterRow) {
     localDateTimeText(row.createdAt),
     Number.isNaN(seconds) ? row.duration : `${Math.round(seconds)} 秒`,
     `${estimatedPointsCell(row.type, row.estimatedPoints)} / ${chargedPointsCell(row.status, row.chargedPoints)}`,
-    oneLine(row.model),
+    // A name breaks before its note in brackets.
+    <div key="model" className={styles.model}>
+      {row.model.split(/(?=（)/).map((part) => (
+        <span key={part}>{part}</span>
+      ))}
+    </div>,
     <div key="reason" className={styles.reason} title={row.failureReason}>
       {row.failureReason || '-'}
     </div>,

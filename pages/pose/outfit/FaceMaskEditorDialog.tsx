@@ -1,4 +1,4 @@
-import { type PointerEvent, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, useState } from 'react';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { StatusLine } from '../../ui/StatusLine';
@@ -18,9 +18,20 @@ type Point = Pick<FaceBox, 'x' | 'y'>;
 /** A smaller drag is a click. */
 const MIN_BOX_SIZE = 0.005;
 
+/** How far an arrow key moves the cross, as a fraction of the photo. */
+const KEY_STEP = 0.02;
+const ARROWS: Record<string, Point> = {
+  ArrowLeft: { x: -1, y: 0 },
+  ArrowRight: { x: 1, y: 0 },
+  ArrowUp: { x: 0, y: -1 },
+  ArrowDown: { x: 0, y: 1 },
+};
+const KEYS_HINT = '方向键移动十字，按回车定下一角，再按回车完成框选。';
+
+const clamp = (fraction: number) => Math.min(1, Math.max(0, fraction));
+
 function pointOf({ clientX, clientY, currentTarget }: PointerEvent): Point {
   const { left, top, width, height } = currentTarget.getBoundingClientRect();
-  const clamp = (fraction: number) => Math.min(1, Math.max(0, fraction));
   return { x: clamp((clientX - left) / width), y: clamp((clientY - top) / height) };
 }
 
@@ -35,6 +46,7 @@ const boxBetween = (a: Point, b: Point): FaceBox => ({
 export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMaskEditorDialogProps) {
   const [boxes, setBoxes] = useState(initial);
   const [drag, setDrag] = useState<{ start: Point; draft?: FaceBox } | null>(null);
+  const [cross, setCross] = useState<Point>({ x: 0.4, y: 0.1 });
   const [applying, setApplying] = useState(false);
   const [error, setError] = useState('');
 
@@ -46,11 +58,20 @@ export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMas
   const move = (event: PointerEvent) => {
     if (drag && event.isPrimary) setDrag({ ...drag, draft: boxBetween(drag.start, pointOf(event)) });
   };
-  const end = (event: PointerEvent) => {
-    if (!drag || !event.isPrimary) return;
-    const box = boxBetween(drag.start, pointOf(event));
+  const endAt = (point: Point) => {
+    if (!drag) return;
+    const box = boxBetween(drag.start, point);
     setDrag(null);
     if (box.w > MIN_BOX_SIZE && box.h > MIN_BOX_SIZE) setBoxes([...boxes, box]);
+  };
+  const steer = (event: KeyboardEvent) => {
+    const arrow = ARROWS[event.key];
+    if (applying || !(arrow || event.key === 'Enter')) return;
+    event.preventDefault();
+    if (!arrow) return drag ? endAt(cross) : setDrag({ start: cross });
+    const next = { x: clamp(cross.x + arrow.x * KEY_STEP), y: clamp(cross.y + arrow.y * KEY_STEP) };
+    setCross(next);
+    if (drag) setDrag({ ...drag, draft: boxBetween(drag.start, next) });
   };
   const apply = async () => {
     setApplying(true);
@@ -94,7 +115,14 @@ export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMas
           className={styles.area}
           onPointerDown={begin}
           onPointerMove={move}
-          onPointerUp={end}
+          onPointerUp={(event) => event.isPrimary && endAt(pointOf(event))}
+          role="application"
+          aria-label="框选人脸"
+          aria-description={KEYS_HINT}
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: the arrow keys draw here
+          tabIndex={0}
+          onKeyDown={steer}
+          onBlur={() => setDrag(null)}
           onPointerCancel={() => setDrag(null)}
         >
           <img src={src} alt="本地底图原图" draggable={false} />
@@ -106,8 +134,10 @@ export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMas
               style={{ left: `${x * 100}%`, top: `${y * 100}%`, width: `${w * 100}%`, height: `${h * 100}%` }}
             />
           ))}
+          <i className={styles.cross} style={{ left: `${cross.x * 100}%`, top: `${cross.y * 100}%` }} />
         </div>
       </div>
+      <p className={styles.hint}>{KEYS_HINT}</p>
       <StatusLine message={error} tone="error" />
     </Dialog>
   );

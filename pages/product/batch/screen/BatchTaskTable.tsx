@@ -46,6 +46,7 @@ export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: Bat
         label="任务列表"
         columns={COLUMNS}
         minWidth={760}
+        pinned="last"
         pictures
         empty="暂无数据"
         rows={rows.map(({ id, name, line, ruleText, status, tone, progress, note }) => ({

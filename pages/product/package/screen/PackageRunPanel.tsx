@@ -99,6 +99,7 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
         <div className={styles.matrix}>
           <Table
             label="商品进度矩阵"
+            pinned="first"
             columns={COLUMNS}
             rows={page.rows.map(matrixRow)}
             empty="请先上传商品图"
