@@ -56,7 +56,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           aria-label={`查看 ${name}`}
           onClick={() => props.onPreview(entry, index)}
         >
-          <Picture src={image} alt={name} lazy />
+          <Picture src={image} alt={name} whole={images.length === 1} lazy />
         </button>
         {redoable && (
           <Button

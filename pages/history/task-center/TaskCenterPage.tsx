@@ -27,7 +27,7 @@ const COLUMNS: readonly TableColumn[] = [
   { label: '任务 ID', width: 112 },
   { label: '类型 / 名称' },
   { label: '状态', width: 120 },
-  { label: '创建时间', width: 156 },
+  { label: '创建时间', width: 104 },
   { label: '耗时', width: 64 },
   { label: '预计 / 实扣', width: 96, align: 'end' },
   { label: '模型 / 能力', width: 100 },
@@ -131,7 +131,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       <Table
         label="任务记录"
         columns={[...COLUMNS, { label: '操作', width: hasAgentRows ? 172 : 100, align: 'end' }]}
-        minWidth={1160}
+        minWidth={1060}
         pinned="last"
         fills
         pictures
