@@ -84,7 +84,7 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
           刷新
         </Button>
       </div>
-      <StatusLine message={optionsError} tone="error" />
+      <StatusLine message={optionsError} tone="error" className={styles.error} />
       <MediaContext value={media}>
         {STEPS.map(({ id, View }) => id === step && <View key={id} studio={studio} />)}
       </MediaContext>

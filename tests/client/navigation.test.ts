@@ -3,14 +3,14 @@ import { addSampleLibrary } from '../../scripts/walk/sampleLibrary';
 import { drive } from './drive';
 import { everyPage } from './everyPage';
 import { launchClient, type TestClient } from './launchClient';
-import { signIn } from './signIn';
+import { signIn, signInAgain } from './signIn';
 
 /** The pages that this client doesn't have, by their entries. */
 const VIDEO_PAGES =
   /^(视频(生成|高清|处理|换人|去水印|链接下载)|跨境视频|动作迁移|字幕擦除|暗水印去除|Vessa编导台)$/;
 
 let client: TestClient;
-const { button, inPage, openPage } = drive(() => client);
+const { button, inPage, openPage, order } = drive(() => client);
 
 // The account that `npm start` gives.
 beforeAll(async () => {
@@ -125,4 +125,18 @@ test('pose generation lists the own poses, and leads on to the pose studio', asy
   await expect.poll(() => client.page.getByLabel('姿势库预览').getByRole('button').count()).toBe(2);
   await button('前往模特换姿').click();
   await expectPage('模特换姿');
+});
+
+test.each([
+  ['创作画布', '/client/canvas', '未能读取画布列表', '护肤精华 · 主图方案'],
+  ['工单', '/client/tickets', '未能读取工单列表', '想核对上周的扣点明细'],
+])('%s does not call a list empty that it could not read', async (entry, path, failure, sample) => {
+  await client.page.reload();
+  await signInAgain(client);
+  await order('httpStatus', { value: 503, times: 0, match: { path } });
+  await openPage(entry);
+  await see(failure);
+  await client.control('DELETE', '/scenarios', {});
+  await pageButton('刷新').click();
+  await see(sample);
 });

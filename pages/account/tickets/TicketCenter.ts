@@ -39,6 +39,7 @@ export interface TicketCenterState {
   /** By ticket number, so that a half-written reply never moves to another ticket. */
   readonly replies: Readonly<Record<string, ReplyDraft>>;
   readonly loading: boolean;
+  readonly loadFailed: boolean;
   readonly sending: boolean;
   readonly message: Message;
 }
@@ -72,6 +73,7 @@ export class TicketCenter {
     draft: EMPTY_DRAFT,
     replies: {},
     loading: true,
+    loadFailed: false,
     sending: false,
     message: noMessage,
   }));
@@ -166,7 +168,7 @@ export class TicketCenter {
 
   private async loadTickets(opensRecharge: boolean): Promise<void> {
     const load = ++this.loads;
-    this.store.setState({ loading: true, notice: readPendingRechargeTicket() });
+    this.store.setState({ loading: true, loadFailed: false, notice: readPendingRechargeTicket() });
     try {
       const tickets = ticketRecords(await this.client.listTickets());
       if (load !== this.loads) return;
@@ -181,7 +183,7 @@ export class TicketCenter {
         loading: false,
       });
     } catch (error) {
-      if (load === this.loads) this.store.setState({ loading: false });
+      if (load === this.loads) this.store.setState({ loading: false, loadFailed: true });
       this.reportLoadFailure(error);
     }
     await this.loadMessages();

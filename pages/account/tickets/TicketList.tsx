@@ -16,7 +16,11 @@ const COLUMNS: TableColumn[] = [
 ];
 
 export function TicketList({ center }: { center: TicketCenter }) {
-  const { tickets, loading } = useSelector(center, ({ tickets, loading }) => ({ tickets, loading }));
+  const { tickets, loading, loadFailed } = useSelector(center, ({ tickets, loading, loadFailed }) => ({
+    tickets,
+    loading,
+    loadFailed,
+  }));
   const rows = tickets.map((ticket) => ({
     key: ticket.key,
     onClick: () => center.openTicket(ticket),
@@ -51,7 +55,7 @@ export function TicketList({ center }: { center: TicketCenter }) {
         minWidth={800}
         columns={COLUMNS}
         rows={rows}
-        empty={loading ? '正在读取…' : '暂无工单。'}
+        empty={loading ? '正在读取…' : loadFailed ? '未能读取工单列表' : '暂无工单。'}
       />
     </div>
   );

@@ -14,14 +14,20 @@ const PLACEHOLDERS = [1, 2, 3, 4, 5];
 
 /** The account's canvases. It loads them whenever it is mounted. */
 export function CanvasList({ list }: { list: CanvasListStore }) {
-  const { items, loading, error, busyKey } = useSelector(list);
+  const { items, loading, loadFailed, error, busyKey } = useSelector(list);
   useEffect(() => void list.load(), [list]);
   return (
     <section className={styles.section} aria-label="我的创作" aria-busy={loading}>
       <h2 className={styles.unseen}>我的创作</h2>
       <StatusLine message={error} tone="error" className={styles.error} />
       {!loading && items.length === 0 ? (
-        <EmptyState icon={Workflow} title="还没有画布，点「新建」开始。" alone className={styles.empty} />
+        <EmptyState
+          icon={Workflow}
+          title={loadFailed ? '未能读取画布列表' : '还没有画布，点「新建」开始。'}
+          action={loadFailed && <Button onClick={list.load}>刷新</Button>}
+          alone
+          className={styles.empty}
+        />
       ) : (
         <ul className={styles.grid}>
           {loading && PLACEHOLDERS.map((key) => <li key={key} className={styles.placeholder} aria-hidden />)}

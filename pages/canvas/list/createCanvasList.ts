@@ -14,6 +14,7 @@ const LONGEST_WAIT_FOR_EDITS_MS = 3_000;
 export interface CanvasListState {
   items: readonly CanvasListItem[];
   loading: boolean;
+  loadFailed: boolean;
   error: string;
   /** `CREATE_KEY`, or the id of the canvas that is being deleted or duplicated. */
   busyKey: string;
@@ -24,6 +25,7 @@ export function createCanvasList(apiClient: ApiClient) {
   const store = createStore<CanvasListState>(() => ({
     items: [],
     loading: true,
+    loadFailed: false,
     error: '',
     busyKey: '',
     openCanvas: null,
@@ -35,7 +37,7 @@ export function createCanvasList(apiClient: ApiClient) {
   async function load(): Promise<void> {
     latestLoad += 1;
     const turn = latestLoad;
-    setState({ loading: true, error: '' });
+    setState({ loading: true, loadFailed: false, error: '' });
     let outcome: Partial<CanvasListState>;
     try {
       // The editor that has just closed may still be saving its title or its last card.
@@ -44,7 +46,7 @@ export function createCanvasList(apiClient: ApiClient) {
       const reply = await apiClient.listCanvases(LIST_LIMIT);
       outcome = { items: Array.isArray(reply?.items) ? reply.items : [] };
     } catch (error) {
-      outcome = { error: canvasErrorMessage(error, '画布列表加载失败') };
+      outcome = { error: canvasErrorMessage(error, '画布列表加载失败'), loadFailed: true };
     }
     if (turn === latestLoad) setState({ ...outcome, loading: false });
   }

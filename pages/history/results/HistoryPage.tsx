@@ -87,7 +87,9 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
           title={
             entries.length > 0
               ? '卡片已从当前页面收起，可点击上方恢复。'
-              : '暂无记录。提交任务后会在这里显示实时状态。'
+              : refreshNotice.text
+                ? '暂无记录。提交任务后会在这里显示实时状态。'
+                : '正在读取…'
           }
         />
       )}

@@ -135,7 +135,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
         pinned="last"
         fills
         pictures
-        empty="暂无任务记录或尚未登录。"
+        empty={center.message.text ? '暂无任务记录或尚未登录。' : '正在读取…'}
         rows={center.tasks.map((row) => ({ key: row.id, cells: [...factCells(row), actions(row)] }))}
       />
       <p className={styles.note}>“重试”前往原功能页，检查参数后再提交；结果地址缺失时下载不可用。</p>

@@ -1,0 +1,84 @@
+import { join } from 'node:path';
+import sharp, { type Sharp } from 'sharp';
+import { drive } from '../../tests/client/drive';
+import { launchClient, type TestClient } from '../../tests/client/launchClient';
+import { projectRoot } from '../projectRoot.mjs';
+import { showcase } from './sampleLibrary';
+import { settle } from './settle';
+import { orderOnEveryPage } from './walk';
+
+const GUIDE_SIZE = { width: 1200, height: 800 };
+
+const saveForGuide = (picture: Sharp, file: string) =>
+  picture
+    .resize({ ...GUIDE_SIZE, fit: 'contain', background: '#ececea' })
+    .png({ palette: true, dither: 0.6 })
+    .toFile(join(projectRoot, 'pages/public/manual', file));
+
+export async function takeGuidePictures(): Promise<void> {
+  const client = await launchClient({ serviceOptions: ['--samples'] });
+  try {
+    await settle(client.page);
+    await saveForGuide(sharp(await client.page.screenshot()), 'samples/main_result_1.png');
+    await orderOnEveryPage(client);
+    await photographPages(client);
+  } finally {
+    await client.close();
+  }
+}
+
+async function photographPages(client: TestClient): Promise<void> {
+  const { page } = client;
+  const { button, chooseFiles, inPage, openDevelopmentPage, openPage } = drive(() => client);
+  const field = (label: string) => inPage().getByLabel(label, { exact: true }).first();
+  async function photograph(selector: string): Promise<Sharp> {
+    await page.mouse.move(0, 0);
+    await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
+    await settle(page);
+    return sharp(await page.locator(selector).screenshot({ animations: 'disabled' }));
+  }
+  const forGuide = async (file: string) => saveForGuide(await photograph('main'), file);
+  const forReadme = async (name: string) =>
+    (await photograph('#root')).webp({ quality: 78 }).toFile(join(projectRoot, 'docs', `${name}.webp`));
+
+  await openPage('白底图');
+  await forGuide('screenshots/05_white_factory.png');
+  await openPage('详情页批量');
+  await forGuide('screenshots/06_batch_task.png');
+  await openPage('模板库');
+  await button(/^主图模板/).click();
+  await button('查看模板内容与适用工作区').first().click();
+  await forGuide('screenshots/07_template_library.png');
+
+  await openPage('国内视频批量');
+  await chooseFiles([showcase('w-tumbler.jpg')]);
+  await field('视频任务 01').fill('镜头绕随行杯半圈后缓慢推近，停在杯盖的细节上。');
+  await field('视频任务 02').fill('沙滩上，一只手拿起随行杯，海浪在背景里虚化。');
+  await forGuide('samples/poster_result.png');
+
+  await openDevelopmentPage('product');
+  await field('读取模板').selectOption({ label: '护肤精华 · 清晨窗光' });
+  await chooseFiles([showcase('w-bottle.jpg')]);
+  await button(/^开始生成/).click();
+  await inPage('article img').nth(3).waitFor();
+  await forGuide('screenshots/03_product_main.png');
+
+  await openPage('图片生成');
+  await field('图片比例').selectOption('3:4');
+  await field('生成张数').selectOption('8');
+  await button('立即生成图片').click();
+  await inPage('article img').nth(11).waitFor();
+  await forReadme('image-page');
+  await openPage('历史记录');
+  await forGuide('screenshots/08_history_results.png');
+  await openPage('工作台首页');
+  await forReadme('home-page');
+  await openPage('商品套图');
+  await forReadme('image-set');
+  await openPage('创作画布');
+  await button(/^打开画布/)
+    .first()
+    .click();
+  await page.getByRole('img', { name: '画布节点预览' }).first().waitFor();
+  await forReadme('canvas');
+}
