@@ -19,7 +19,11 @@ const programs = [
   },
   { names: ['ffmpeg'], packages: ['ffmpeg'] },
   { names: ['zenity'], packages: ['zenity'] },
-  { names: ['a Chinese font'], packages: ['fonts-noto-cjk'], found: hasChineseFont },
+  {
+    names: ['a Chinese font'],
+    packages: ['fonts-noto-cjk', 'fonts-noto-color-emoji'],
+    found: hasChineseFont,
+  },
   { names: ['Xvfb'], packages: ['xvfb'], for: 'display' },
   { names: ['openbox'], packages: ['openbox'], for: 'display' },
   { names: ['xprop'], packages: ['x11-utils'], for: 'tests' },

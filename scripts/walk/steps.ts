@@ -119,7 +119,7 @@ export const steps: WalkStep[] = [
       await button('绑定姿势库').click();
       await page.getByLabel('姿势库预览').getByRole('button').first().waitFor();
       await button('使用全部姿势').click();
-      await inPage('textarea').fill('针织衫宽松一点，光线自然。');
+      await inPage('textarea').fill('上身图宽松一点，光线自然。');
       await button('开始生成 · 2 张').click();
     },
     files: pictures(2, 'pose_generation'),
