@@ -4,7 +4,7 @@ import type { Route } from '../../service/http/Call';
 import type { ScenarioRates } from './world/RandomScenarios';
 import type { World } from './world/World';
 
-/** The accounts that take turns at the simulated computer. */
+/** The accounts that sign in on the simulated computer. */
 export const ACCOUNTS = ['main', 'other'] as const;
 export type Account = (typeof ACCOUNTS)[number];
 
@@ -12,11 +12,13 @@ export type Account = (typeof ACCOUNTS)[number];
 export interface Flow {
   /** Selects the flow in `npm run simulate`. */
   name: string;
-  /** How many `npm test` plays. Keep them to about ten seconds of one core. */
+  /** How many `npm test` plays. Keep them to about five seconds of one core. */
   histories: number;
+  /** For a flow with very long histories: `--histories N` plays only N divided by this. */
+  countsAs?: number;
   /** Routes of the practice service besides those of image generation and uploads. */
   routes?: readonly Route[];
-  /** Scenarios of the practice service that strike at random, besides the shared ones. */
+  /** Scenarios of the practice service that are applied at random, besides the shared ones. */
   scenarios?: ScenarioRates;
   /** Starts a history: draws the user's wishes from `world.chance`. */
   start(world: World): FlowHistory;
@@ -26,7 +28,7 @@ export interface Flow {
 export interface FlowHistory {
   /** Creates the flow's real page objects, after every start and every change of account. */
   open(signIn: SignIn): FlowSession;
-  /** One entry for each charge that stands, naming what was bought. Two equal entries were paid twice. */
+  /** One entry for each charge that was not refunded, naming what was bought. Two equal entries were paid twice. */
   charged(): string[];
   /** The addresses of all results that must be files in the end; `address#n` for tile n of a collage. */
   due(): string[];

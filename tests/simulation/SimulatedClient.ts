@@ -26,7 +26,7 @@ function connect({ service, network }: World, { access_token: accessToken }: Acc
       await api.fetchUploadConfig();
       return capabilities;
     },
-    // Photos go elsewhere. They always arrive, but a large one on a bad line takes minutes.
+    // Uploads bypass the service. They always succeed, but a large one can take minutes.
     prepareUpload: async (file) => ({ upload_url: PHOTOS, object_key: recordText(file, ['filename']) }),
     uploadToOss: () => network.upload(),
     completeUpload: async (upload) => ({ url: PHOTOS + recordText(upload, ['object_key']) }),

@@ -42,4 +42,4 @@ async function play({ flow: name, first, last, withLog }: WorkerOrder): Promise<
 
 process.on('message', async (order: WorkerOrder) => process.send?.(await play(order)));
 process.on('disconnect', () => process.exit());
-process.send?.(flows.map(({ name, histories }): FlowSize => ({ name, histories })));
+process.send?.(flows.map(({ name, histories, countsAs }): FlowSize => ({ name, histories, countsAs })));

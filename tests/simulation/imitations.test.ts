@@ -11,7 +11,7 @@ import { pictureBytes } from './world/pictureBytes';
 import { SimulatedDisk } from './world/SimulatedDisk';
 import { sliceTiles } from './world/sliceTiles';
 
-// What the simulation imitates of the host must answer like the real thing.
+// The simulated disk and collage cutting must behave like the real ones.
 
 type Disk = Pick<
   SimulatedDisk,

@@ -3,6 +3,7 @@ import { rmSync } from 'node:fs';
 import { availableParallelism } from 'node:os';
 import { join } from 'node:path';
 import { buildWorker } from './buildWorker';
+import type { Flow } from './Flow';
 
 interface Selection {
   /** All flows when absent. */
@@ -15,10 +16,7 @@ interface Selection {
   cores?: number;
 }
 
-export interface FlowSize {
-  name: string;
-  histories: number;
-}
+export type FlowSize = Pick<Flow, 'name' | 'histories' | 'countsAs'>;
 
 /** A range of seeds of one flow. */
 export interface WorkerOrder {
@@ -42,8 +40,8 @@ export interface FlowReport {
 const MOST_SEEDS_PER_ORDER = 50;
 /** A worker that takes longer for one order is in an endless loop. */
 const ORDER_TIMEOUT_MS = 10 * 60_000;
-/** Histories make much short-lived garbage, and every core has a worker of its own. */
-const NODE_FLAGS = ['--max-semi-space-size=64', '--single-threaded-gc'];
+/** Every core has a worker of its own, no object outlives its history, and the same code runs again and again. */
+const NODE_FLAGS = ['--single-threaded-gc', '--no-allocation-site-pretenuring', '--no-flush-bytecode'];
 
 /** Plays the selected histories in child processes, flow after flow, and reports each flow as it ends. */
 export async function playHistories(
@@ -98,12 +96,12 @@ export async function playHistories(
 
 function planOrders(flows: readonly FlowSize[], selection: Selection): WorkerOrder[] {
   const known = flows.map(({ name }) => name);
-  const { flowNames = known, seed, firstSeed = 1 } = selection;
+  const { flowNames = known, histories, seed, firstSeed = 1 } = selection;
   return flowNames.flatMap((flow): WorkerOrder[] => {
     const own = flows.find(({ name }) => name === flow);
     if (!own) throw new Error(`No flow ${flow}; there are: ${known.join(', ')}`);
     if (seed) return [{ flow, first: seed, last: seed, withLog: true }];
-    const count = selection.histories ?? own.histories;
+    const count = histories ? Math.ceil(histories / (own.countsAs ?? 1)) : own.histories;
     // Flows of which the suite plays few histories have long ones.
     const size = Math.min(MOST_SEEDS_PER_ORDER, Math.ceil(own.histories / 3));
     return Array.from({ length: Math.ceil(count / size) }, (_, index) => {

@@ -21,13 +21,13 @@ import type { World } from '../world/World';
 
 const POSES = ['template:pose_t0000', 'template:pose_t0001'];
 /** Longer than the simulated network ever takes to deliver a request. */
-const LONGEST_JOURNEY_MS = 200_000;
+const LONGEST_DELIVERY_MS = 200_000;
 const PROMPTS = ['叉腰', '坐姿'];
 const photoNamed = (name: string) => new File([name], name, { type: 'image/png' });
 const [MODEL_PHOTO, POSE_PHOTO] = [photoNamed('model'), photoNamed('pose')];
 const FOLDER = ['a', 'b', 'c'].map(photoNamed);
 
-/** Hashing takes real time, which a simulated world doesn't have. */
+/** Real hashing is asynchronous I/O, for which simulated time doesn't wait. */
 const scanFolder = async (files: readonly File[]) =>
   files.map((file) => {
     const { name, size, type } = file;
@@ -151,7 +151,7 @@ function startHistory({ chance, time, service, network, host, storage }: World):
       const mayStillArrive = () => {
         settlingSince ??= time.now();
         const hasOpenRequest = getState().journal.some(({ status }) => status === 'submit_unknown');
-        return getState().busy || (hasOpenRequest && time.now() - settlingSince < LONGEST_JOURNEY_MS);
+        return getState().busy || (hasOpenRequest && time.now() - settlingSince < LONGEST_DELIVERY_MS);
       };
       workspace.setOutputDir('/pictures');
       workspace.setActive(true);

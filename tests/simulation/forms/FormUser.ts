@@ -9,10 +9,10 @@ import type { World } from '../world/World';
 import type { SimulatedForm } from './SimulatedForm';
 import { promptOf, type Wish } from './Wish';
 
-/** On such cards the client is at work, or finding out. */
+/** Card steps in which the client is still working on the request. */
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
-/** A request of Vessa 3.5 can say this for ever. Another value in the form gets the user on. */
+/** A Vessa 3.5 request can stay in this state for good. The user then changes a value in the form. */
 const isNotFound = (task: GenerationTask): boolean => cardState(task).message.startsWith('暂未查到原请求');
 
 const stepOf = (task: GenerationTask): CardStep => cardState(task).step;
@@ -20,7 +20,7 @@ const isDone = (task: GenerationTask): boolean => stepOf(task) === 'done';
 const isUnderWay = (task: GenerationTask): boolean => !isNotFound(task) && UNDER_WAY.includes(stepOf(task));
 const isReplay = ({ details }: GenerationTask): boolean => Boolean(details?.replaySourceTaskId);
 
-/** By what a card's request was made of. */
+/** The texts that identify a card's request. */
 const textOf = ({ details, regenerateRequest }: GenerationTask): string =>
   [details?.generationDraftKey, details?.pictureKey, regenerateRequest?.payload.prompt].join();
 
@@ -29,7 +29,7 @@ export type Replay = (task: GenerationTask, signIn: SignIn) => void;
 const replayFromCard: Replay = (task, { api, session }) =>
   void replayTask(task, api, session).catch(() => {});
 
-/** Reads the cards as people do, and presses again after every failure that the client reports. */
+/** Reads only the cards, and presses again after every failure that the client reports. */
 export class FormUser implements FlowSession {
   readonly faults: readonly Fault[] = [
     [8, 'the user changes a form', () => this.someForm()?.edit()],
@@ -63,7 +63,7 @@ export class FormUser implements FlowSession {
     for (const form of this.forms) form.close();
   }
 
-  /** Sees what is on screen. Cards of finished pictures go after two days, and their buttons with them. */
+  /** Notes what is on screen, because finished cards and their buttons expire after two days. */
   look(tasks = loadGenerationTasks()): void {
     for (const wish of this.wishes) {
       const done = cardsFor(wish, tasks).filter(isDone);
@@ -74,7 +74,7 @@ export class FormUser implements FlowSession {
     }
   }
 
-  /** Does what helps with all that this account has wished for. */
+  /** Takes the next step for each of this account's wishes. */
   act(): void {
     const tasks = loadGenerationTasks();
     this.look(tasks);
@@ -93,13 +93,13 @@ export class FormUser implements FlowSession {
     }
   }
 
-  /** What this account still waits for: cards without an end, and wishes that have not come true. */
+  /** What this account still waits for: unfinished cards and unfulfilled wishes. */
   unfinished(): string[] {
     const open = loadGenerationTasks().filter(isUnderWay);
     const wishes = this.wishes.filter((wish) => !isFulfilled(wish) || wish.wantsAnother);
     return [
       ...open.map(({ id, status, message }) => `${id} has no end: ${status} ${message}`),
-      ...wishes.map((wish) => `${promptOf(wish)} has not come true`),
+      ...wishes.map((wish) => `${promptOf(wish)} is not fulfilled`),
     ];
   }
 
@@ -131,13 +131,13 @@ export class FormUser implements FlowSession {
     if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
   }
 
-  /** Some can't wait, and press again. */
+  /** Sometimes presses again while a request is open, which must not send it again. */
   private pressImpatiently(wish: Wish, cards: readonly GenerationTask[]): void {
     const { chance, log } = this.world;
     const form = this.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
-    // Where pictures only wait to be saved, the form takes it for a wish for others.
+    // When the pictures only wait to be saved, the form treats a press as a new order.
     const open = cards.filter((task) => isSame(task) && isUnderWay(task) && stepOf(task) !== 'unsaved');
     if (!form?.waitsFor || !isAsked || this.filledIn.get(form) !== wish) return;
     if (!open.some(form.waitsFor) || !chance.happens(0.1)) return;

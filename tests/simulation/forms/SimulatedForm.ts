@@ -3,18 +3,18 @@ import type { ImageForm } from '../../../pages/image/generation/imageForm';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import type { Wish } from './Wish';
 
-/** A page of the client as far as the user's money is concerned. */
+/** The part of a page that sends paid requests. */
 export interface SimulatedForm {
-  /** While such a request is open, the same press again asks for nothing; otherwise for the same once more. */
+  /** While such a request is open, an equal press sends nothing; otherwise it is a new order. */
   waitsFor?(task: GenerationTask): boolean;
-  /** Shown; and left, which ends nothing that was sent. */
+  /** The page is shown or left. Leaving cancels nothing that was sent. */
   open(): void;
   close(): void;
   /** The button, with the form filled in for a wish. Impatient users press twice. */
   press(wish: Wish): void;
   /** The user changes a value and changes it back. */
   edit(): void;
-  /** The user gives up what was not sent yet. */
+  /** The user cancels what was not sent yet. */
   cancel(): void;
 }
 
@@ -22,7 +22,7 @@ export type MakeForm = (api: ApiClient) => SimulatedForm;
 
 type Model = ImageForm['model'];
 
-/** A form, and what users may wish of it. */
+/** A form, and what users may order with it. */
 export interface FormKind {
   make: MakeForm;
   models: readonly [Model, ...Model[]];

@@ -5,7 +5,7 @@ import type { FormKinds } from './SimulatedForm';
 
 /** What the user wants: to have some pictures, and to pay for them once. */
 export interface Wish {
-  /** Stands in every prompt that is sent for it. */
+  /** Part of every prompt that is sent for it. */
   readonly name: string;
   readonly account: Account;
   /** Which of the client's forms it is for. */
@@ -18,9 +18,9 @@ export interface Wish {
   photos: readonly string[];
   /** Those whose pictures the user has seen. */
   readonly made: Set<string>;
-  /** Raised when the user changes a value in the form, to get on. */
+  /** Raised when the user changes a value in the form to unblock it. */
   version: number;
-  /** When all is there, the user wants one more of the same. */
+  /** Once all pictures are made, the user regenerates one. */
   wantsAnother: boolean;
 }
 
@@ -34,7 +34,7 @@ export function chooseWishes(chance: Chance, forms: FormKinds, mostWishes: numbe
     const count = chance.between(least, most);
     const photos = Array.from({ length: count }, (_, index) => `photo-${place + 1}-${index + 1}.png`);
     const allPhotos = kind === 'batch' ? photos : [''];
-    // Only single pictures of Vessa 3.5 can be made anew.
+    // Only single pictures of Vessa 3.5 can be regenerated.
     const canHaveAnother = !kind && (model !== 'image_gpt_2_5' || count === 1);
     return {
       name: `愿望${place + 1}`,

@@ -12,11 +12,11 @@ import { pageTasks } from '../../../pages/tasks/records/generationTaskStore';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf, type Wish } from './Wish';
 
-/** What a page for many pictures makes of a wish. */
+/** A batch page's form, filled in for a wish. */
 export interface FilledBatch {
   photos: readonly File[];
   keyOf(photo: File): string;
-  /** Names the form, when it asks for Vessa 3.5. */
+  /** Set only for Vessa 3.5. */
   draftKey: string | undefined;
   legacy(api: ApiClient, photos: File[]): Promise<unknown>;
   v2(api: ApiClient, photos: File[]): Promise<PendingImageRequest[]>;

@@ -3,7 +3,7 @@ import { firstForm } from '../../../pages/image/generation/imageForm';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
 
-/** The image page itself, without what is drawn of it. */
+/** The image page's logic, without React. */
 export const imagePageForm: MakeForm = (api) => {
   const generation = new ImageGeneration(api, 'domestic');
   let shown = '';

@@ -5,7 +5,7 @@ import { aTask } from '../../../pages/tasks/testing/aTask';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
 
-/** A page of the legacy models: its button rests until the service has answered. */
+/** A page of the legacy models: its button is disabled until the service has answered. */
 export const legacyForm: MakeForm = (api) => {
   let isBusy = false;
   return {

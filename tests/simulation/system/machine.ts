@@ -3,7 +3,7 @@ import type { Download } from '../world/SimulatedNetwork';
 
 /**
  * In the simulation's bundle, the files of this folder replace the modules through which `host/` reaches the disk,
- * the network and the clock (see `buildWorker.ts`). They all lead to the machine of the current history.
+ * the network and the clock (see `buildWorker.ts`). They all use the machine of the current history.
  */
 export interface Machine {
   disk: SimulatedDisk;

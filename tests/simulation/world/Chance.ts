@@ -1,9 +1,9 @@
-/** All that chance decides in a history, drawn from one seed: the same seed plays the same history again. */
+/** The seeded random numbers of a history: the same seed plays the same history again. */
 export class Chance {
   private state: number;
 
   constructor(seed: number) {
-    // Neighbouring seeds must not begin alike.
+    // Spreads the seed, so that consecutive seeds give unrelated sequences.
     this.state = Math.imul(seed, 0x9e3779b1) >>> 0 || 1;
   }
 
@@ -19,7 +19,7 @@ export class Chance {
     return this.next() < probability;
   }
 
-  /** A whole number; both ends can come. */
+  /** An integer; both bounds are included. */
   between(least: number, most: number): number {
     return least + Math.floor(this.next() * (most - least + 1));
   }

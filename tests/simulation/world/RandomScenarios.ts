@@ -35,7 +35,7 @@ const SHARED_RATES: ScenarioRates = {
 
 /** Applies the practice service's scenarios at random, where other tests order them. */
 export class RandomScenarios extends ScenarioBook {
-  /** Then every request is carried out and brings its pictures. */
+  /** When true, no scenario is applied and every task succeeds. */
   isReliable = false;
   private readonly chance: Chance;
   private readonly ownRates: ScenarioRates;

@@ -14,7 +14,7 @@ interface DiskEvents {
   delay(): Promise<void>;
   /** The code with which the next write fails; empty when it succeeds. */
   writeError(path: string): string;
-  /** A finished file has got its public name. */
+  /** A finished file was linked to its final name. */
   published(path: string, file: DiskFile): void;
 }
 
@@ -37,7 +37,7 @@ export class SimulatedDisk {
     for (const file of this.files.values()) if (!file.isSynced) file.bytes = Buffer.alloc(0);
   }
 
-  /** At once and for good, for what the simulation itself puts there. */
+  /** Writes and syncs at once, without faults. For the simulation's own files. */
   put(path: string, bytes: Buffer): void {
     this.files.set(path, { bytes, isSynced: true });
   }

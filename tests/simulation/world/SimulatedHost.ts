@@ -26,7 +26,7 @@ export interface SavedPicture {
   readonly picture: string;
   /** The user has asked for this copy. */
   isWanted: boolean;
-  /** A page was told where it is, and whoever opened the client next could read it in storage. */
+  /** A page received its path, and the path was in page storage at the next start. */
   isKnown: boolean;
   /** The host could not write into its own folder when it published this file. */
   lacksReceipt: boolean;
@@ -40,7 +40,7 @@ interface World {
   log(text: string): void;
 }
 
-/** Passes an outcome on, unless whoever waits for it has ended. */
+/** Forwards an outcome, unless the page or process that awaits it has ended. */
 type Guard = <Result>(work: Promise<Result>) => Promise<Result>;
 
 const whileTrue =
@@ -48,7 +48,7 @@ const whileTrue =
   (work) =>
     work.finally(() => (isThere() ? undefined : new Promise(() => {})));
 
-/** Wraps the methods of a bridge object, at any depth, so that an ended page hears no answer. */
+/** Wraps the methods of a bridge object, at any depth, so that an ended page gets no answer. */
 function guardCalls(calls: object, answer: Guard): object {
   const guard = (value: unknown): unknown => {
     if (typeof value !== 'function')
@@ -62,7 +62,7 @@ function guardCalls(calls: object, answer: Guard): object {
 }
 
 const TILES = resolve('/cache/preview');
-/** By this time after a page has asked for it, pictures are saved, and the note of where they are is on the disk. */
+/** This long after a save was requested, its paths must be in page storage. */
 const NOTED_MS = 30_000;
 
 const isResave = (name = ''): boolean => name.startsWith('resave_');
@@ -71,17 +71,17 @@ const isResave = (name = ''): boolean => name.startsWith('resave_');
 export class SimulatedHost {
   isReliable = false;
   readonly saved: SavedPicture[] = [];
-  /** Pictures whose place the client knew, had time and room to note, and lost. */
+  /** Saved files whose path the client lost although it had time and room to store it. */
   readonly forgotten: string[] = [];
   private readonly world: World;
   private readonly disk: SimulatedDisk;
-  /** As much of it as that code uses. */
+  /** Only the members that the simulated code uses. */
   context: HostContext;
   /** Counts the host's processes. */
   private run = 0;
   /** When the user last had a task saved, which then belongs to another folder. */
   private askedAt = 0;
-  /** What pages were told, and when they had asked for it. */
+  /** The files reported to pages, each with the time of its save request. */
   private reported: { file: SavedPicture; at: number }[] = [];
   private tileCount = 0;
   private ownWriteFailedAt = 0;
@@ -116,7 +116,7 @@ export class SimulatedHost {
     } as unknown as HostContext;
   }
 
-  /** For one page. When it has gone, the host still does what it was asked for. */
+  /** The bridge of one page. The host finishes running calls after the page has ended. */
   openBridge(isPageThere: () => boolean, ownCalls: Record<string, unknown> = {}) {
     const answer = whileTrue(isPageThere);
     return {
@@ -154,11 +154,11 @@ export class SimulatedHost {
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.askedAt) < at;
       if (!file.isKnown && areCardsKept && hadTime && couldNote) this.forgotten.push(file.path);
     }
-    // What only the storage of a crashed page holds can still be lost.
+    // Check these again at the next restart: a write that is not on disk yet can still be lost.
     this.reported = this.reported.filter(({ file }) => file.isKnown);
   }
 
-  /** So has the host, in the middle of whatever it did. */
+  /** The host process has ended, and its running work with it. */
   ended(isPowerLost: boolean): void {
     this.run += 1;
     // The host keeps its running saves by context.
@@ -167,7 +167,7 @@ export class SimulatedHost {
     if (this.fails(0.1)) void this.disk.rm(TILES);
   }
 
-  /** Every wait of the host passes through here, so the work of an ended process goes no further. */
+  /** Every wait of the host passes through here, so the work of an ended process never resumes. */
   private inThisRun<Result>(work: Promise<Result>): Promise<Result> {
     const { run } = this;
     return whileTrue(() => run === this.run)(work);

@@ -4,10 +4,10 @@ import { pictureBytes } from './pictureBytes';
 import type { SimulatedService } from './SimulatedService';
 import type { SimulatedTime } from './SimulatedTime';
 
-/** A connection can swallow a call without a word. */
+/** A call that neither answers nor fails. */
 const never = () => new Promise<never>(() => {});
 
-/** A request that was handed over travels on its own: it arrives also when the client has ended meanwhile. */
+/** A request that was sent reaches the service even if the client ends meanwhile. */
 const LONGEST_REQUEST_MS = 150_000;
 const LONGEST_REPLY_MS = 1_800_000;
 
@@ -34,7 +34,7 @@ const LONGEST_UPLOAD_MS = 240_000;
 const KEEP_ALIVE_MS = 12 * 60_000;
 const EVENT_STREAM = 'text/event-stream';
 
-/** The way between the client and the service, which can lose a call or its reply, or take its time. */
+/** The connection between client and service. It can lose or delay a request or its reply. */
 export class SimulatedNetwork {
   isReliable = false;
   isDown = false;
@@ -96,7 +96,7 @@ export class SimulatedNetwork {
     if (answer.stream && this.fails(0.04)) return { status: this.chance.pick([302, 307, 429]), text: '{}' };
     if (this.fails(0.02)) return { status: 504, text: '{}' };
     await this.travel(LONGEST_REPLY_MS);
-    // A computer that sleeps hears it later.
+    // A sleeping computer receives the reply when it wakes.
     await this.time.wait(0);
     return answer;
   }

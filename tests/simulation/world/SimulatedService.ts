@@ -12,7 +12,7 @@ import type { SimulatedTime } from './SimulatedTime';
 
 const PASSWORD = 'simulated';
 
-/** What people at the service decide in the end about tasks that it lost sight of. */
+/** The final status that a manual review gives a task with an unknown outcome. */
 const REVIEW_OUTCOMES: { readonly [status in TaskStatus]?: TaskStatus } = {
   needs_review: 'completed',
   submission_unknown: 'timeout_refunded',
@@ -59,7 +59,7 @@ export class SimulatedService {
     return { access_token: token, actor_user_id: account.id };
   }
 
-  /** Nothing when it ends the connection without an answer. */
+  /** Null when the service drops the connection. */
   async answer(request: ServiceRequest): Promise<ServiceReply | null> {
     const answer = await this.call(request).catch((error: unknown) => {
       this.errors.push(String(error));
@@ -89,7 +89,7 @@ export class SimulatedService {
     return this.tasks.filter(({ charged }) => charged > 0);
   }
 
-  /** Whether an address that was given for a result still leads to it. */
+  /** Whether an address that was given for a result is still valid. */
   isResultAt(address: string): boolean {
     const given = new URL(address).searchParams.get('given');
     return !given || this.time.now() - Number(given) <= this.addressLifeMs;

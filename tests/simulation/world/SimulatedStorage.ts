@@ -6,7 +6,7 @@ import type { SimulatedTime } from './SimulatedTime';
 
 type Write = [key: string, value: string | null];
 
-/** How long the shell leaves a write to the system before it asks for the disk. */
+/** How long after a write the shell syncs its journal. */
 const IDLE_MS = 1_000;
 
 /**
@@ -15,21 +15,21 @@ const IDLE_MS = 1_000;
  */
 export class SimulatedStorage implements PageStorage, SafeStorage {
   isDiskFull = false;
-  /** When a write last found no room. */
+  /** When a write was last refused for lack of space. */
   refusedAt = 0;
   private readonly time: SimulatedTime;
   private readonly chance: Chance;
   private values = new Map<string, string>();
-  /** On the disk for certain. */
+  /** Synced to disk. */
   private safe = new Map<string, string>();
-  /** Given to the system, and not synced yet. */
+  /** Written, but not synced yet. */
   private written: Write[] = [];
-  /** A full disk has refused these so far: they live as long as the client. */
+  /** Refused by a full disk so far, and kept in the client's memory. */
   private refused: Write[] = [];
   private isSyncPlanned = false;
-  /** How many letters fit. */
+  /** The quota, in characters. */
   private room = Infinity;
-  /** Ends the client in the middle of what it writes next. */
+  /** Kills the client during one of its next writes. */
   private kill: (() => void) | undefined;
   private isDying = false;
 
@@ -57,12 +57,12 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
     this.record([key, null]);
   };
 
-  /** All that stands there now. */
+  /** All current values, joined. */
   get text(): string {
     return [...this.values.values()].join('\n');
   }
 
-  /** Only a little more fits; or the whole disk is full, and what pages write lives in memory alone. */
+  /** Only a little more fits; or the whole disk is full, and page writes stay in memory. */
   fill(what: 'storage' | 'disk'): void {
     if (what === 'disk') this.isDiskFull = true;
     else this.room = this.text.length + this.chance.between(0, this.chance.pick([0, 100, 3_000]));
@@ -88,13 +88,13 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
     this.kill = kill;
   }
 
-  /** The client has ended without a word. */
+  /** The client was killed: written values survive, refused ones don't. */
   loseMemory(): void {
     keep(this.safe, this.written);
     this.restart();
   }
 
-  /** The disk has what was synced, and any beginning of what came after. */
+  /** Keeps what was synced, and a random prefix of the later writes. */
   losePower(): void {
     keep(this.safe, this.written.slice(0, this.chance.between(0, this.written.length)));
     this.restart();

@@ -1,7 +1,7 @@
 interface Step {
   at: number;
   run: () => void;
-  /** On the way to the service, or there: it goes on while the computer sleeps. */
+  /** In the network or at the service, so it also runs while the computer sleeps. */
   isRemote: boolean;
   isCancelled: boolean;
 }
@@ -9,13 +9,13 @@ interface Step {
 /** A tick that a microtask asks for comes after all microtasks, and saves a turn of the event loop. */
 const drainMicrotasks = () => new Promise<void>((resolve) => process.nextTick(resolve));
 
-/** The time of a simulated world. It passes only from one step to the next, so that hours take milliseconds. */
+/** A virtual clock that jumps from one timer to the next, so that hours take milliseconds. */
 export class SimulatedTime {
   readonly start = Date.parse('2026-12-26T08:00:00Z');
   private current = this.start;
   /** Until then the computer sleeps. */
   private awakeAt = 0;
-  /** The next step stands last. */
+  /** Sorted with the next step last. */
   private readonly steps: Step[] = [];
 
   /** How far the computer's clock has been set back. */
@@ -26,7 +26,7 @@ export class SimulatedTime {
   /** What the computer's clock shows. */
   localNow = (): number => this.current - this.clockLag;
 
-  /** Runs the step once, after the time; the answer calls it off. */
+  /** Runs the step once after the delay, and returns a function that cancels it. */
   after = (milliseconds: number, run: () => void, isRemote = false): (() => void) => {
     const start = isRemote ? this.current : Math.max(this.current, this.awakeAt);
     const at = start + Math.max(0, milliseconds);
@@ -40,14 +40,14 @@ export class SimulatedTime {
   wait = (milliseconds: number, isRemote = false): Promise<void> =>
     new Promise((resolve) => void this.after(milliseconds, resolve, isRemote));
 
-  /** The computer sleeps, and with it its timers. */
+  /** Suspends the computer, which delays its local timers. */
   sleep(milliseconds: number): void {
     this.awakeAt = this.current + milliseconds;
     for (const step of this.steps) if (!step.isRemote) step.at += milliseconds;
     this.steps.sort((a, b) => b.at - a.at);
   }
 
-  /** Lets time pass until the world is as asked for. False when the time is over before that. */
+  /** Runs steps until `isEnough` holds. False when the time runs out first. */
   async pass(milliseconds: number, isEnough: () => boolean): Promise<boolean> {
     const end = this.current + milliseconds;
     await drainMicrotasks();
@@ -63,7 +63,7 @@ export class SimulatedTime {
     return true;
   }
 
-  /** Before all steps of the same moment, so that it comes after them. */
+  /** The index at which a new step runs after the others of the same time. */
   private placeOf(at: number): number {
     let [low, high] = [0, this.steps.length];
     while (low < high) {
