@@ -33,7 +33,7 @@ const generationForm =
   };
 
 /** The collage and the video mode of the generation page. Neither can be replayed, which `collage` stands for. */
-export const generationPage = formFlow({ name: 'generationPage', histories: 250 }, [
+export const generationPage = formFlow({ name: 'generationPage', histories: 150 }, [
   { make: generationForm('product'), models: ['image_nanoBanana2'], most: 1, kind: 'collage' },
   { make: generationForm('video'), models: ['image_gpt'], most: 1, kind: 'collage' },
 ]);

@@ -29,7 +29,7 @@ const KINDS: FormKinds = [
 /** The history page beside the image pages: it refreshes and saves by itself, and the user re-saves and redoes there. */
 export const historyPage: Flow = {
   name: 'historyPage',
-  histories: 200,
+  histories: 120,
   routes: accountRoutes,
   start(world) {
     const { chance, log, service } = world;

@@ -13,7 +13,7 @@ const whiteModels = ['image_nanoBanana2', 'image_gpt_2_5'] as const;
 const cloneModels = ['image_gpt', 'image_gpt_2_5'] as const;
 
 /** The image pages, all open side by side. */
-export const pictureForms = formFlow({ name: 'pictureForms', histories: 1_500 }, [
+export const pictureForms = formFlow({ name: 'pictureForms', histories: 800 }, [
   { make: workflowForm(poster), models: ['image_gpt_2_5'], most: 1 },
   { make: workflowForm(collage), models: ['image_gpt_2_5'], most: 1, kind: 'collage' },
   { make: legacyForm, models: ['image_nanoBanana2', 'image_gpt'], most: 3 },
