@@ -62,15 +62,15 @@ function openEditor(
     const { models, submittingNodeIds, recoveryNodeIds } = document.getState();
     if (!isCurrent() || !models || !document.findNode(videoId) || hasResult(action)) return;
     const cards = cardsOf(action);
-    const isWorking = cards.some(
+    const working = cards.find(
       (card) => isNodeBusy(card) || [...submittingNodeIds, ...recoveryNodeIds].includes(card.id),
     );
     // A video that is being split is the only one that the page protects from a later press.
-    const derivesAgain = isSecondClick || (isWorking && action === 'video_shot_clips');
-    log(`the user asks for ${action}, with ${cards.length} cards${isWorking ? ' at work' : ''}`);
-    if (action === JOIN) join(cards[0]?.id);
+    const derivesAgain = isSecondClick || (working && action === 'video_shot_clips');
+    log(`the user asks for ${action}, with ${cards.length} cards${working ? ' at work' : ''}`);
+    if (action === JOIN) join((working ?? cards[0])?.id);
     else if (!cards[0] || derivesAgain) void derive(videoId, action, { max_grid_images: 2 });
-    else if (!isWorking) void document.runNode(cards[0].id);
+    else if (!working) void document.runNode(cards[0].id);
     if (!cards[0] && !isSecondClick && chance.happens(0.3))
       time.after(chance.between(50, 900), () => editor.document === document && press(action, true));
   }

@@ -8,7 +8,7 @@ import { cardState } from '../../../pages/tasks/cards/cardState';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
 import { accountRoutes } from '../../../service/routes/account';
-import type { Flow } from '../Flow';
+import type { Fault, Flow, FlowSession } from '../Flow';
 import { batchForm } from '../forms/batchForm';
 import { startForms } from '../forms/formFlow';
 import { imagePageForm } from '../forms/imagePageForm';
@@ -32,7 +32,7 @@ export const historyPage: Flow = {
   histories: 120,
   routes: accountRoutes,
   start(world) {
-    const { chance, log, service } = world;
+    const { chance, time, log, service } = world;
     /** The request id of every press of 重新保存. */
     const resaved: unknown[] = [];
     let page: HistoryStore;
@@ -68,21 +68,26 @@ export const historyPage: Flow = {
     return {
       ...forms,
       open(signIn) {
-        const user = forms.open(signIn);
+        // Often the user looks at the history first, and it alone follows what was left open.
+        const opensAt = time.now() + (chance.happens(0.5) ? chance.between(10_000, 90_000) : 0);
+        let user: FlowSession | undefined;
         page = new HistoryStore(signIn.api, signIn.session, 'domestic');
         page.start();
         return {
           act() {
-            user.act();
+            if (time.now() >= opensAt) user ??= forms.open(signIn);
+            user?.act();
             retryResave();
           },
-          look: () => user.look?.(),
-          unfinished: () => user.unfinished(),
+          look: () => user?.look?.(),
+          unfinished: () => user?.unfinished() ?? ['the image pages are not open'],
           close() {
-            user.close();
+            user?.close();
             page.stop();
           },
-          faults: [...(user.faults ?? []), [40, 'the user looks through the history', resaveAny]],
+          get faults(): Fault[] {
+            return [...(user?.faults ?? []), [40, 'the user looks through the history', resaveAny]];
+          },
         };
       },
       wantedCopies(picture) {
