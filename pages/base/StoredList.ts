@@ -1,12 +1,9 @@
 import { storageKeys } from './storageKeys';
 import { surroundings } from './surroundings';
-import { writeIfRoom } from './writeIfRoom';
+import { isWritten } from './writeVerified';
 
 /** Up to this many characters, rewriting a whole list is as cheap as writing one item apart. */
 const INLINE_LIMIT = 32_000;
-
-const isWritten = (key: string, text: string): boolean =>
-  writeIfRoom(key, text) && surroundings.storage.getItem(key) === text;
 
 /** The length of the JSON array of these items. */
 export const listLength = (texts: readonly string[]): number =>

@@ -7,6 +7,7 @@ import {
   scopedStorageKey,
 } from './accountScope';
 import { listLength, StoredList } from './StoredList';
+import { writeJournal } from './storageReserve';
 import { pageWide } from './surroundings';
 
 export interface JournalOptions<Entry> {
@@ -91,7 +92,10 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
     const isOverLimit = listLength(texts) > limit.characters || stored.length > (limit.entries ?? Infinity);
     // A list that is over the limit can still shrink.
     if (isOverLimit && stored.length >= snapshot.texts.size) throw new UserRefusal(messages.full);
-    if (!snapshot.list.write(texts)) throw new UserRefusal(messages.notSaved);
+    const knownIds = new Set([...snapshot.texts.keys()].map(idOf));
+    const addsRequest = stored.some((entry) => !knownIds.has(idOf(entry)));
+    if (!writeJournal(addsRequest, () => snapshot.list.write(texts)))
+      throw new UserRefusal(messages.notSaved);
     snapshot.texts = new Map(next);
     return stored;
   }

@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { keepRecentKeys } from '../../base/keepRecentKeys';
 import { surroundings } from '../../base/surroundings';
 import { withNamedLock } from '../../base/withNamedLock';
 import { writeVerified } from '../../base/writeVerified';
@@ -33,6 +34,9 @@ export interface LocalTaskOptions {
   execute(claim: AgentLocalRunClaim): Promise<unknown>;
   exclusive?: typeof withNamedLock;
 }
+
+/** A reported run's journal stays behind when the page closes before the service stops listing the run. */
+const MAX_REPORTED_RUNS = 50;
 
 const journalKey = (scope: string, runId: string) => `orvx-agent-local-v1:${scope}:${runId}`;
 
@@ -94,6 +98,7 @@ export async function runLocalAgentTask(runId: string, options: LocalTaskOptions
     write({ phase: 'ready', claim, body });
     await options.complete(runId, body);
     write({ phase: 'sent', claim, body });
+    keepRecentKeys(journalKey(scope, ''), runId, MAX_REPORTED_RUNS);
     return true;
   });
 }

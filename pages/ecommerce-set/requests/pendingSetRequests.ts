@@ -1,8 +1,9 @@
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { sameRequestId } from '../../../contracts/values/ids';
 import { asPlainObject, record } from '../../../contracts/values/records';
+import { writeJournal } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
-import { writeVerified } from '../../base/writeVerified';
+import { isWritten } from '../../base/writeVerified';
 import { type EcommerceSetPendingRequest, taskIdOf } from './EcommerceSetPendingRequest';
 
 /**
@@ -65,11 +66,10 @@ function markEcommerceAnalysisCompleted(
 }
 
 /** True when the change was written and read back. */
-function change(apply: (raw: string | null) => MapChange): boolean {
+function change(apply: (raw: string | null) => MapChange, addsRequest = false): boolean {
   try {
     const { raw, changed } = apply(surroundings.storage.getItem(ECOMMERCE_SET_PENDING_KEY));
-    if (changed) writeVerified(ECOMMERCE_SET_PENDING_KEY, raw, '');
-    return changed;
+    return changed && writeJournal(addsRequest, () => isWritten(ECOMMERCE_SET_PENDING_KEY, raw));
   } catch {
     return false;
   }
@@ -92,7 +92,7 @@ export function readPendingSetRequest(ownerKey: string): EcommerceSetPendingRequ
 
 /** Nothing may be sent unless this returns true. */
 export const writePendingSetRequest = (request: EcommerceSetPendingRequest): boolean =>
-  change((raw) => upsertEcommerceSetPendingTask(raw, request.ownerKey, request));
+  change((raw) => upsertEcommerceSetPendingTask(raw, request.ownerKey, request), true);
 
 export const replacePendingSetRequest = (request: EcommerceSetPendingRequest): boolean =>
   change((raw) => upsertEcommerceSetPendingTask(raw, request.ownerKey, request, request.clientRequestId));

@@ -2,8 +2,9 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { MANNEQUIN_REQUEST_ID_PATTERN } from '../../../contracts/pose/mannequinReceipts';
 import { isFilledText } from '../../../contracts/pose/poseAssets';
 import { asPlainObject } from '../../../contracts/values/records';
+import { writeJournal } from '../../base/storageReserve';
 import type { PageStorage } from '../../base/surroundings';
-import { writeVerified } from '../../base/writeVerified';
+import { isWritten } from '../../base/writeVerified';
 import type { MannequinPreparation } from './MannequinPreparation';
 
 const ARCHIVE_REASONS = ['already_available', 'reference_removed', 'reference_unavailable'] as const;
@@ -51,8 +52,11 @@ export function openMannequinJournal(accountScope: string, storage: PageStorage,
   }
 
   function writeList(listKey: string, list: readonly unknown[]): void {
+    const addsRequest = listKey === key && list.length > readAll().length;
     if (list.length === 0) storage.removeItem(listKey);
-    else writeVerified(listKey, JSON.stringify(list), '本地姿势记录无法保存，请清理存储空间后重试', storage);
+    else if (!writeJournal(addsRequest, () => isWritten(listKey, JSON.stringify(list), storage), storage)) {
+      throw new UserRefusal('本地姿势记录无法保存，请清理存储空间后重试');
+    }
   }
 
   const readAll = () => (readList(key) ?? []).filter(isEntry);

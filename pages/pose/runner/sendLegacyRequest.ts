@@ -5,6 +5,7 @@ import {
 } from '../../../contracts/pose/poseReferences';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { isSameJson } from '../../../contracts/values/records';
+import { assertReserve } from '../../base/storageReserve';
 import { surroundings } from '../../base/surroundings';
 import {
   canonicalLegacyRequest,
@@ -66,6 +67,7 @@ export async function sendLegacyRequest(
   const stored = list.find(id);
   if (!stored || !isSendable(run, stored)) return;
   if (!isSameJson(stored.regenerateRequest, regenerateRequest)) throw new UserRefusal('原换装请求已变化');
+  assertReserve();
   const { payload } = regenerateRequest;
   let record = stored;
   let sent = false;

@@ -9,13 +9,16 @@ import type { BatchRow } from './batchRows';
 
 const batchCompletionAckStorageKey = 'orvx.batch.completion.acked.v1';
 
+const MAX_ACKS = 200;
 const ENDED: readonly (CardStep | undefined)[] = ['done', 'failed', 'unsaved', 'stopped', 'cancelled'];
 
 const readBatchCompletionAcks = () =>
   asPlainObject(readStoredJson(scopedStorageKey(batchCompletionAckStorageKey)));
 
 export function markBatchCompletionAcked(key: string): void {
-  const acks = { ...readBatchCompletionAcks(), [key]: isoNow() };
+  const acks = Object.fromEntries(
+    [...Object.entries(readBatchCompletionAcks()), [key, isoNow()]].slice(-MAX_ACKS),
+  );
   writeIfRoom(scopedStorageKey(batchCompletionAckStorageKey), JSON.stringify(acks));
 }
 

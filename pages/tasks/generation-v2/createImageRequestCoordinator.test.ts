@@ -96,11 +96,14 @@ test('nothing leaves when it could not be marked as sent', async () => {
   const { reviewKey } = await quote([aPendingRequest()], 0);
   const left = vi.fn();
   api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
-    const setItem = vi.spyOn(storage, 'setItem').mockImplementationOnce(() => {
+    const setItem = vi.spyOn(storage, 'setItem').mockImplementation(() => {
       throw new Error('QuotaExceededError');
     });
-    beforeSend?.(body as never);
-    setItem.mockRestore();
+    try {
+      beforeSend?.(body as never);
+    } finally {
+      setItem.mockRestore();
+    }
     left();
     return aReceipt(ID) as never;
   });

@@ -14,6 +14,7 @@ import { sumPointsExact } from '../../../contracts/values/points';
 import { isSameJson } from '../../../contracts/values/records';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { assertReserve } from '../../base/storageReserve';
 import { pageWide, surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { applyTaskReceipt } from './applyTaskReceipt';
@@ -192,6 +193,7 @@ export function createImageRequestCoordinator(
         stored,
         (entry) => {
           assertWanted();
+          assertReserve();
           return send(entry, assertWanted);
         },
         isPose ? { concurrency: stored.length } : {},

@@ -2,6 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { isSameJson } from '../../../contracts/values/records';
+import { holdReserve } from '../../base/storageReserve';
 import { withTimeout } from '../../base/withTimeout';
 import type { GenerationSubmissionState, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
@@ -40,6 +41,7 @@ export async function sendStoredRequest(
     throw new UserRefusal(notStored);
   };
   try {
+    if (!holdReserve()) throw new UserRefusal(notStored);
     store('unconfirmed');
     const sending = send(() => {
       store('unknown');

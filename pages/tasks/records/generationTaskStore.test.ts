@@ -6,6 +6,7 @@ import { aTask } from '../testing/aTask';
 import type { GenerationTask } from './GenerationTask';
 import {
   acknowledgeLostTasks,
+  expireTasksOfOtherAccounts,
   findAutoRestorableTask,
   GENERATION_TASK_STORAGE_KEY,
   hasLostTasks,
@@ -238,6 +239,16 @@ it("never writes one account's request into another's list", () => {
     { 自动保存: '成功' },
     { 自动保存: '失败' },
   ]);
+});
+
+it('removes the expired records of an account that no longer signs in, but no open one', () => {
+  upsertGenerationTask(aTask({ id: 'finished', status: '已完成' }));
+  upsertGenerationTask(aTask({ id: 'running', taskId: 'image_1', status: '生成中' }));
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  vi.advanceTimersByTime(49 * HOUR);
+  signIn(2);
+  expireTasksOfOtherAccounts();
+  expect(JSON.parse(surroundings.storage.getItem(key) ?? '')).toMatchObject([{ id: 'running' }]);
 });
 
 it('survives a full and an unreadable storage', () => {

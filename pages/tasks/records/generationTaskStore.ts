@@ -10,6 +10,7 @@ import {
   scopedStorageKey,
   taskAccountScope,
 } from '../../base/accountScope';
+import { storageKeys } from '../../base/storageKeys';
 import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { isStoredImage } from './isStoredImageList';
@@ -84,6 +85,17 @@ export function loadGenerationTasks(): GenerationTask[] {
   if (tasks.length === stored.length && tasks.every((task, index) => task === stored[index])) return tasks;
   if (!storeTaskList(key, tasks)) storeTaskListSoon(key, tasks, announceTaskChange);
   return [...readTaskList(key)];
+}
+
+/** A list expires when it is read, so those of accounts that no longer sign in here would fill storage for good. */
+export function expireTasksOfOtherAccounts(): void {
+  const own = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  for (const key of storageKeys(`${GENERATION_TASK_STORAGE_KEY}:`)) {
+    if (key === own || !/:actor-\d+$/.test(key)) continue;
+    const tasks = readTaskList(key);
+    const kept = retainedTasks(tasks);
+    if (kept.length < tasks.length) storeTaskList(key, kept);
+  }
 }
 
 /** True from when the stored list was found damaged, with records missing, until the user has been told. */
@@ -219,7 +231,8 @@ export const isOfPage = (page: PageKey, businessMode: BusinessMode) => (task: Ge
 export const pageTasks = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
   loadGenerationTasks().filter(isOfPage(page, businessMode));
 
-const isUnfinished = ({ status }: GenerationTask): boolean => !isTaskDone(status) && !isTaskFailed(status);
+export const isUnfinished = ({ status }: GenerationTask): boolean =>
+  !isTaskDone(status) && !isTaskFailed(status);
 
 export const findActiveTask = (page: PageKey, businessMode: BusinessMode): GenerationTask | undefined =>
   pageTasks(page, businessMode).find(isUnfinished);

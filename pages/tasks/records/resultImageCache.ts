@@ -1,4 +1,5 @@
 import { boundAccountScopeOfId, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { keepRecentKeys } from '../../base/keepRecentKeys';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
@@ -8,7 +9,11 @@ import type { GenerationTask } from './GenerationTask';
 /** Also the most that a record keeps. */
 export const MAX_RESULT_IMAGES = 12;
 
-const cacheKey = (id: string): string => scopedStorageKey(`orvx.result.images.${id}`);
+/** A task is cached under two ids. One that has left the cache shows the images of its record. */
+const MAX_CACHED = 600;
+
+const CACHE_PREFIX = 'orvx.result.images.';
+const cacheKey = (id: string): string => scopedStorageKey(CACHE_PREFIX + id);
 
 export function cacheResultImages(
   id: string,
@@ -18,6 +23,7 @@ export function cacheResultImages(
   if (!id || images.length === 0 || !owner || owner !== currentAccountScope().accountScope) return;
   const text = JSON.stringify(images.slice(0, MAX_RESULT_IMAGES));
   writeIfRoom(cacheKey(id), text, surroundings.windowStorage);
+  keepRecentKeys(CACHE_PREFIX, scopedStorageKey(id), MAX_CACHED, surroundings.windowStorage);
 }
 
 export function loadCachedResultImages(id: string): string[] {

@@ -1,5 +1,7 @@
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordsIn } from '../../../contracts/values/records';
 import { StoredList } from '../../base/StoredList';
+import { writeWithReserve } from '../../base/storageReserve';
 import { pageWide, surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
@@ -14,6 +16,7 @@ import { salvageTaskList } from './salvageTaskList';
 
 interface KnownList {
   stored: StoredList;
+  storedIds: ReadonlySet<string>;
   tasks: readonly GenerationTask[];
   /** More than storage has. */
   isAhead?: boolean;
@@ -22,11 +25,14 @@ interface KnownList {
   isStoredSoon?: boolean;
 }
 
+const DAMAGED_TEXT_LIMIT = 100_000;
 const TOLD_AFTER_MS = 1_000;
 const STORED_AFTER_MS = 10_000;
 
 const lists = pageWide(() => new Map<string, KnownList>());
 const texts = new WeakMap<GenerationTask, string>();
+
+const idsOf = (tasks: readonly GenerationTask[]) => new Set(tasks.map(({ id }) => id));
 
 /** The record as it will be read after a restart. */
 function asStored(task: GenerationTask): GenerationTask {
@@ -52,25 +58,29 @@ function repair(list: KnownList): void {
   const { key } = list.stored;
   const { tasks, hasLosses, damaged } = salvageTaskList(list.stored.remains());
   if (hasLosses) markTasksLost(key);
-  writeIfRoom(`${key}:damaged`, damaged);
+  writeIfRoom(`${key}:damaged`, damaged.slice(0, DAMAGED_TEXT_LIMIT));
   list.tasks = tasks.map(asStored);
   write(list, list.tasks);
 }
 
 /** What another window has written meanwhile counts. */
 function listAt(key: string): KnownList {
-  const list = lists().get(key) ?? { stored: new StoredList(key), tasks: [] };
+  const list = lists().get(key) ?? { stored: new StoredList(key), storedIds: new Set(), tasks: [] };
   lists().set(key, list);
   if (!list.stored.isStale) return list;
   const tasks = parsed(list.stored);
-  Object.assign(list, { tasks, isAhead: false });
+  Object.assign(list, { tasks, storedIds: idsOf(tasks ?? []), isAhead: false });
   if (!tasks) repair(list);
   return list;
 }
 
 function write(list: KnownList, tasks: readonly GenerationTask[]): boolean {
-  if (!list.stored.write(tasks.map((task) => texts.get(task) ?? JSON.stringify(task)))) return false;
-  Object.assign(list, { tasks, isAhead: false });
+  const store = () => list.stored.write(tasks.map((task) => texts.get(task) ?? JSON.stringify(task)));
+  // The reserve is for outcomes, not for the records of new requests.
+  const isOutcome = ({ id, taskId, status }: GenerationTask) =>
+    list.storedIds.has(id) || taskId || isTaskFailed(status);
+  if (!(tasks.every(isOutcome) ? writeWithReserve(store) : store())) return false;
+  Object.assign(list, { tasks, storedIds: idsOf(tasks), isAhead: false });
   return true;
 }
 

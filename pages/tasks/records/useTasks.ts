@@ -1,7 +1,7 @@
-import { surroundings } from '../../base/surroundings';
+import { pageWide, surroundings } from '../../base/surroundings';
 import { type ReadableStore, useSelector } from '../../base/useSelector';
 import type { GenerationTask } from './GenerationTask';
-import { loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from './generationTaskStore';
+import { isUnfinished, loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from './generationTaskStore';
 
 /** `storage` reports writes by another window. */
 const EVENTS = [TASK_STORE_CHANGE_EVENT, 'storage'];
@@ -11,6 +11,19 @@ let snapshot: readonly GenerationTask[] = [];
 /** Counts announcements: pose receipts and journals change without a write to the task list. */
 let announced = 0;
 let seen = 0;
+
+/** A large batch changes many times a second; its views then render on a timer, and all in the same pass. */
+const LARGE_BATCH = 20;
+const BATCH_RENDER_MS = 300;
+const delayed = pageWide(() => new Set<() => void>());
+
+const isLargeBatchRunning = (): boolean => loadGenerationTasks().filter(isUnfinished).length > LARGE_BATCH;
+
+function notifyDelayed(): void {
+  const listeners = [...delayed()];
+  delayed().clear();
+  for (const listener of listeners) listener();
+}
 
 const taskStore: ReadableStore<readonly GenerationTask[]> = {
   getState() {
@@ -24,10 +37,14 @@ const taskStore: ReadableStore<readonly GenerationTask[]> = {
     const { events } = surroundings;
     const notify = () => {
       announced += 1;
-      listener();
+      if (delayed().has(listener)) return;
+      if (!isLargeBatchRunning()) return listener();
+      if (delayed().size === 0) surroundings.after(BATCH_RENDER_MS, notifyDelayed);
+      delayed().add(listener);
     };
     for (const name of EVENTS) events.addEventListener(name, notify);
     return () => {
+      delayed().delete(listener);
       for (const name of EVENTS) events.removeEventListener(name, notify);
     };
   },

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { expireTasksOfOtherAccounts } from '../records/generationTaskStore';
 import { LegacyImageRecovery } from './LegacyImageRecovery';
 
 /** Runs from sign-in to sign-out, whatever page is shown. */
@@ -8,6 +9,7 @@ export function useLegacyImageRecovery(apiClient: ApiClient, session: AccountSes
   const { access_token, actor_user_id } = session;
   useEffect(() => {
     if (!access_token) return;
+    expireTasksOfOtherAccounts();
     const recovery = new LegacyImageRecovery(apiClient, { access_token, actor_user_id });
     recovery.start();
     return () => recovery.stop();

@@ -1,4 +1,5 @@
 import { asPlainObject } from '../../../contracts/values/records';
+import { keepRecentKeys } from '../../base/keepRecentKeys';
 import { readStoredJson } from '../../base/readStoredJson';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -12,6 +13,7 @@ interface EditorOperation {
 }
 
 const OPERATIONS_KEY = 'orvx.video-editor.operations.v1';
+const MAX_PROJECTS = 100;
 const MAX_OPERATIONS = 50;
 const projectKey = (projectId: string) => `orvx.video-editor.project.v1:${projectId}`;
 
@@ -40,6 +42,7 @@ export function loadEditorProject(projectId: string): Partial<Edit> {
 export function saveEditorProject(project: EditorProject): void {
   const { projectId, updatedAt } = project;
   writeIfRoom(projectKey(projectId), JSON.stringify(project));
+  keepRecentKeys(projectKey(''), projectId, MAX_PROJECTS);
   const opId = `op_${updatedAt.toString(36)}_${surroundings.randomUuid().slice(0, 4)}`;
   appendEditorOperation({ opId, projectId, seq: updatedAt, kind: 'snapshot' });
 }

@@ -1,4 +1,5 @@
 import type { PageStorage as SafeStorage } from '../../../desktop/Desktop';
+import { RESERVE_KEYS } from '../../../pages/base/storageReserve';
 import type { PageStorage } from '../../../pages/base/surroundings';
 import { GENERATION_TASK_STORAGE_KEY } from '../../../pages/tasks/records/generationTaskStore';
 import type { Chance } from './Chance';
@@ -44,7 +45,7 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
 
   setItem = (key: string, value: string): void => {
     const growth = value.length - (this.values.get(key)?.length ?? 0);
-    if (this.room < Infinity && growth > 0 && this.text.length + growth > this.room) {
+    if (this.room < Infinity && growth > 0 && this.used + growth > this.room) {
       this.refusedAt = this.time.now();
       throw new Error('QuotaExceededError');
     }
@@ -59,13 +60,22 @@ export class SimulatedStorage implements PageStorage, SafeStorage {
 
   /** All current values, joined. */
   get text(): string {
-    return [...this.values.values()].join('\n');
+    return [...this.values.values()].filter((value) => !value.startsWith(' ')).join('\n');
+  }
+
+  private get used(): number {
+    return [...this.values.values()].reduce((sum, value) => sum + value.length, 0);
   }
 
   /** Only a little more fits; or the whole disk is full, and page writes stay in memory. */
   fill(what: 'storage' | 'disk'): void {
-    if (what === 'disk') this.isDiskFull = true;
-    else this.room = this.text.length + this.chance.between(0, this.chance.pick([0, 100, 3_000]));
+    if (what === 'disk') {
+      this.isDiskFull = true;
+      return;
+    }
+    // With the reserve in place, writes for sent requests would never fail.
+    if (this.chance.happens(0.5)) RESERVE_KEYS.forEach(this.removeItem);
+    this.room = this.used + this.chance.between(0, this.chance.pick([0, 100, 3_000]));
   }
 
   empty(): void {

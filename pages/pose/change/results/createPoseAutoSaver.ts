@@ -1,5 +1,7 @@
 import { POSE_SUCCESS_STATUSES, type PoseTask } from '../../../../contracts/pose/PoseTask';
+import { keepRecentKeys } from '../../../base/keepRecentKeys';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
+import { writeWithReserve } from '../../../base/storageReserve';
 import { pageWide, surroundings } from '../../../base/surroundings';
 import { writeIfRoom } from '../../../base/writeIfRoom';
 import { saveResultsForPreview } from '../../../tasks/saving/saveResults';
@@ -13,6 +15,8 @@ const autoSaveRegistry = pageWide(() => ({
   attempted: new Map<string, Message>(),
   inFlight: new Map<string, Promise<Message>>(),
 }));
+
+const MAX_MARKERS = 2_000;
 
 export const poseFileBaseName = (mainTaskId: string): string =>
   `pose_studio_${mainTaskId.replace(/[^\w-]/g, '_')}`;
@@ -54,7 +58,10 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
       });
       if (!complete) return { text: failureMessage || order.incomplete, tone: 'error' };
       // Also after a save by hand, or the next start would write a second copy.
-      if (POSE_SUCCESS_STATUSES.has(task.status)) writeIfRoom(key, '1');
+      if (POSE_SUCCESS_STATUSES.has(task.status)) {
+        writeWithReserve(() => writeIfRoom(key, '1'));
+        keepRecentKeys(poseSavedMarkerKey(accountScope, ''), task.mainTaskId, MAX_MARKERS);
+      }
       return { text: order.saved(savedCount), tone: 'success' };
     } catch (error) {
       if (!isCurrent()) return noMessage;

@@ -1,8 +1,9 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import { asPlainObject } from '../../../../contracts/values/records';
+import { writeJournal } from '../../../base/storageReserve';
 import type { PageStorage } from '../../../base/surroundings';
-import { writeVerified } from '../../../base/writeVerified';
+import { isWritten } from '../../../base/writeVerified';
 
 /** Where a request belongs, besides its body. */
 export interface PoseEntryFields {
@@ -54,7 +55,9 @@ export function openPosePendingJournal(accountScope: string, storage: PageStorag
     const items = update(before);
     const text = items.length > 0 ? JSON.stringify({ version: 2, items }) : null;
     if (text === null) storage.removeItem(key);
-    else writeVerified(key, text, '本地任务记录无法保存，请清理存储空间后重试', storage);
+    else if (!writeJournal(items.length > before.length, () => isWritten(key, text, storage), storage)) {
+      throw new UserRefusal('本地任务记录无法保存，请清理存储空间后重试');
+    }
     cached = { text, entries: items };
     onChange?.();
   }

@@ -1,0 +1,41 @@
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { type PageStorage, surroundings } from './surroundings';
+import { isWritten } from './writeVerified';
+
+/**
+ * Room in page storage that is set aside for requests already sent. Their records grow by a task id, result addresses
+ * and saved paths, and storage may fill up meanwhile. No request is sent unless the reserve is complete.
+ *
+ * The keys begin with `orvx`, so the shell copies them: a restore after a crash then has the same room as the writes had.
+ */
+export const RESERVE_KEYS = Array.from({ length: 40 }, (_, block) => `orvx.storage.reserve:${block}`);
+/** All blocks together hold the outcomes of over 200 detail pages. */
+const BLOCK = ' '.repeat(20_000);
+
+/** Completes the reserve. False when storage has no room for it. */
+export const holdReserve = (storage: PageStorage = surroundings.storage): boolean =>
+  RESERVE_KEYS.every((key) => storage.getItem(key) !== null || isWritten(key, BLOCK, storage));
+
+/** Call before a paid request is sent. */
+export function assertReserve(): void {
+  if (!holdReserve()) throw new UserRefusal('本地存储空间不足，本次未提交；请等待已有任务结束后重试');
+}
+
+/** Runs a write that returns false when it is refused, and releases as much of the reserve as it needs. */
+export function writeWithReserve(write: () => boolean, storage: PageStorage = surroundings.storage): boolean {
+  if (write()) return true;
+  const held = RESERVE_KEYS.filter((key) => storage.getItem(key) !== null);
+  for (const key of held) {
+    storage.removeItem(key);
+    if (write()) return true;
+  }
+  for (const key of held) isWritten(key, BLOCK, storage);
+  return false;
+}
+
+/** The rule of every journal: a new request needs the complete reserve, and any other change may use it up. */
+export const writeJournal = (
+  addsRequest: boolean,
+  write: () => boolean,
+  storage: PageStorage = surroundings.storage,
+): boolean => (addsRequest ? holdReserve(storage) && write() : writeWithReserve(write, storage));
