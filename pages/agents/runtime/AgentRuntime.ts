@@ -138,8 +138,6 @@ export class AgentRuntime implements AgentWorkspaceState {
     try {
       const references = selectedAssets(conversation).map(toWireAssetRef);
       if (references.length > MAX_REFERENCES) throw new UserRefusal('每条消息最多引用 100 个素材');
-      await this.#flushContextDraft(conversationId);
-      if (!this.#isCurrent()) return false;
       const context = { settings, instructions, ...(canvasId && { canvas_id: canvasId }) };
       const body = { text: text.trim(), client_request_id: randomUuid(), references, context };
       const isPending = pendingMessages
@@ -148,6 +146,9 @@ export class AgentRuntime implements AgentWorkspaceState {
           (other) => other.conversationId === conversationId && contentOf(other.body) === contentOf(body),
         );
       if (isPending) throw new UserRefusal('相同消息正在查询原请求，不会重复发送');
+      // After the check: a refresh during this wait may find the pending message and remove it from the journal.
+      await this.#flushContextDraft(conversationId);
+      if (!this.#isCurrent()) return false;
       pendingMessages.put({ conversationId, body }, this.#scope);
       return await this.#turns.sendPendingMessage(conversationId, body);
     } catch (error) {

@@ -129,24 +129,29 @@ export const agentMessages: Flow = {
   start(world) {
     const chats = { main: drawChat(world, 'main'), other: drawChat(world, 'other') };
     const openStreams = openAgentStreams(world);
-    const searches: string[] = [];
+    const searched = new Set<string>();
+    const violations: string[] = [];
+    const isJournalled = (query: string) => world.storage.text.includes(`"query":"${query}"`);
+
+    async function listLocalAssets({ query }: { query: string }) {
+      if (searched.has(query)) violations.push(`the local search ${query} ran again`);
+      if (!isJournalled(query)) violations.push(`the local search ${query} ran without a journal`);
+      searched.add(query);
+      await world.time.wait(world.chance.between(10, 20_000));
+      return { items: [], total: 0, root: '' };
+    }
+
     return {
       open: (signIn) => openChat(world, signIn, chats[signIn.account]),
       // Any turn can cost points, so a second one counts also when its task has failed.
       charged: () => servedTurns(world).map(({ request }) => request.text),
       due: () => [],
-      violations: () =>
-        searches
-          .filter((query, index) => searches.indexOf(query) < index)
-          .map((query) => `the local search ${query} ran again`),
-      bridge: () => ({
-        ...openStreams(),
-        async listLocalAssets({ query }: { query: string }) {
-          searches.push(query);
-          await world.time.wait(world.chance.between(10, 20_000));
-          return { items: [], total: 0, root: '' };
-        },
-      }),
+      violations: () => violations,
+      bridge() {
+        // A local step is free, and starts before its journal is on disk. It may run again if that write was lost.
+        for (const query of searched) if (!isJournalled(query)) searched.delete(query);
+        return { ...openStreams(), listLocalAssets };
+      },
     };
   },
 };
