@@ -159,6 +159,26 @@ test('typing loses nothing when another card is dragged at once or the editor is
   expect(await card('核心卖点').count()).toBe(0);
 });
 
+test('a text is edited in the full-size editor, and the information of its card is copied', async () => {
+  const { node } = await open({ title: '展开', nodes: threeCards });
+  await card('卖点').hover();
+  await button('展开编辑').click();
+  const dialog = client.page.getByRole('dialog', { name: '卖点' });
+  await dialog.getByLabel('正文').fill('黄铜滴管');
+  await dialog.getByRole('button', { name: '保存' }).click();
+  await dialog.waitFor({ state: 'detached' });
+  expect((await node('卖点'))?.current_payload?.markdown).toBe('黄铜滴管');
+
+  await card('卖点').click({ button: 'right' });
+  await menuItem('复制节点信息').click();
+  await text('节点信息已复制').waitFor();
+  await card('备注').getByLabel('节点正文').click();
+  await press('Control+v');
+  await expect
+    .poll(() => card('备注').getByLabel('节点正文').inputValue())
+    .toBe('# 卖点\n类型：文本\n正文：黄铜滴管');
+});
+
 test('twenty cards are arranged in layers, and both 还原 and undo put them back', async () => {
   const nodes = Array.from({ length: 20 }, (_, index) =>
     seedNode('markdown', `卡片 ${index}`, 200 + index * 9, 200),

@@ -139,3 +139,14 @@ test('a damaged journal is kept and nothing is sent', async () => {
   expect(await journal()).toBe('{}');
   expect(await submissions(client)).toEqual(before);
 });
+
+test('a script is rewritten once by a double click', async () => {
+  const before = (await submissions(client)).length;
+  await button(/^1\s*文案/).click();
+  await field('文案内容').fill('这只杯子十秒出汁。');
+  await inPage('summary').getByText('改写文案').click();
+  await button('改写文案').dblclick();
+  await see(/^文案已改写，本次消耗/);
+  expect(await field('文案内容').inputValue()).not.toBe('这只杯子十秒出汁。');
+  expect((await submissions(client)).slice(before)).toEqual([PAID_ONCE]);
+});

@@ -56,8 +56,8 @@ export function drive(current: () => TestClient) {
     /** Matching paths below the results folder, relative to it. Files that are still being written are left out. */
     savedFiles(pattern = /\.\w+$/): string[] {
       const folder = join(current().home, 'Pictures');
-      const names = existsSync(folder) ? readdirSync(folder, { recursive: true, encoding: 'utf8' }) : [];
-      return names.filter((name) => pattern.test(name) && !/(^|\/)\./.test(name)).sort();
+      const names = existsSync(folder) ? visibleEntries(folder) : [];
+      return names.filter((name) => pattern.test(name)).sort();
     },
 
     async axeViolations(): Promise<string[]> {
@@ -116,3 +116,14 @@ export async function requestLog(client: TestClient, pathPrefix = ''): Promise<L
   const { entries } = (await client.control('GET', '/log')) as { entries: LogEntry[] };
   return entries.filter(({ path }) => path.startsWith(pathPrefix));
 }
+
+/** Never enters a hidden folder: the host removes its temporary ones at any moment. */
+const visibleEntries = (folder: string): string[] =>
+  readdirSync(folder, { withFileTypes: true })
+    .filter(({ name }) => !name.startsWith('.'))
+    .flatMap((entry) => [
+      entry.name,
+      ...(entry.isDirectory() ? visibleEntries(join(folder, entry.name)) : []).map((name) =>
+        join(entry.name, name),
+      ),
+    ]);

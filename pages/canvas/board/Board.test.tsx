@@ -2,6 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import type { Editor } from '../editor/createEditor';
 import { aNode, anEdge, openTestEditor } from '../editor/testing/openTestEditor';
 import { EditorContext } from '../editor/useEditor';
 import { Board } from './Board';
@@ -15,6 +16,20 @@ function renderedBy(step: () => void): string[] {
   vi.mocked(useNodeBox).mockClear();
   act(step);
   return [...new Set(vi.mocked(useNodeBox).mock.calls.map(([node]) => node.id))].sort();
+}
+
+function renderBoard(editor: Editor): HTMLElement {
+  const page = document.createElement('div');
+  const root = createRoot(page);
+  onTestFinished(() => act(() => root.unmount()));
+  act(() =>
+    root.render(
+      <EditorContext value={editor}>
+        <Board />
+      </EditorContext>,
+    ),
+  );
+  return page;
 }
 
 it('a pan or zoom renders no card, and a drag only the dragged card and its edges', async () => {
@@ -45,16 +60,7 @@ it('a pan or zoom renders no card, and a drag only the dragged card and its edge
 
 it('keeps a text whose save failed while its card is out of view', async () => {
   const { editor, api, view } = await openTestEditor({ nodes: [aNode('a'), aNode('far', 50_000)] });
-  const page = document.createElement('div');
-  const root = createRoot(page);
-  onTestFinished(() => act(() => root.unmount()));
-  act(() =>
-    root.render(
-      <EditorContext value={editor}>
-        <Board />
-      </EditorContext>,
-    ),
-  );
+  const page = renderBoard(editor);
   const field = () => page.querySelector<HTMLTextAreaElement>('[data-node-id="a"] textarea');
 
   api.patchCanvasNode.mockRejectedValueOnce(new Error('offline'));
@@ -70,4 +76,20 @@ it('keeps a text whose save failed while its card is out of view', async () => {
   await act(async () => view.panTo({ x: 0, y: 0 }));
   expect(field()?.value).toBe('还没保存');
   expect(page.textContent).toContain('未保存');
+});
+
+it('animates a derived edge only while its source is running', async () => {
+  // The test document measures no paths.
+  vi.spyOn(SVGGeometryElement.prototype, 'getTotalLength').mockReturnValue(200);
+  const derived = (source: string, target: string) => ({
+    ...anEdge(source, target),
+    edge_type: 'derived' as const,
+  });
+  const { editor } = await openTestEditor({
+    nodes: [aNode('busy', 0, 0, { status: 'running' }), aNode('a', 500), aNode('b', 500, 300)],
+    edges: [derived('busy', 'a'), derived('a', 'b')],
+  });
+  const page = renderBoard(editor);
+  const segments = (id: string) => page.querySelectorAll(`[data-edge-id="${id}"] path[stroke^="url"]`).length;
+  expect([segments('busy>a'), segments('a>b')]).toEqual([3, 0]);
 });
