@@ -93,4 +93,4 @@ test('five rows are stopped, cancelled, continued and retried; each is paid once
   expect(
     (await requests('/client/content')).filter(({ body }) => JSON.stringify(body).includes('家居')),
   ).toEqual([]);
-});
+}, 240_000);

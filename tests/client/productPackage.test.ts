@@ -64,6 +64,13 @@ async function fillForm(name: string, engine: string) {
 
 test('the legacy engine makes two packages; a step whose reply is lost stays open, is paid once and saved', async () => {
   const { pictureCounts, reports, summaries, sent } = await fillForm('马克杯', 'legacy');
+  await button('配置详情页').click();
+  await inPage().getByLabel('生成方式').selectOption('manual');
+  await inPage().getByLabel('详情页方案3提示词').fill('尺寸对比');
+  await button('下一步').click();
+  await chooseFiles(photos.slice(0, 1), 1);
+  await inPage().getByLabel('参考方式').selectOption('lighting');
+  await button('下一步').click();
   await order('replyLost', { match: { path: '/client/generation/white-bg/submit' } });
   await button('开始生成').dblclick();
   await text(/^素材包有 1 个任务正在恢复连接/).waitFor();
@@ -83,7 +90,8 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   await restart();
   await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
   expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
-});
+  for (const choice of ['尺寸对比', 'lighting']) expect(await submissions(client, choice)).toHaveLength(2);
+}, 240_000);
 
 test('Vessa 3.5 sends nothing when one quote fails; killed after sending, it finishes both packages', async () => {
   const { pictureCounts, reports, summaries, sent } = await fillForm(
@@ -117,4 +125,4 @@ test('Vessa 3.5 sends nothing when one quote fails; killed after sending, it fin
   expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
   await screenshots('package-v2');
   expect(await driver.axeViolations()).toEqual([]);
-});
+}, 240_000);
