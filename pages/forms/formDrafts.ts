@@ -26,7 +26,7 @@ export interface FormValues extends FormDraft {
 }
 
 const FORM_DRAFTS = 'orvx.form.drafts.v1';
-const BATCH_DRAFTS = 'orvx.batch.drafts.v1';
+const batchDraftStorageKey = 'orvx.batch.drafts.v1';
 /** Notifies mounted fields of a new value. */
 export const FORM_DRAFT_FIELD_UPDATE_EVENT = 'orvx.form.draft.field.update';
 
@@ -184,8 +184,8 @@ export function restoreFormDraft(
 
 /** Batch pages keep records of their own form. */
 export const readBatchDraft = (businessMode: BusinessMode, kind: string): PlainRecord =>
-  asPlainObject(readAll(BATCH_DRAFTS)[draftName(kind, businessMode)]);
+  asPlainObject(readAll(batchDraftStorageKey)[draftName(kind, businessMode)]);
 
 /** Replaces the record whole. */
 export const writeBatchDraft = (businessMode: BusinessMode, kind: string, draft: PlainRecord): void =>
-  writeEntry(BATCH_DRAFTS, draftName(kind, businessMode), draft);
+  writeEntry(batchDraftStorageKey, draftName(kind, businessMode), draft);

@@ -8,12 +8,14 @@ const CLONE_TEXTS = {
   submitted: (share: string) => `已提交 ${share} 个复刻任务`,
   ended: (share: string) => `已处理 ${share} 张`,
   saved: (count: number) => `已自动保存 ${count} 张图片`,
+  unsaved: (reason?: string) => reason,
 };
 
 const SKU_TEXTS: typeof CLONE_TEXTS = {
   submitted: (share) => `已提交 ${share} 个 SKU 任务`,
   ended: (share) => `已完成 ${share} 个 SKU 任务`,
   saved: (count) => `已生成并保存 ${count} 张 SKU 图片`,
+  unsaved: () => '部分 SKU 图片保存失败',
 };
 
 /** The status of a summary record, derived from its children. */
@@ -46,7 +48,8 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
   if (made.length === count && !unsaved) {
     return { status: '已完成', progress: 100, message: texts.saved(count) };
   }
-  const message = made.length < count ? `部分失败：已生成 ${made.length}/${count} 张` : unsaved?.message;
+  const message =
+    made.length < count ? `部分失败：已生成 ${made.length}/${count} 张` : texts.unsaved(unsaved?.message);
   return { status: '部分失败', progress: 100, message };
 }
 
