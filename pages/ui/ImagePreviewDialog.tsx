@@ -65,6 +65,7 @@ export function ImagePreviewDialog({
             }}
             className={styles.preview}
             aria-label={label}
+            aria-labelledby={undefined}
             aria-describedby={undefined}
             onKeyDown={steer}
           >
