@@ -121,6 +121,33 @@ test('photos, an analysis and an edited plan become a set; the image that fails 
   expect(await newSubmissions()).toEqual([PAID_ONCE, PAID_ONCE, PAID_ONCE, refunded, PAID_ONCE, PAID_ONCE]);
 });
 
+test('one image is saved again, and library pictures and results become the references of another kind of set', async () => {
+  await button('下载单张').first().press('Enter');
+  await text('已保存 1 张图片到保存路径').waitFor();
+  expect(setFiles()).toHaveLength(1);
+
+  await openPage('资产库');
+  client.user.willChoose(...photos.slice(0, 1));
+  await button('导入资产').click();
+  await text('w-bottle').waitFor();
+  await openPage('商品套图');
+  while (await button('删除@图片1').count()) await button('删除@图片1').click();
+  await ui.inPage().getByLabel('套图类型').getByText('主图套图').click();
+  expect(await client.page.getByLabel('图片比例').inputValue()).toBe('1:1');
+  await button('从资产库选择').click();
+  const tiles = client.page.getByRole('dialog').getByRole('button', { pressed: false });
+  await tiles.filter({ hasText: 'w-bottle' }).click();
+  await tiles.filter({ hasText: '套图' }).first().click();
+  await ui.screenshots('library');
+  expect(await ui.axeViolations()).toEqual([]);
+  await button('添加所选 2 张').click();
+  await text('已从资产库添加 2 张图片').waitFor();
+  const roles = [1, 2].map((number) => client.page.getByLabel(`@图片${number}用途`).inputValue());
+  expect(await Promise.all(roles)).toEqual(['product', 'reference']);
+  expect(await newSubmissions()).toEqual([]);
+  await ui.inPage().getByLabel('套图类型').getByText('详情页套图').click();
+});
+
 test('Vessa 3.5: a refused quote says why, and the same set is continued; one failure leaves the others', async () => {
   await fillForm('image_gpt_2_5', 3);
   await order('httpStatus', { value: 503, match: { path: '/client/generation-v2/quote' } });

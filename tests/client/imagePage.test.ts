@@ -10,7 +10,7 @@ import { signIn } from './signIn';
 const pictures = join(projectRoot, 'pages/public/showcase/v6');
 
 let client: TestClient;
-const { button, chooseFiles, order, requests, savedFiles } = drive(() => client);
+const { axeViolations, button, chooseFiles, order, requests, savedFiles, screenshots } = drive(() => client);
 let inputMethod: CDPSession;
 beforeAll(async () => {
   client = await launchClient();
@@ -85,6 +85,39 @@ test('two of the newest model with the keyboard, through a new price, a lost rep
   await expect.poll(savedFiles).toHaveLength(4);
   await button('图片 496 点').waitFor();
   expect(await cards().count()).toBe(3);
+});
+
+test('a result is previewed with its details and saved again, free of charge', async () => {
+  await cards().getByRole('button', { name: '预览第 2 张' }).click();
+  const preview = client.page.getByRole('dialog', { name: '生成结果预览' });
+  await preview
+    .getByRole('definition')
+    .getByText(/Vessa ?3\.5/)
+    .waitFor();
+  await preview
+    .getByRole('definition')
+    .getByText(/放在窗边/)
+    .waitFor();
+  await screenshots('preview');
+  expect(await axeViolations()).toEqual([]);
+  await button('返回任务').click();
+
+  await button('保存结果').click();
+  await expect.poll(savedFiles).toHaveLength(6);
+  await button('图片 496 点').waitFor();
+});
+
+test('the larger editor continues at the caret, and its text stays when it closes', async () => {
+  await prompt().click();
+  await press('Control+End', 'ArrowLeft', 'ArrowLeft');
+  await button('展开').click();
+  const larger = client.page.getByRole('textbox', { name: '完整生成提示词' });
+  await expect.poll(() => larger.evaluate((editor) => editor === document.activeElement)).toBe(true);
+  await writeChinese('mu', '木');
+  await screenshots('expanded');
+  await press('Escape');
+  await larger.waitFor({ state: 'detached' });
+  expect(await prompt().textContent()).toMatch(/商品图1.*放在木窗边$/);
 });
 
 test('a key in a full prompt with nine pictures costs less than a frame', async () => {

@@ -1,9 +1,11 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { agentResultFiles, agentResultText } from './agentResult';
+import { downloadTaskResult } from './downloadTaskResult';
 import { failureReasonText } from './failureReasonText';
 import { fetchTaskCenterRecords } from './fetchTaskCenterRecords';
+import type { TaskCenterRow } from './TaskCenterRow';
 
 beforeEach(() => void openTestPage());
 
@@ -67,4 +69,15 @@ test("an agent's result lists each text and file once, and no unsafe link", () =
     'result 1.png',
     'source source.png',
   ]);
+});
+
+test.each([
+  ['https://cdn.example.com/a.mp4', { ok: true }, '视频已保存'],
+  ['https://cdn.example.com/a.mp4', { canceled: true }, ''],
+  ['https://cdn.example.com/a.mp4', { error: '磁盘空间不足' }, '磁盘空间不足'],
+  ['https://cdn.example.com/a.mp4', new Error('closed'), '视频保存未完成，请检查网络和保存目录'],
+  ['http://127.0.0.1/a.mp4', { ok: true }, '结果链接不可直接保存，请到历史记录重新保存'],
+])('saving the video %s with the host reply %j says "%s"', async (resultUrl, reply, message) => {
+  vi.stubGlobal('orvanta', { saveVideoToolResult: answer(reply) });
+  expect(await downloadTaskResult({ id: 'a', type: '', resultUrl } as TaskCenterRow)).toBe(message);
 });
