@@ -4,6 +4,7 @@ import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHando
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { useSelector } from '../base/useSelector';
+import { HiddenHeading } from '../ui/HiddenHeading';
 import { CanvasEditor } from './editor/CanvasEditor';
 import type { OpenVideoTools } from './inspector/VideoActions';
 import { CanvasList } from './list/CanvasList';
@@ -58,7 +59,7 @@ export function CanvasStudioPage(props: CanvasStudioPageProps) {
   }
   return (
     <div className={styles.page}>
-      <h1 className={styles.unseen}>创作画布</h1>
+      <HiddenHeading>创作画布</HiddenHeading>
       <CanvasList list={list} />
       <Tutorials isExpanded={showsTutorials} onToggle={() => setShowsTutorials(!showsTutorials)} />
     </div>

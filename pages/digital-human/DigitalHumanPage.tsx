@@ -5,6 +5,7 @@ import type { ApiClient } from '../api/ApiClient';
 import { useSelector } from '../base/useSelector';
 import { Button } from '../ui/Button';
 import { ConfirmDialog } from '../ui/ConfirmDialog';
+import { HiddenHeading } from '../ui/HiddenHeading';
 import { StatusChip } from '../ui/StatusChip';
 import { StatusLine } from '../ui/StatusLine';
 import styles from './DigitalHumanPage.module.css';
@@ -55,7 +56,7 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
   return (
     <div className={styles.page}>
       <div className={styles.bar}>
-        <h1>{title}</h1>
+        <HiddenHeading>{title}</HiddenHeading>
         <nav aria-label="数字人口播步骤">
           {STEPS.map(({ id, label }, index) => (
             <Fragment key={id}>

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { currentAccountScope } from '../base/accountScope';
+import { HiddenHeading } from '../ui/HiddenHeading';
 import styles from './EcommerceSetDesigner.module.css';
 import { SetControls } from './screen/SetControls';
 import { SetHistory } from './screen/SetHistory';
@@ -23,7 +24,7 @@ export function EcommerceSetDesigner({ title, ...options }: SetDesignerOptions &
 
   return (
     <div className={styles.page} key={designer.scope.generation}>
-      <h1 className={styles.title}>{isEditing ? '套图逐图编辑' : pageTitle}</h1>
+      <HiddenHeading>{isEditing ? '套图逐图编辑' : pageTitle}</HiddenHeading>
       {!isEditing && <SetControls designer={designer} />}
       <div className={styles.desk}>
         <SetPlan designer={designer} isEditing={isEditing} onEditingChange={setEditing} />

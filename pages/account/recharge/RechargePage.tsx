@@ -6,6 +6,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { PageHeader } from '../../ui/PageHeader';
 import { Tabs } from '../../ui/Tabs';
 import { balanceFacts } from '../balanceFacts';
@@ -65,7 +66,7 @@ export function RechargePage({
   return (
     <div className={styles.page}>
       <div className={styles.top}>
-        <h1>充值</h1>
+        <HiddenHeading>充值</HiddenHeading>
         <p>原有点数计入图片点；视频生成需使用视频点。</p>
         <Button icon={RefreshCw} busy={step === 'loading'} onClick={recharge.loadRechargePackages}>
           刷新套餐

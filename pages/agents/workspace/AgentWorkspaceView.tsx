@@ -3,6 +3,7 @@ import { useRef, useState } from 'react';
 import { useSelector } from '../../base/useSelector';
 import { MediaSourcePicker } from '../../library/MediaSourcePicker';
 import { FileChooser } from '../../ui/FileChooser';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { IconButton } from '../../ui/IconButton';
 import { useHandler } from '../../ui/useHandler';
 import { type AgentWorkspaceState, activeConversation } from '../conversation/AgentWorkspaceState';
@@ -46,7 +47,7 @@ export function AgentWorkspaceView(props: PanelProps) {
 
   return (
     <div className={styles.workspace} data-overlay={overlay} data-docked={isContextDocked}>
-      <h1 className={styles.hidden}>Vessa Agent</h1>
+      <HiddenHeading>Vessa Agent</HiddenHeading>
       <div className={styles.history}>
         <HistoryPanel {...props} onChosen={() => overlay === 'history' && setOverlay(null)} />
       </div>

@@ -4,6 +4,7 @@ import type { CanvasListItem } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { Picture } from '../../ui/Picture';
 import { StatusLine } from '../../ui/StatusLine';
 import styles from './CanvasList.module.css';
@@ -18,7 +19,7 @@ export function CanvasList({ list }: { list: CanvasListStore }) {
   useEffect(() => void list.load(), [list]);
   return (
     <section className={styles.section} aria-label="我的创作" aria-busy={loading}>
-      <h2 className={styles.unseen}>我的创作</h2>
+      <HiddenHeading level={2}>我的创作</HiddenHeading>
       <StatusLine message={error} tone="error" className={styles.error} />
       {!loading && items.length === 0 ? (
         <EmptyState

@@ -2,6 +2,7 @@ import { VideoOff } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { localDateTimeText } from '../../../contracts/values/stamps';
+import { ProgressBar } from '../../ui/ProgressBar';
 import { Ring } from '../../ui/Ring';
 import { StatusChip } from '../../ui/StatusChip';
 import { GENERIC_FAILURE, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
@@ -40,7 +41,7 @@ export function VideoCard({ task, name, title, meta, isHistory = false, children
         <div className={styles.video}>
           {outcome === 'unfinished' ? <Ring /> : <VideoOff aria-hidden />}
           {outcome === 'unfinished' && task.progress && (
-            <progress aria-label="视频生成进度" max={100} value={Number(task.progress) || 0} />
+            <ProgressBar label="视频生成进度" value={Number(task.progress) || 0} />
           )}
         </div>
       )}

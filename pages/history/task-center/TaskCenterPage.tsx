@@ -10,6 +10,7 @@ import { PageHeader } from '../../ui/PageHeader';
 import { Picture } from '../../ui/Picture';
 import { StatusChip } from '../../ui/StatusChip';
 import { Table, type TableColumn } from '../../ui/Table';
+import motion from '../../ui/turning.module.css';
 import { AgentTaskResultDialog } from './AgentTaskResultDialog';
 import { downloadTaskResult, isVideoTaskRow } from './downloadTaskResult';
 import type { TaskCenterApi } from './fetchTaskCenterRecords';
@@ -112,7 +113,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
           </Button>
           <Button
             icon={RefreshCw}
-            className={classNames(center.loading && styles.loading)}
+            className={classNames(center.loading && motion.turning)}
             onClick={center.refresh}
           >
             刷新

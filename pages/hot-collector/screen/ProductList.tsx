@@ -4,6 +4,7 @@ import { classNames } from '../../ui/classNames';
 import { EmptyState } from '../../ui/EmptyState';
 import { Menu } from '../../ui/Menu';
 import { Pager } from '../../ui/Pager';
+import motion from '../../ui/turning.module.css';
 import { selectedBatch } from '../CollectorState';
 import { batchSyncText } from '../collectorTexts';
 import { SIGN_IN_FIRST } from '../HotCollectorClient';
@@ -69,7 +70,7 @@ export function ProductList({ collector, state, onRemove }: RemovingProps) {
 function CollectorEmptyState({ collector, state }: CollectorProps) {
   const empty = (title: string, text: string, loading = false) => (
     <EmptyState
-      className={classNames(styles.empty, loading && styles.loading)}
+      className={classNames(styles.empty, loading && motion.turning)}
       icon={loading ? LoaderCircle : Image}
       title={title}
       text={text}

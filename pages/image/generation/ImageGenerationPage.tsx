@@ -4,8 +4,8 @@ import { cardState } from '../../tasks/cards/cardState';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { ComposerPage } from '../../ui/ComposerPage';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
-import styles from './ImageGenerationPage.module.css';
 import { ImageResults } from './ImageResults';
 import { countOptions, formatOptions } from './imageChoices';
 import { withModel } from './imageForm';
@@ -73,7 +73,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
         />
       }
     >
-      <h1 className={styles.title}>{title}</h1>
+      <HiddenHeading>{title}</HiddenHeading>
       <ImageResults
         businessMode={options.businessMode}
         selected={selected}

@@ -6,6 +6,7 @@ import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel
 import { Button } from '../../ui/Button';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { FolderPath } from '../../ui/FolderPath';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
 import { plainOptions } from '../../ui/selectOptions';
 import { CloneOptions } from './CloneOptions';
@@ -40,7 +41,7 @@ export function HotClonePage(options: HotCloneOptions) {
       label="爆款参考控制台"
       composer={
         <>
-          <h2 className={styles.title}>爆款参考控制台</h2>
+          <HiddenHeading level={2}>爆款参考控制台</HiddenHeading>
           <PromptComposer
             title="爆款参考控制台"
             uploadLabel="上传参考/商品图"
@@ -96,7 +97,7 @@ export function HotClonePage(options: HotCloneOptions) {
         </>
       }
     >
-      <h1 className={styles.title}>{options.title}</h1>
+      <HiddenHeading>{options.title}</HiddenHeading>
       <GenerationResultsPanel
         businessMode={options.businessMode}
         page="hot_clone"

@@ -5,6 +5,7 @@ import { ComposerActions } from '../../forms/composer/ComposerActions';
 import { DraftBoundTextarea } from '../../forms/DraftBoundField';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { ComposerPage } from '../../ui/ComposerPage';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { useWhiteBackground, type WhiteBackgroundOptions } from './useWhiteBackground';
 import styles from './WhiteBackgroundPage.module.css';
@@ -93,7 +94,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
         </>
       }
     >
-      <h1 className={styles.title}>白底图</h1>
+      <HiddenHeading>白底图</HiddenHeading>
       <WhiteResults businessMode={businessMode} onRestore={page.restore} onRegenerate={page.regenerate} />
     </ComposerPage>
   );

@@ -6,11 +6,11 @@ import { isUnsaved } from '../../tasks/records/GenerationTask';
 import { runtimeStatusLabel, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { ComposerPage } from '../../ui/ComposerPage';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { PageHeader } from '../../ui/PageHeader';
 import { StatusChip } from '../../ui/StatusChip';
 import { StatusLine } from '../../ui/StatusLine';
 import type { Tone } from '../../ui/Tone';
-import styles from './GenerationPage.module.css';
 import { PosterComposer } from './PosterComposer';
 import { TutorialVideoButton } from './TutorialVideoButton';
 import { type GenerationPageProps, useGenerationPage } from './useGenerationPage';
@@ -49,7 +49,7 @@ export function GenerationPage(props: GenerationPageProps) {
         <StatusLine message={sanitizeTaskMessage(runner.message)} tone={runner.tone} />
       )}
       <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
-      <h2 className={styles.resultsTitle}>生成结果</h2>
+      <HiddenHeading level={2}>生成结果</HiddenHeading>
       <GenerationResultsPanel
         businessMode={businessMode}
         page={page}

@@ -7,6 +7,7 @@ import { accountScopeOf } from '../../base/accountScope';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { EmptyState } from '../../ui/EmptyState';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { PoseComposer } from './composer/PoseComposer';
 import { PoseLibraryDialog } from './library/PoseLibraryDialog';
 import styles from './PoseStudioPage.module.css';
@@ -25,7 +26,7 @@ export function PoseStudioPage(props: PoseStudioPageProps) {
   const accountScope = accountScopeOf(props.session);
   return (
     <>
-      <h1 className={styles.title}>模特换姿</h1>
+      <HiddenHeading>模特换姿</HiddenHeading>
       {props.businessMode === 'domestic' ? (
         <PoseStudioWorkspace key={accountScope} {...props} accountScope={accountScope} />
       ) : (

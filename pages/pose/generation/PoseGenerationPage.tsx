@@ -1,6 +1,7 @@
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { ComposerPage } from '../../ui/ComposerPage';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import type { BatchWorkspaceOptions } from '../BatchWorkspace';
 import { useBatchWorkspace } from '../useBatchWorkspace';
 import { PoseGenerationFooter } from './PoseGenerationFooter';
@@ -49,7 +50,7 @@ export function PoseGenerationPage({
       }
       foot={<PoseGenerationFooter workspace={workspace} />}
     >
-      <h1 className={styles.hidden}>{title}</h1>
+      <HiddenHeading>{title}</HiddenHeading>
       <section className={styles.results} aria-label="姿势参考生图结果">
         <GenerationResultsPanel
           page="pose_generation"

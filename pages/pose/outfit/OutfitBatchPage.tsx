@@ -2,6 +2,7 @@ import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { ComposerPage } from '../../ui/ComposerPage';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import type { BatchWorkspaceOptions } from '../BatchWorkspace';
 import { useBatchWorkspace } from '../useBatchWorkspace';
 import styles from './OutfitBatchPage.module.css';
@@ -22,7 +23,7 @@ export function OutfitBatchPage({ title, ...options }: BatchWorkspaceOptions & {
       composer={<OutfitForm key={key} workspace={workspace} />}
       foot={<OutfitFooter workspace={workspace} outputDir={outputDir} onOutputDir={setOutputDir} />}
     >
-      <h1 className={styles.hidden}>{title}</h1>
+      <HiddenHeading>{title}</HiddenHeading>
       <section className={styles.results} aria-label="换装结果">
         <GenerationResultsPanel
           page="outfit_batch"

@@ -1,4 +1,5 @@
 import type { ComponentProps } from 'react';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import styles from './FormFirstPage.module.css';
 import type { ProductComposerPage } from './ProductComposerPage';
 import shared from './ProductComposerPage.module.css';
@@ -13,7 +14,7 @@ export function FormFirstPage({
 }: ComponentProps<typeof ProductComposerPage>) {
   return (
     <div className={styles.page}>
-      <h1 className={shared.title}>{title}</h1>
+      <HiddenHeading>{title}</HiddenHeading>
       <section className={styles.composer} aria-label={label}>
         <div className={styles.form}>{composer}</div>
         <div className={styles.foot}>

@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
 import { ComposerPage } from '../../ui/ComposerPage';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import styles from './ProductComposerPage.module.css';
 
 /** A `ComposerPage` whose title only screen readers announce, and whose foot is a column. */
@@ -7,7 +8,7 @@ export function ProductComposerPage(props: ComponentProps<typeof ComposerPage> &
   const { title, label, composer, foot, children } = props;
   return (
     <ComposerPage label={label} composer={composer} foot={<div className={styles.foot}>{foot}</div>}>
-      <h1 className={styles.title}>{title}</h1>
+      <HiddenHeading>{title}</HiddenHeading>
       {children}
     </ComposerPage>
   );

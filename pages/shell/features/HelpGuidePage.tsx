@@ -1,6 +1,7 @@
 import { ArrowLeft, BookOpen, Coins, MessageSquareText, UserRound, Wallet } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../../ui/Button';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from '../editableTargets';
 import styles from './HelpGuidePage.module.css';
 import { manualSections } from './manualSections';
@@ -29,7 +30,7 @@ export function HelpGuidePage({ onReturn, onNavigate }: HelpGuidePageProps) {
       onContextMenu={blockContextMenuOutsideEditable}
     >
       <header className={styles.head}>
-        <h1 className={styles.unseen}>{manualOpen ? '使用指南' : '帮助与账号'}</h1>
+        <HiddenHeading>{manualOpen ? '使用指南' : '帮助与账号'}</HiddenHeading>
         {manualOpen ? (
           <Button icon={ArrowLeft} onClick={() => setManualOpen(false)}>
             返回帮助与账号

@@ -7,6 +7,7 @@ import { clientVersion } from '../../api/clientVersion';
 import { classNames } from '../../ui/classNames';
 import { Logo } from '../../ui/Logo';
 import { Tooltip } from '../../ui/Tooltip';
+import motion from '../../ui/turning.module.css';
 import type { AccountState } from '../SignedInAccount';
 import { WindowButtons } from '../WindowButtons';
 import { NotificationCenter, type NotificationCenterProps } from './NotificationCenter';
@@ -91,7 +92,7 @@ export function TopBar({
         </button>
         <Tooltip text={quotaRefreshFailed ? '额度刷新失败，请重试' : '刷新账户额度'} side="bottom">
           <button type="button" aria-disabled={quotaRefreshing || undefined} onClick={onRefreshQuota}>
-            <RefreshCw className={classNames(quotaRefreshing && styles.turning)} aria-hidden />
+            <RefreshCw className={classNames(quotaRefreshing && motion.turning)} aria-hidden />
             {refreshLabel}
           </button>
         </Tooltip>

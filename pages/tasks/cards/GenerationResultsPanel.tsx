@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
 import { Waterfall } from '../../ui/Waterfall';
 import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
@@ -125,7 +126,7 @@ export function GenerationResultsPanel({
           )}
         </header>
       )}
-      {!appearance && <h2 className={styles.hiddenHeading}>{headingTitle}</h2>}
+      {!appearance && <HiddenHeading level={2}>{headingTitle}</HiddenHeading>}
       {cards.conflicts > 0 && (
         <StatusLine
           tone="error"

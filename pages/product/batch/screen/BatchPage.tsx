@@ -2,6 +2,7 @@ import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
 import { PendingRequestsLine } from '../../../tasks/cards/PendingRequestsLine';
 import { Button } from '../../../ui/Button';
 import { ComposerPage } from '../../../ui/ComposerPage';
+import { HiddenHeading } from '../../../ui/HiddenHeading';
 import { StatusLine } from '../../../ui/StatusLine';
 import { batchModeLabel, batchOutputCount, batchTaskLabel } from '../BatchKind';
 import { type BatchPageOptions, useBatchPage } from '../useBatchPage';
@@ -50,9 +51,7 @@ export function BatchPage(options: BatchPageOptions) {
         </div>
       }
     >
-      <h1 className={styles.title}>
-        {isDomesticVideo ? '国内视频批量' : batchModeLabel(kind, businessMode)}
-      </h1>
+      <HiddenHeading>{isDomesticVideo ? '国内视频批量' : batchModeLabel(kind, businessMode)}</HiddenHeading>
       <BatchMaterials page={page} isKindFixed={isKindFixed} />
       {kind === 'video' && <BatchVideoScriptPanel draft={draft} onChange={page.changeDraft} />}
       <BatchTaskTable
