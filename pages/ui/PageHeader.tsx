@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { classNames } from './classNames';
 import styles from './PageHeader.module.css';
 
 interface PageHeaderProps {
@@ -15,7 +14,7 @@ interface PageHeaderProps {
 export function PageHeader({ title, subtitle, compact = false, children }: PageHeaderProps) {
   const Heading = compact ? 'h2' : 'h1';
   return (
-    <header className={classNames(styles.header, compact && styles.compact)}>
+    <header className={styles.header}>
       <div className={styles.words}>
         <Heading>{title}</Heading>
         {subtitle && <p>{subtitle}</p>}

@@ -3,9 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, expect, test } from 'vitest';
+import { projectRoot } from '../projectRoot';
 import { drawPicture } from './drawPicture';
 import type { PicturePlan } from './PicturePlan';
 import { plainColours } from './plainColours';
+import { recognizeProduct } from './recognizeProduct';
 
 const folder = mkdtempSync(join(tmpdir(), 'orvanta-drawing-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -53,4 +55,14 @@ test.each([
   expect(await picture.metadata()).toMatchObject({ format, width, height });
   const { channels } = await picture.stats();
   expect(Math.max(...channels.map(({ stdev }) => stdev))).toBeGreaterThan(5);
+});
+
+test('a re-encoded sample is recognized as its product, and another picture or file is not', async () => {
+  const [lamp, other] = [join(folder, 'lamp.jpg'), join(folder, 'other.png')];
+  await sharp(join(projectRoot(), 'service/pictures/lamp.webp')).resize(300).toFile(lamp);
+  await sharp({ create: { width: 8, height: 8, channels: 4, background: '#0f0' } }).toFile(other);
+  expect(await recognizeProduct([other, join(folder, 'missing'), lamp])).toMatchObject({
+    cutouts: ['w-lamp'],
+  });
+  expect(await recognizeProduct([other])).toBeUndefined();
 });

@@ -43,7 +43,7 @@ export const products: Product[] = [
     words: /茶|马克|陶|壶|咖啡|mug|tea/i,
     scenes: ['mug'],
     landscapes: ['w-mug', 'w-pot'],
-    cutouts: ['w-mug', 'w-pot'],
+    cutouts: ['w-mug'],
   },
   {
     words: /耳机|音箱|数码|手机|headphone/i,

@@ -63,7 +63,7 @@ function CanvasCard({
   const title = item.title || UNTITLED_CANVAS;
   const facts = [`${item.node_count} 个节点`, formatRelativeTime(item.updated_at)].filter(Boolean);
   return (
-    <li className={styles.card}>
+    <li>
       <button
         type="button"
         className={styles.cover}

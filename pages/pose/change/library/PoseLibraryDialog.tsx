@@ -134,7 +134,7 @@ function LibraryFooter({
   }
   return (
     <div className={styles.footer}>
-      <div className={styles.chosen}>
+      <div>
         <p className={styles.summary}>
           <b>
             已选 {selecting.keys.length}/{MAX_POSE_SELECTION}
