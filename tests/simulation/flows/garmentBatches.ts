@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import { dirname } from 'node:path';
 import type { PoseTemplate } from '../../../contracts/pose/poseAssets';
 import { recordText } from '../../../contracts/values/fieldText';
@@ -103,16 +102,6 @@ const withPoseCalls = ({ api, account }: SignIn, { service: { state } }: World):
   },
 });
 
-/** What the pages take from the browser besides their surroundings, without real time or real chance. */
-function imitateBrowser({ chance }: World): void {
-  Math.random = () => chance.next();
-  const locks = { request: (_name: string, step: () => unknown) => step() };
-  Object.defineProperty(globalThis, 'navigator', { value: { locks }, configurable: true });
-  const digest = async (_: unknown, bytes: ArrayBuffer) =>
-    createHash('sha256').update(new Uint8Array(bytes)).digest();
-  Object.assign(crypto.subtle, { digest });
-}
-
 /** Strict transactions are on disk when they end. */
 function receiptDatabase({ storage, time, chance }: World, receipts: Map<string, PoseTerminalReceipt>) {
   return (isPageThere: () => boolean): PoseTerminalDb => ({
@@ -134,7 +123,6 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
   histories,
   start(world) {
     const { chance, service, host } = world;
-    imitateBrowser(world);
     const model = chance.happens(0.4) ? 'image_gpt_2_5' : chance.pick([...LEGACY_MODELS]);
     // Five pictures are more than the runners send at once.
     const wishOf = (dresses: number, coats: number): GarmentWish => ({

@@ -1,5 +1,6 @@
 import type { Task } from '../../../service/state/Task';
 import type { Flow, FlowHistory } from '../Flow';
+import { filesOf } from '../world/filesOf';
 import type { World } from '../world/World';
 import { FormUser, type Replay } from './FormUser';
 import type { FormKinds } from './SimulatedForm';
@@ -22,7 +23,7 @@ export function startForms(world: World, kinds: FormKinds, mostWishes: number, r
       return new FormUser(world, signIn, forms, own, replay);
     },
     charged: () => world.service.paidTasks().flatMap((task) => purchasesOf(task, wishes)),
-    due: () => world.service.paidTasks().flatMap(picturesOf),
+    due: () => world.service.paidTasks().flatMap(filesOf),
   };
 }
 
@@ -35,12 +36,4 @@ function purchasesOf({ request, clientRequestId }: Task, wishes: readonly Wish[]
     .flatMap(({ name, allPhotos }) =>
       allPhotos.filter((photo) => text.includes(photo)).map((photo) => `${name} ${photo}${replay}`),
     );
-}
-
-/** The four tiles of a collage are pictures of their own. */
-function picturesOf({ outputs, request }: Task): string[] {
-  const isCollage = request.workspace === 'product_main';
-  return outputs
-    .filter(({ failed }) => !failed)
-    .flatMap(({ url }) => (isCollage ? [1, 2, 3, 4].map((tile) => `${url}#${tile}`) : [url]));
 }

@@ -1,17 +1,7 @@
-import { resultUrls, type Task } from '../../../service/state/Task';
 import type { Flow } from '../Flow';
+import { filesOf } from '../world/filesOf';
 import type { World } from '../world/World';
 import { type ItemOrder, ItemUser } from './ItemUser';
-
-/** By the workspace of the request. */
-const TILES: Readonly<Record<string, number>> = { buyer_show: 4, product: 4, product_main: 4, detail: 9 };
-
-function filesOf(task: Task): string[] {
-  const length = TILES[String(task.request.workspace)];
-  return resultUrls(task).flatMap((url) =>
-    length ? Array.from({ length }, (_, tile) => `${url}#${tile + 1}`) : url,
-  );
-}
 
 /** A flow of a page that makes named items, each by a request of its own. Each account wants each of its items once. */
 export const itemFlow = (flow: Omit<Flow, 'start'>, drawOrder: (world: World) => ItemOrder): Flow => ({

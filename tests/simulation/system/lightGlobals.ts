@@ -1,3 +1,5 @@
+import { createHash } from 'node:crypto';
+
 // Node.js builds some web classes at many times a browser's cost, and every simulated call needs several of them.
 // These replacements have the members that the client uses. The worker imports this file before any other.
 
@@ -31,4 +33,9 @@ class LightHeaders extends Map<string, string> {
   }
 }
 
+/** The real digest runs in another thread, for which simulated time doesn't wait. */
+const digest = async (_: unknown, bytes: ArrayBuffer) =>
+  createHash('sha256').update(new Uint8Array(bytes)).digest();
+
+Object.assign(crypto.subtle, { digest });
 Object.assign(globalThis, { AbortController: LightAbortController, Headers: LightHeaders });

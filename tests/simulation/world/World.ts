@@ -9,6 +9,7 @@ import { SimulatedTime } from './SimulatedTime';
 /** Everything around the client that outlives it. */
 export function makeWorld(flow: Flow, seed: number, print: (line: string) => void) {
   const chance = new Chance(seed);
+  Math.random = () => chance.next();
   const time = new SimulatedTime();
   const log = (text: string) =>
     print(`${((time.now() - time.start) / 1_000).toFixed(3).padStart(10)} s  ${text}`);
