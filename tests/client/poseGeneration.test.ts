@@ -1,5 +1,7 @@
 import './ownDisplay';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { drive, requestLog } from './drive';
@@ -16,6 +18,17 @@ const { axeViolations, button, inPage, openPage, order, savedFiles, screenshots,
 const field = (label: string) => client.page.getByLabel(label, { exact: true });
 const uploads = async () =>
   (await requestLog(client)).filter(({ path }) => /upload.*complete/.test(path)).length;
+
+/** Saves the newest picture into a new folder, and expects one file there. */
+async function saveNewestAs(name: string) {
+  const folder = join(client.root, name);
+  mkdirSync(folder);
+  client.user.willChoose(folder);
+  const card = inPage('article').first();
+  await card.hover();
+  await card.getByRole('button', { name: '另存为' }).click();
+  await expect.poll(() => readdirSync(folder), SLOW).toEqual([expect.stringMatching(/^garment_01\.\w+$/)]);
+}
 
 beforeAll(async () => {
   client = await launchClient();
@@ -44,6 +57,7 @@ test('of two batches in a row, the second uploads only its new poses', async () 
   expect(await submissions(client)).toEqual(Array(6).fill(PAID_ONCE));
   expect(savedFiles().map((path) => basename(path))).toContainEqual(expect.stringMatching(/^garment2_01\./));
   expect([await axeViolations(), await unreachableControls()]).toEqual([[], []]);
+  await saveNewestAs('copy');
 }, 180_000);
 
 test('killed while sending to a legacy model, the rest is continued and each picture is paid and saved once', async () => {
@@ -66,6 +80,7 @@ test('killed while sending to a legacy model, the rest is continued and each pic
   await button('继续未提交的 2 个任务').click();
   await expect.poll(() => savedFiles(), SLOW).toHaveLength(filesBefore + 6);
   expect(await sent()).toEqual(Array(6).fill(PAID_ONCE));
+  await saveNewestAs('legacy-copy');
 
   const card = inPage('article').first();
   await card.hover();
@@ -73,3 +88,20 @@ test('killed while sending to a legacy model, the rest is continued and each pic
   await expect.poll(() => savedFiles(), SLOW).toContainEqual(expect.stringContaining('garment_01_重生成_'));
   expect(await sent()).toEqual(Array(7).fill(PAID_ONCE));
 }, 300_000);
+
+test('an own pose that was refused for lack of points is confirmed later, and can be bound', async () => {
+  await button('绑定姿势库').click();
+  await client.page.getByRole('radio', { name: '自定义姿势库' }).click();
+  await client.page.getByText('还没有可使用的姿势，请先上传姿势图片。').waitFor(SLOW);
+  await order('pointsRefused', { match: { path: '/client/pose/mannequin/confirm' } });
+  const photo = await sharp(picture('poses/model-sit')).jpeg().toBuffer();
+  await field('上传自定义姿势图片').setInputFiles({ name: 'sit.jpg', mimeType: 'image/jpeg', buffer: photo });
+  await client.page.getByText('1 张原图 · 1 项可确认入库').click(SLOW);
+  await screenshots('pose-conversions');
+  expect(await axeViolations()).toEqual([]);
+  await button('确认入库').click();
+  await client.page.getByText('姿势已可使用，本次实扣 0.30 点。').waitFor(SLOW);
+  await button('使用全部姿势').click();
+  await client.page.getByText('已选 1 个').waitFor();
+  expect(await client.control('GET', '/pose/confirmations/main')).toMatchObject([{ charged: 0.3 }]);
+}, 180_000);

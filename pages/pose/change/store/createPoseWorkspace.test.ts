@@ -5,8 +5,10 @@ import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import type { ApiClient } from '../../../api/ApiClient';
 import { openTestPage } from '../../../api/testing/openTestPage';
 import { beginAccountScope } from '../../../base/accountScope';
+import { randomUuid } from '../../../base/requestIds';
 import { surroundings } from '../../../base/surroundings';
 import { getPoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
+import { receiptKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
 import { poseSubmitBlocker } from './poseDraft';
@@ -22,9 +24,20 @@ const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 
 /** A workspace with a photo and one pose chosen, on a service whose tasks never end. */
 async function openWorkspace() {
+  const mannequin = { status: 'ready' };
+  const preparation = async (clientRequestId: string) => ({
+    ...condition,
+    ...mannequin,
+    clientRequestId,
+    preparationId: `pmp_${clientRequestId}`,
+    referenceAssetId: 'own',
+    conditionAssetId: 'c',
+    chargedPoints: '0.00',
+  });
   const api = {
     getPoseCapabilities: async (mode: string) => ({
       mode,
+      mannequinPreparation: { enabled: true },
       models: ['image_gpt_2_5', 'image_gpt'].map((modelId) => ({ modelId, options })),
     }),
     listPoseTemplates: async () => ({
@@ -34,6 +47,18 @@ async function openWorkspace() {
     listPoseUploadedReferences: async () => ({ items: [] }),
     listPoseTasks: async () => ({ items: [], nextCursor: '' }),
     uploadPoseAsset: async () => ({ assetId: 'photo' }),
+    deletePoseAsset: vi.fn(async () => {}),
+    preparePoseMannequin: ({ clientRequestId = '' }) => preparation(clientRequestId),
+    getPoseMannequinPreparation: (id: string) => preparation(id.slice('pmp_'.length)),
+    findPoseMannequinPreparationByRequest: preparation,
+    confirmPoseMannequin: vi.fn(async ({ clientRequestId = '', preparationId = '' }) => ({
+      ...(await preparation(clientRequestId)),
+      preparationId,
+      conditionReceiptId: 'pm_1',
+      cached: false,
+      chargedPoints: '0.30',
+    })),
+    findPoseMannequinConfirmationByRequest: async () => null,
     quotePose: async ({ modelId = '' }) => ({ modelId, pricingKey: 'key' }),
     submitPose: vi.fn(async (_body: PoseSubmitBody) => ({ mainTaskId: 'task' })),
     findPoseTaskByRequest: vi.fn(() => Promise.reject(failure(404))),
@@ -50,7 +75,7 @@ async function openWorkspace() {
   workspace.library.commitPoseSelection(['template:t']);
   await pass();
   const press = () => Promise.all([workspace.submitPoseDraft(), pass(1_000)]);
-  return { api, workspace, press, state: workspace.getState };
+  return { api, mannequin, workspace, press, state: workspace.getState };
 }
 
 beforeEach(() => {
@@ -172,4 +197,44 @@ test('a newly confirmed transparent pose is selected, and refused at once', asyn
   await pass();
   workspace.library.closePoseLibrary(true);
   expect(poseSubmitBlocker(state())).toBe('所选人偶姿势尚未就绪，请重新选择');
+});
+
+test('an uploaded photo whose conversion ends late is paid only when the user confirms it', async () => {
+  const { api, mannequin, workspace, state } = await openWorkspace();
+  const resume = async (milliseconds = 0) => {
+    await Promise.all([workspace.custom.resumeUploadedPose('own'), pass(milliseconds)]);
+    return state().message.text;
+  };
+  mannequin.status = 'processing';
+  expect(await resume(15 * 60_000)).toBe('处理超时，其他姿势可继续使用');
+  expect(await resume()).toBe('部分姿势正在处理');
+  mannequin.status = 'ready';
+  expect(await resume()).toContain('等待明确确认');
+  expect(api.confirmPoseMannequin).not.toHaveBeenCalled();
+  expect([await resume(), await resume()]).toEqual(['姿势已经就绪', '姿势已经就绪']);
+  expect(api.confirmPoseMannequin).toHaveBeenCalledOnce();
+});
+
+test('deleting a photo deselects its pose, but not while a task uses it', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  await workspace.custom.resumeUploadedPose('own');
+  workspace.library.commitPoseSelection([receiptKey('pm_1')]);
+  await press();
+  await workspace.deleteUploadedPose('own');
+  expect([state().message.text, api.deletePoseAsset.mock.calls]).toEqual([
+    expect.stringContaining('仍被处理中任务使用'),
+    [],
+  ]);
+
+  api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'failed', subTasks: [] });
+  await pass(60_000);
+  await workspace.deleteUploadedPose('own');
+  expect(state()).toMatchObject({ selection: [], readyPoses: [], deletedAssetIds: ['own'] });
+});
+
+test('the photo of a depth confirmation that an earlier version left open is not deleted', async () => {
+  const open = { clientRequestId: randomUuid(), referenceAssetId: 'own', depthAssetId: 'depth' };
+  surroundings.storage.setItem('pose:reference-confirm:actor-1', JSON.stringify(open));
+  const { workspace } = await openWorkspace();
+  expect(['own', 'other'].map(workspace.mayDeleteUploadedPose)).toEqual([false, true]);
 });
