@@ -90,7 +90,7 @@ test('killed while sending to a legacy model, the rest is continued and each pic
 }, 300_000);
 
 test('an own pose that was refused for lack of points is confirmed later, and can be bound', async () => {
-  await button('绑定姿势库').click();
+  await button('更换姿势').click();
   await client.page.getByRole('radio', { name: '自定义姿势库' }).click();
   await client.page.getByText('还没有可使用的姿势，请先上传姿势图片。').waitFor(SLOW);
   await order('pointsRefused', { match: { path: '/client/pose/mannequin/confirm' } });
