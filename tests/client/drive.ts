@@ -37,6 +37,10 @@ export function drive(current: () => TestClient) {
         await navigation.locator('details', { has: entry }).locator('summary').first().click();
       }
       await target.click();
+      // A page's code loads when it is first opened.
+      await inPage('> p')
+        .getByText(/^正在加载 .*\.\.\.$/)
+        .waitFor({ state: 'detached' });
     },
 
     /** Opens a row of `developmentScreens`. */
