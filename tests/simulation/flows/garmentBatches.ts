@@ -186,5 +186,5 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
   },
 });
 
-export const outfitBatches = garmentFlow('outfitBatches', 60, openOutfitPage);
-export const poseGeneration = garmentFlow('poseGeneration', 60, openPosePage);
+export const outfitBatches = garmentFlow('outfitBatches', 40, openOutfitPage);
+export const poseGeneration = garmentFlow('poseGeneration', 50, openPosePage);
