@@ -44,6 +44,9 @@ export async function autoSaveSetRecord(
     outputDir,
     baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}`,
     ...ecommerceSetSaveNaming(record, images.length),
+    onceFor: id,
+    // After a failed or interrupted save, only the missing files are written.
+    saveAgain: record.details?.自动保存 === '成功',
   }).finally(release);
   const { complete, previewImages } = outcome;
   const savedStatus = record.details?.生成状态 || (record.status === '部分成功' ? '部分成功' : '已完成');
