@@ -50,6 +50,8 @@ export class SimulatedTime {
   /** Runs steps until `isEnough` holds. False when the time runs out first. */
   async pass(milliseconds: number, isEnough: () => boolean): Promise<boolean> {
     const end = this.current + milliseconds;
+    // The caller may not be in a microtask. Without this, the first history of a worker's order would differ.
+    await Promise.resolve();
     await drainMicrotasks();
     while (!isEnough()) {
       const step = this.steps.at(-1);
