@@ -100,6 +100,15 @@ it.each(['', 'EPERM'])('a keyed result is saved once (hard links refused with "%
   expect(readdirSync(join(outputDir, '别处'))).toHaveLength(3);
 });
 
+it('a result is saved once also when its receipt cannot be written', async () => {
+  const { host, outputDir, save } = start();
+  writeFileSync(join(host.userData, 'save-receipts'), 'not a folder');
+  const request = { images: [inline('', png)], resultKeys: ['a'] };
+  await save(request);
+  await save(request);
+  expect(readdirSync(outputDir)).toHaveLength(1);
+});
+
 it('a file is on the disk before its name appears', async () => {
   await start().save({ images: [inline('', png)], imageNumbers: [1] });
   expect(disk.steps.slice(0, 2)).toEqual([

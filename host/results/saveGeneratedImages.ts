@@ -104,7 +104,7 @@ async function saveOnce(
   const running = runningSaves.get(host) ?? new Map();
   runningSaves.set(host, running);
   while (running.has(receipt)) await running.get(receipt);
-  const saving = publishedPath(receipt)
+  const saving = publishedPath(host, receipt)
     .then((path) =>
       path && !place.saveAgain
         ? { index, ok: true, path, error: '' }
@@ -127,7 +127,7 @@ async function saveOne(host: Host, asset: string, index: number, place: Place): 
     const extension = await source.writeInto(file);
     stage = 'write';
     const path = await publishFile(file, place.name, extension, async (chosen) => {
-      if (place.receipt) await writeReceipt(place.receipt, file, chosen);
+      if (place.receipt) await writeReceipt(host, place.receipt, file, chosen);
     });
     return { index, ok: true, path, error: '' };
   } catch (error) {

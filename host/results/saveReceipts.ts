@@ -23,22 +23,35 @@ async function fileIdentity(path: string): Promise<string> {
   return `${size} ${mtimeMs}`;
 }
 
+/** Receipts that the disk refused. They still count until the host ends. */
+const unwritten = new WeakMap<Owner, Map<string, string>>();
+
 /** Called before `temporary` is published as `path`, so that no published file lacks its receipt. */
-export async function writeReceipt(receipt: string, temporary: string, path: string): Promise<void> {
+export async function writeReceipt(
+  owner: Owner,
+  receipt: string,
+  temporary: string,
+  path: string,
+): Promise<void> {
+  const held = unwritten.get(owner) ?? new Map<string, string>();
+  unwritten.set(owner, held);
   try {
+    const text = JSON.stringify({ path, identity: await fileIdentity(temporary) });
+    held.set(receipt, text);
     await mkdir(dirname(receipt), { recursive: true });
-    await writeFile(receipt, JSON.stringify({ path, identity: await fileIdentity(temporary) }), {
-      flush: true,
-    });
+    await writeFile(receipt, text, { flush: true });
+    held.delete(receipt);
   } catch {
     // A paid result is saved even when the host's own disk is full.
   }
 }
 
 /** The file of a receipt. Empty if it was never published, is gone, or another file has its name. */
-export async function publishedPath(receipt: string): Promise<string> {
+export async function publishedPath(owner: Owner, receipt: string): Promise<string> {
   try {
-    const { path, identity } = JSON.parse(String(await readFile(receipt)));
+    const { path, identity } = JSON.parse(
+      unwritten.get(owner)?.get(receipt) ?? String(await readFile(receipt)),
+    );
     return (await fileIdentity(path)) === identity ? path : '';
   } catch {
     return '';
