@@ -40,8 +40,8 @@ export interface FlowHistory {
   resendsRequests?: boolean;
   /** The flow checks the form of its request ids. Others get short ones, which keep the log readable. */
   needsFullUuids?: boolean;
-  /** For a flow that stores only that a result was saved, not where: whether page storage says so. */
-  isRecorded?(picture: string): boolean;
+  /** Whether the client has recorded a saved file. Without an answer, its path must be in page storage. */
+  isRecorded?(picture: string, path: string): boolean | undefined;
   /** Further methods of `orvanta`, for one start of the client. Answers to an ended page are dropped. */
   bridge?(): Record<string, unknown>;
 }

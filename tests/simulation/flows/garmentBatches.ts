@@ -174,6 +174,9 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
         ...savedTwice(),
       ],
       due: () => service.paidTasks().flatMap(resultUrls),
+      // A runner that has stopped meanwhile writes the path only into the receipt.
+      isRecorded: (_, path) =>
+        [...receipts.values()].some(({ savedPaths }) => savedPaths.includes(path)) || undefined,
       bridge: () => ({
         listLocalAssets: async () => ({ items: LIBRARY }),
         readLocalAssetFile: async (id: string) => ({ ok: true, bytes: Buffer.from(id), name: id }),

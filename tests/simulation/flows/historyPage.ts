@@ -79,7 +79,7 @@ export const historyPage: Flow = {
             user?.act();
             retryResave();
           },
-          look: () => user?.look?.(),
+          look: () => forms.look(signIn.account),
           unfinished: () => user?.unfinished() ?? ['the image pages are not open'],
           close() {
             user?.close();

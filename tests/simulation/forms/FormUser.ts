@@ -63,21 +63,14 @@ export class FormUser implements FlowSession {
     for (const form of this.forms) form.close();
   }
 
-  /** Notes what is on screen, because finished cards and their buttons expire after two days. */
-  look(tasks = loadGenerationTasks()): void {
-    for (const wish of this.wishes) {
-      const done = cardsFor(wish, tasks).filter(isDone);
-      const isMade = (photo: string) => done.some((task) => !isReplay(task) && isOf(photo, task));
-      for (const photo of wish.allPhotos) if (isMade(photo)) wish.made.add(photo);
-      const hasAnother = done.some(isReplay);
-      if (isFulfilled(wish) && (hasAnother || done.length === 0)) wish.wantsAnother = false;
-    }
+  look(): void {
+    noteResults(this.wishes, loadGenerationTasks());
   }
 
   /** Takes the next step for each of this account's wishes. */
   act(): void {
     const tasks = loadGenerationTasks();
-    this.look(tasks);
+    noteResults(this.wishes, tasks);
     const pressed = new Set<number>();
     for (const wish of this.wishes) {
       const cards = cardsFor(wish, tasks);
@@ -163,6 +156,17 @@ export class FormUser implements FlowSession {
     const press = () => this.replay(done, this.signIn);
     press();
     if (chance.happens(0.2)) time.after(chance.between(50, 900), () => this.signIn.isCurrent() && press());
+  }
+}
+
+/** Notes what is on screen, because finished cards and their buttons expire after two days. */
+export function noteResults(wishes: readonly Wish[], tasks: readonly GenerationTask[]): void {
+  for (const wish of wishes) {
+    const done = cardsFor(wish, tasks).filter(isDone);
+    const isMade = (photo: string) => done.some((task) => !isReplay(task) && isOf(photo, task));
+    for (const photo of wish.allPhotos) if (isMade(photo)) wish.made.add(photo);
+    const hasAnother = done.some(isReplay);
+    if (isFulfilled(wish) && (hasAnother || done.length === 0)) wish.wantsAnother = false;
   }
 }
 

@@ -1,8 +1,9 @@
+import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
 import type { Task } from '../../../service/state/Task';
-import type { Flow, FlowHistory } from '../Flow';
+import type { Account, Flow, FlowHistory } from '../Flow';
 import { filesOf } from '../world/filesOf';
 import type { World } from '../world/World';
-import { FormUser, type Replay } from './FormUser';
+import { FormUser, noteResults, type Replay } from './FormUser';
 import type { FormKinds } from './SimulatedForm';
 import { chooseWishes, type Wish } from './Wish';
 
@@ -13,14 +14,20 @@ export const formFlow = (
 ): Flow => ({ ...flow, start: (world) => startForms(world, kinds, mostWishes) });
 
 /** `replay` replaces a card's own button for one more picture. */
-export function startForms(world: World, kinds: FormKinds, mostWishes: number, replay?: Replay): FlowHistory {
+export function startForms(
+  world: World,
+  kinds: FormKinds,
+  mostWishes: number,
+  replay?: Replay,
+): FlowHistory & { look(account: Account): void } {
   const wishes = chooseWishes(world.chance, kinds, mostWishes);
+  const wishesOf = (owner: Account) => wishes.filter(({ account }) => account === owner);
   return {
+    look: (account) => noteResults(wishesOf(account), loadGenerationTasks()),
     open(signIn) {
       const forms = kinds.map(({ make }) => make(signIn.api));
       for (const form of forms) form.open();
-      const own = wishes.filter(({ account }) => account === signIn.account);
-      return new FormUser(world, signIn, forms, own, replay);
+      return new FormUser(world, signIn, forms, wishesOf(signIn.account), replay);
     },
     charged: () => world.service.paidTasks().flatMap((task) => purchasesOf(task, wishes)),
     due: () => world.service.paidTasks().flatMap(filesOf),

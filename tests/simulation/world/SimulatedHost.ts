@@ -10,6 +10,7 @@ import { sendApiRequest } from '../../../host/cloud/sendApiRequest';
 import { fetchAssetBuffer, localPreviewUrl } from '../../../host/results/assetSource';
 import { saveGeneratedImages } from '../../../host/results/saveGeneratedImages';
 import { MAX_TASKS, RETENTION_MS } from '../../../pages/tasks/records/taskRetention';
+import type { FlowHistory } from '../Flow';
 import { enterMachine } from '../system/machine';
 import type { Chance } from './Chance';
 import { pictureName } from './pictureBytes';
@@ -142,14 +143,15 @@ export class SimulatedHost {
   }
 
   /** The page has ended, and the next one knows only what it finds in storage. */
-  pageEnded(signedInAt: number, isRecorded?: (picture: string) => boolean): void {
+  pageEnded(signedInAt: number, isRecorded: FlowHistory['isRecorded']): void {
     const { time, storage } = this.world;
     const { text } = storage;
     const isListFull = text.split('"storageAccountScope"').length > MAX_TASKS;
     const areCardsKept = time.now() - time.start < RETENTION_MS && !isListFull;
     for (const { file, at } of this.reported) {
       const spellings = [JSON.stringify(file.path).slice(1, -1), localPreviewUrl(file.path)];
-      file.isKnown = isRecorded?.(file.picture) ?? spellings.some((spelling) => text.includes(spelling));
+      file.isKnown =
+        isRecorded?.(file.picture, file.path) ?? spellings.some((spelling) => text.includes(spelling));
       const hadTime = time.now() - at > NOTED_MS;
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.askedAt) < at;
       if (!file.isKnown && areCardsKept && hadTime && couldNote) this.forgotten.push(file.path);
