@@ -18,7 +18,8 @@ export async function compareCollectors(): Promise<Comparison> {
     await openCollector(many, 100_000);
     return await inTurn(
       12,
-      () => filterAndSort(few),
+      // Twice, since this client goes cold while the other one reads its choice lists.
+      () => filterAndSort(few).then(() => filterAndSort(few)),
       () => filterAndSort(many),
     );
   } finally {
