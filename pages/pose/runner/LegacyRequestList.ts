@@ -1,7 +1,8 @@
 import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { isSameJson } from '../../../contracts/values/records';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import {
   checkLegacyRecord,
   LEGACY_JOURNAL_NOT_SAVED,
@@ -116,8 +117,8 @@ export class LegacyRequestList {
       (!stored.taskId || stored.taskId === changed.taskId) &&
       (!sentBody || sentBody === changed.details.outfitLegacySerializedBody);
     if (!isSameRequest) throw new UserRefusal('不能更改已保留的原换装请求');
-    if (JSON.stringify(changed) === JSON.stringify(stored)) return stored;
-    const next = { ...changed, updatedAt: new Date(surroundings.now()).toISOString() };
+    if (isSameJson(changed, stored)) return stored;
+    const next = { ...changed, updatedAt: isoNow() };
     this.write(records.map((record) => (record === stored ? next : record)));
     this.mirror(next);
     return next;

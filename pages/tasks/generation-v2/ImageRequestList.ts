@@ -1,7 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { type AccountScope, isCurrentAccountScope } from '../../base/accountScope';
-import { surroundings } from '../../base/surroundings';
+import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, writeTogether } from '../records/generationTaskStore';
 import {
@@ -74,7 +74,7 @@ export class ImageRequestList {
   /** Never re-creates a removed entry: a late reply would restart a settled request. */
   update(id: string, changes: Partial<PendingImageRequest>): PendingImageRequest {
     const earlier = this.get(id);
-    const next = { ...earlier, ...changes, updatedAt: new Date(surroundings.now()).toISOString() };
+    const next = { ...earlier, ...changes, updatedAt: isoNow() };
     try {
       return this.write([next])[0] ?? next;
     } catch (cause) {

@@ -9,6 +9,7 @@ import {
 } from '../../../contracts/generation-v2/taskReceipts';
 import { isUsableReferenceUrl } from '../../../contracts/pose/poseReferences';
 import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
+import { isNonBlankText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, recordsIn } from '../../../contracts/values/records';
 import type { AccountScope } from '../../base/accountScope';
 import { isStrictHttpsUrl, referenceCountOf } from '../pose-receipts/canonicalLegacyRequest';
@@ -56,8 +57,6 @@ export const asWaiting = (entry: PendingImageRequest): PendingImageRequest =>
 export const requestBody = ({ regenerateRequest }: PendingImageRequest): GenerationV2Body =>
   buildGenerationV2Body(regenerateRequest.payload, 'submit');
 
-const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
-
 export const isCloneBody = (body: GenerationV2Body): boolean =>
   asPlainObject(body).task_type === 'hot_clone_image';
 
@@ -103,9 +102,9 @@ export function validatePendingImageRequest(
     entry.page === workflow.page &&
     entry.selectedClientModel === 'image_gpt_2_5' &&
     entry.generationRoute === 'v2' &&
-    isText(entry.id) &&
-    isText(entry.generationBatchId) &&
-    isText(entry.outputDir) &&
+    isNonBlankText(entry.id) &&
+    isNonBlankText(entry.generationBatchId) &&
+    isNonBlankText(entry.outputDir) &&
     STATES.includes(entry.generationSubmissionState) &&
     entry.resultIndex === (isSetWorkflow(workflow) ? undefined : 0);
   if (!isIdentified || request?.submitMethod !== 'generation-v2') {

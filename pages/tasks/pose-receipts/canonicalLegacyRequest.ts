@@ -4,7 +4,7 @@ import { hasBlankOrBackslash, safeHttpsUrl } from '../../../contracts/values/add
 import { wireBusinessMode } from '../../../contracts/values/businessMode';
 import { isOrdinaryImageModel, validateImageModelSelection } from '../../../contracts/values/imageModels';
 import { imageSizeForRatio, legacyGpt2KSizes } from '../../../contracts/values/pixelSizes';
-import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { asPlainObject, isSameJson, type PlainRecord } from '../../../contracts/values/records';
 import type { GenerationTask } from '../records/GenerationTask';
 
 /** The form in which a stored body and a sent one are compared. */
@@ -37,7 +37,6 @@ const hasBillingKey = (value: unknown): boolean =>
   Object.entries(value).some(([key, inner]) => BILLING_KEYS.has(key) || hasBillingKey(inner));
 
 const trimmed = (value: unknown): string => (typeof value === 'string' ? value.trim() : '');
-const isSameJson = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
 const isAbsentOr = (value: unknown, expected: unknown): boolean =>
   value === undefined || isSameJson(value, expected);
 const rolesOf = (body: PlainRecord) => asPlainObject(asPlainObject(body.params).reference_roles);

@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { isNonBlankText } from '../../../contracts/values/fieldText';
 import { type AccountScope, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { createJournal } from '../../base/createJournal';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
@@ -23,9 +24,7 @@ export interface LegacyPendingRequest extends GenerationTask {
 export const LEGACY_JOURNAL_NOT_SAVED = '本地任务记录保存失败，已停止后续提交；请检查磁盘空间';
 export const RUNNER_SWITCHED = '账号或页面已切换，请在原账号恢复换装任务';
 
-const isText = (value: unknown): value is string => typeof value === 'string' && value.trim() !== '';
-
-export const isLegacyTaskId = (id: unknown): id is string => isText(id) && !/^v2_/i.test(id);
+export const isLegacyTaskId = (id: unknown): id is string => isNonBlankText(id) && !/^v2_/i.test(id);
 
 const pairIdOf = ({ page, details }: GenerationTask) =>
   page === 'pose_generation' ? details?.poseGenerationJobId : details?.outfitPairId;
@@ -60,7 +59,7 @@ export function checkLegacyRecord(
     task.businessMode === businessMode &&
     task.page === page &&
     isLegacyRunnerModel(task.selectedClientModel) &&
-    [task.id, task.generationBatchId, task.outputDir, pairIdOf(task)].every(isText) &&
+    [task.id, task.generationBatchId, task.outputDir, pairIdOf(task)].every(isNonBlankText) &&
     task.outputCount === '1' &&
     task.resultIndex === 0 &&
     task.generationRoute === undefined &&

@@ -42,7 +42,7 @@ export interface GenerationTask {
   operator?: string;
   outputCount?: string | number;
   outputDir?: string;
-  /** How the page calls the files in that folder, also when somebody else saves them. */
+  /** The page's file naming, which recovery uses too. */
   resultFiles?: { baseName: string; subDirs?: string[]; imageBaseNames?: string[] };
   estimatedPoints?: string;
   chargedPoints?: string;
@@ -73,7 +73,7 @@ export interface GenerationTask {
   updatedAt?: string;
 }
 
-/** These words speak of the way to the result, which goes on: asking, saving, or results that have just arrived. */
+/** Transient statuses: polling or saving continues. */
 const STILL_UNDERWAY = /(?:查询|恢复|连接|保存).*失败|^生成完成$/;
 
 /**
@@ -108,7 +108,7 @@ export function isCancelledGenerationQuote(task: GenerationTask): boolean {
   );
 }
 
-/** Image tasks of the image page on the older route: whoever finds one finished may save it. */
+/** Legacy tasks of the image page, which any poller may save. */
 export function isLegacyMultiImageTask(task: GenerationTask): boolean {
   const { id, page, taskId, generationRoute, resultIndex, details, regenerateRequest: request } = task;
   return (
@@ -123,7 +123,7 @@ export function isLegacyMultiImageTask(task: GenerationTask): boolean {
 
 const originalFolder = (task: GenerationTask) => task.details?.poseLegacyOriginalOutputDir || task.outputDir;
 
-/** Whether two records are of the same pose request. What only one of them knows doesn't tell them apart. */
+/** Whether two records are of the same pose request. Fields that only one has are ignored. */
 export function isSamePoseTaskIdentity(a: GenerationTask, b: GenerationTask): boolean {
   const agree = (read: (task: GenerationTask) => unknown) => !read(a) || !read(b) || read(a) === read(b);
   return (

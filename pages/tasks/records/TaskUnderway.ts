@@ -1,16 +1,15 @@
+import { isSameJson } from '../../../contracts/values/records';
 import { currentAccountScope } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import type { GenerationTask } from './GenerationTask';
 import { storedTask, upsertGenerationTask } from './generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from './taskClaims';
 
-/** What a card says of a request at a moment. */
+/** The status fields that a card shows. */
 export type TaskTexts = Pick<GenerationTask, 'status' | 'progress' | 'message'>;
 
-const isSame = (a: unknown, b: unknown): boolean => JSON.stringify(a) === JSON.stringify(b);
-
 /**
- * A request for as long as somebody here works on it: its record, and the claim that keeps everybody else away. Each
+ * A request that is being processed: its record and its exclusive claim. Each
  * write holds all that is known, so that it makes up for one that found the storage full.
  */
 export class TaskUnderway {
@@ -51,7 +50,7 @@ export class TaskUnderway {
     if (this.isCurrent()) upsertGenerationTask(this.record);
   }
 
-  /** Its user may have saved it from its card meanwhile, into another folder: there it stays. */
+  /** Keeps the folder of a save that the user made from the card meanwhile. */
   followUser(): void {
     const stored = storedTask(this.record.id);
     if (!stored?.outputDir || stored.outputDir === this.record.outputDir) return;
@@ -59,10 +58,10 @@ export class TaskUnderway {
     this.record = { ...this.record, status, progress, message, outputDir, resultImages, details };
   }
 
-  /** What says nothing new is not written: the record would move to the top of every list. */
+  /** Skips a write without changes, which would move the record to the top of every list. */
   note(changes: Partial<GenerationTask>): void {
     const next = { ...this.record, ...changes };
-    if (isSame(next, this.record)) return;
+    if (isSameJson(next, this.record)) return;
     this.record = next;
     this.store();
   }

@@ -10,6 +10,7 @@ import {
   scopedStorageKey,
   taskAccountScope,
 } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { storageKeys } from '../../base/storageKeys';
 import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
@@ -20,25 +21,21 @@ import { holdTaskList, readTaskList, storeTaskList, storeTaskListSoon } from './
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
 import { isFresh, MAX_TASKS, RETENTION_MS, retainedTasks } from './taskRetention';
 
-/**
- * The requests of the signed-in account, newest first. A write that is refused changes nothing and says nothing:
- * a step that must not go on without its record reads it back.
- */
+// The requests of the signed-in account, newest first. A refused write changes nothing and throws nothing, so a step
+// that depends on its record must read it back.
 
 export const GENERATION_TASK_STORAGE_KEY = 'orvx.generation.tasks.v2';
 /** Fired after every write. */
 export const TASK_STORE_CHANGE_EVENT = 'orvx-task-store-change';
 
-/** Where a record that was dated anew keeps its first date; named after the first page that needed it. */
+/** Holds the original date of a renewed record; named after the first page that needed it. */
 const FIRST_DATE = 'outfitOriginalCreatedAt';
-
-const isoNow = (): string => new Date(surroundings.now()).toISOString();
 
 /** After the clock was set back, waits that count from `updatedAt` restart, and later changes still sort first. */
 const notInFuture = (task: GenerationTask): GenerationTask =>
   Date.parse(task.updatedAt ?? '') > surroundings.now() ? { ...task, updatedAt: isoNow() } : task;
 
-/** Dated now when it is too old to stay: what ends late is still seen, and found where it is looked for. */
+/** Renews the date of a record that would expire, so that a task that ends late stays visible. */
 function datedAnew(task: GenerationTask, most?: number): GenerationTask {
   if (isFresh(task, most)) return task;
   const details = { ...task.details, [FIRST_DATE]: task.details?.[FIRST_DATE] ?? task.createdAt ?? '' };
@@ -57,14 +54,14 @@ const withRuntimeLogs = (task: GenerationTask): GenerationTask => ({
   runtimeLogs: runtimeLogsForStoredTask(task),
 });
 
-/** Who brings a record up to date may know it only by its first date. */
+/** Keeps the renewed `createdAt` if the caller passes the original. */
 function withLaterDate(next: GenerationTask, { createdAt = '', details }: GenerationTask): GenerationTask {
   const firstDate = details?.[FIRST_DATE];
   if (!firstDate || createdAt <= (next.createdAt ?? '')) return next;
   return { ...next, createdAt, details: { ...next.details, [FIRST_DATE]: firstDate } };
 }
 
-/** The record with the changes. A field that is named without a value leaves it. */
+/** The record with the changes applied. A field set to undefined is removed. */
 function changed(task: GenerationTask, changes: Partial<GenerationTask>): GenerationTask {
   const next = withLaterDate({ ...task, ...changes, updatedAt: isoNow() }, task);
   const hasEnded = isUnsettled(task) && !isUnsettled(next);
@@ -77,12 +74,24 @@ const bindTask = ({ id, taskId }: GenerationTask, accountScope: string): void =>
   if (taskId) bindIdToAccountScope(taskId, accountScope);
 };
 
+/** Every open page loads the list at each change, so a list with nothing to expire is checked once a millisecond. */
+const lastChecks = new WeakMap<readonly GenerationTask[], { time: number; scope: AccountScope }>();
+
+function wasJustChecked(stored: readonly GenerationTask[]): boolean {
+  const last = lastChecks.get(stored);
+  return last?.time === surroundings.now() && isCurrentAccountScope(last.scope);
+}
+
 export function loadGenerationTasks(): GenerationTask[] {
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
   const stored = readTaskList(key);
+  if (wasJustChecked(stored)) return [...stored];
   const tasks = retainedTasks(stored).map(notInFuture);
   for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
-  if (tasks.length === stored.length && tasks.every((task, index) => task === stored[index])) return tasks;
+  if (tasks.length === stored.length && tasks.every((task, index) => task === stored[index])) {
+    lastChecks.set(stored, { time: surroundings.now(), scope: currentAccountScope() });
+    return tasks;
+  }
   if (!storeTaskList(key, tasks)) storeTaskListSoon(key, tasks, announceTaskChange);
   return [...readTaskList(key)];
 }
@@ -109,7 +118,7 @@ export const storedTask = (id: string): GenerationTask | undefined =>
 export const announceTaskChange = (): void =>
   void surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
 
-/** How far a task has come, which the next answer of the service tells again. */
+/** Fields that the next poll restores, so their write can be delayed. */
 const PROGRESS_FIELDS: readonly string[] = ['progress', 'message', 'runtimeLogs', 'updatedAt'];
 
 function isProgressOnly(before: GenerationTask, after: GenerationTask): boolean {

@@ -25,7 +25,7 @@ export function simulatedTaskProgress(polls: number, kind: ProgressKind = 'image
   return Math.round(start + (end - start) * Math.sqrt(Math.min(1, elapsed(polls) / window)));
 }
 
-/** For those who haven't asked all the time. */
+/** For callers without a poll count. */
 export const progressSince = (createdAt: string | undefined): number =>
   simulatedTaskProgress(1 + (surroundings.now() - Date.parse(createdAt ?? '') || 0) / PROGRESS_POLL_TICK_MS);
 

@@ -18,7 +18,7 @@ interface KnownList {
   stored: StoredList;
   storedIds: ReadonlySet<string>;
   tasks: readonly GenerationTask[];
-  /** More than storage has. */
+  /** Holds changes that are not stored yet. */
   isAhead?: boolean;
   isHeld?: boolean;
   isToldSoon?: boolean;
@@ -63,7 +63,7 @@ function repair(list: KnownList): void {
   write(list, list.tasks);
 }
 
-/** What another window has written meanwhile counts. */
+/** Rereads the list after a write by another window. */
 function listAt(key: string): KnownList {
   const list = lists().get(key) ?? { stored: new StoredList(key), storedIds: new Set(), tasks: [] };
   lists().set(key, list);
@@ -96,7 +96,7 @@ export function storeTaskList(key: string, changed: readonly GenerationTask[]): 
 }
 
 /**
- * For what nobody would miss after a restart. Readers see the list at once and are told of it within a second; it is
+ * For changes that a restart may lose. Readers see the list at once and are notified within a second; it is
  * stored later, or with the next change that can't wait.
  */
 export function storeTaskListSoon(

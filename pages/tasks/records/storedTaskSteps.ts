@@ -17,7 +17,7 @@ function taskProgress(task: GenerationTask): number {
   return Number.isFinite(percent) ? Math.min(100, Math.max(0, percent)) : 0;
 }
 
-/** What a step says that has no words of its own. */
+/** The default text of each step. */
 function defaultDetail(task: GenerationTask, index: number): string | undefined {
   const uploaded = task.details?.上传图片;
   if (index === 0) return uploaded ? `已读取 ${uploaded}` : '已读取素材';

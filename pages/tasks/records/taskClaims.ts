@@ -1,7 +1,7 @@
 import { pageWide } from '../../base/surroundings';
 
 /**
- * Who follows a request, and who saves its results, so that no two parts of the page do it at once. A claim lasts
+ * Locks on polling a request and on saving its results, so that no two parts of the page do so at once. A claim lasts
  * until it is released or the page ends.
  */
 

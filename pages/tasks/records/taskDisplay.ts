@@ -66,7 +66,7 @@ export function publicImageTaskStatus(status: string): string {
   return label !== status || SUBMISSION_WORDS.test(label) ? label : publicTaskStatus(status);
 }
 
-/** What a failed reply says to the user. */
+/** The message shown for a failed reply. */
 export function publicTaskFailureMessage(reply: unknown): string {
   const data = standardDataRecord(reply);
   const read = (fields: readonly string[]) => recordText(data, fields) || recordText(reply, fields);
@@ -119,7 +119,7 @@ const BUSY_MESSAGES = {
   ],
 };
 
-/** From this poll on, the wait is long enough to be told. */
+/** From this poll on, the waiting time is shown. */
 const LONG_WAIT_POLLS = 8;
 
 /** The line under a running task. */
