@@ -123,7 +123,8 @@ function historyEntry(task: Task) {
     updated_at: time(task.updatedAt),
     message: '',
     duration: (task.updatedAt - task.createdAt) / 1000,
-    result_urls: resultUrls(task),
+    // A talking video's sound, subtitles and cover are no results of their own.
+    result_urls: resultUrls(task).slice(0, task.id.startsWith('dhv_') ? 1 : undefined),
     query_path: queryPath(task),
     media_type: task.wallet,
     ...task.historyFields,

@@ -35,6 +35,8 @@ interface HistoryCardProps {
 
 const isVideoFile = (address: string): boolean => /\.(?:mp4|mov|webm)(?:$|[?#&])/i.test(address);
 
+const isAudioFile = (address: string): boolean => /\.(?:mp3|wav|m4a|aac)(?:$|[?#&])/i.test(address);
+
 export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const { entry, redoable, isSaving, isRedoing, isRedoBlocked } = props;
   const { cells, images } = entry;
@@ -45,6 +47,9 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
 
   const tile = (image: string, index: number) => {
     const name = `${title} 第 ${index + 1} 张`;
+    if (isAudioFile(image)) {
+      return <MediaPlayer key={index} kind="audio" src={image} label={title} className={styles.audio} />;
+    }
     if (isVideoFile(image) || entry.record?.media_type === 'video' || entry.task?.page === 'video') {
       return <MediaPlayer key={index} kind="video" src={image} label={title} />;
     }
