@@ -68,13 +68,15 @@ async function photographPages(client: TestClient): Promise<void> {
   await field('生成张数').selectOption('8');
   await button('立即生成图片').click();
   await inPage('article img').nth(11).waitFor();
-  await forReadme('image-page');
   await openPage('历史记录');
   await forGuide('screenshots/08_history_results.png');
   await openPage('工作台首页');
   await forReadme('home-page');
   await openPage('商品套图');
   await forReadme('image-set');
+  // By now its cards show the saved files, which they load anew.
+  await openPage('图片生成');
+  await forReadme('image-page');
   await openPage('创作画布');
   await button(/^打开画布/)
     .first()
