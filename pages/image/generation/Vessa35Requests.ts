@@ -2,6 +2,7 @@ import { errorText } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
+import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import type { ImageRequestTexts } from '../../tasks/generation-v2/ImageRequestContext';
@@ -73,6 +74,7 @@ export class Vessa35Requests {
     const card = { ...task, ...vessa35Marks(task) };
     if (!this.workflow.isJournalled(task.id)) upsertGenerationTask(card);
     this.preparingId = task.id;
+    const isCurrent = makeScopeGuard();
     const failure = await this.workflow.sendRequest(task.id, () => vessa35Request(this.api, order, task));
     this.preparingId = '';
     if (!failure) return;
@@ -82,7 +84,10 @@ export class Vessa35Requests {
     this.endUnjournalled(card, ending);
     // The journal keeps the request, so the next click on the same form continues it.
     const isKept = this.workflow.getState().pending.some((entry) => entry.id === task.id && isUnsent(entry));
-    if (isKept && !failure.hasFormChanged) patchGenerationTask(task.id, { ...ending, progress: 100 });
+    // A later sign-in or page may have sent it meanwhile, and its card must not read as failed.
+    const isStillUnsent = isCurrent() && isUnsent(storedTask(task.id) ?? card);
+    if (isKept && isStillUnsent && !failure.hasFormChanged)
+      patchGenerationTask(task.id, { ...ending, progress: 100 });
   }
 
   /** Retries while storage is full; otherwise the card would show a running task for ever. */
