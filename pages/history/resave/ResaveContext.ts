@@ -57,6 +57,7 @@ export async function saveHistoryImages(
   task: GenerationTask,
   images: PreparedImages,
   isPartial = task.status === '部分完成',
+  onSaved?: (outcome: ShownSaveOutcome) => void,
 ): Promise<ShownSaveOutcome> {
   const { businessMode, page, taskId, id } = task;
   const name = `${businessMode}_${page}_history_${safeFolderName(taskId || id, 'task')}`;
@@ -64,6 +65,7 @@ export async function saveHistoryImages(
   const outcome = await saveTaskResults({ ...task, resultFiles }, {}, images, {
     byUser: context.byUser,
     byPage: true,
+    onSaved,
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });
   if (!outcome) throw new UserRefusal('账号已切换，请返回原账号查看保存结果');

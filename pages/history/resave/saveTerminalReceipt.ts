@@ -14,7 +14,7 @@ import { pendingWorkflowForTask } from '../../tasks/generation-v2/imageWorkflows
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { isStoredImageList } from '../../tasks/records/isStoredImageList';
-import { type PreparedImages, savedPathDetails } from '../../tasks/saving/saveResults';
+import { type PreparedImages, type SaveOutcome, savedPathDetails } from '../../tasks/saving/saveResults';
 import type { Message } from '../../ui/Tone';
 import { assertCurrent, type ResaveContext, saveHistoryImages, saveNotice } from './ResaveContext';
 
@@ -25,8 +25,15 @@ function createRecordWriter(context: ResaveContext, task: GenerationTask, notWri
   const workflow = pendingWorkflowForTask(task);
   const journalEntry = () =>
     workflow && readPendingImageRequests(businessMode, scope, workflow).find((entry) => entry.id === id);
-  let record = task;
+  let record: GenerationTask = { ...task, details: { ...task.details, ...journalEntry()?.details } };
   return {
+    /** After a restart the request's page saves by its journal alone. */
+    notePaths(outcome: SaveOutcome): void {
+      const entry = journalEntry();
+      if (!entry) return;
+      const details = { ...entry.details, ...savedPathDetails(record.outputDir ?? '', outcome) };
+      mergePendingImageRequests(businessMode, [{ ...entry, details }], scope, workflow);
+    },
     write(changes: Partial<GenerationTask>): GenerationTask {
       assertCurrent(context);
       const entry = journalEntry();
@@ -63,7 +70,7 @@ export async function saveTerminalReceipt(
   },
 ): Promise<Message> {
   const { texts } = options;
-  const { write, closeJournal } = createRecordWriter(context, task, texts.notWritten);
+  const { write, notePaths, closeJournal } = createRecordWriter(context, task, texts.notWritten);
   const { result_urls: urls, outputs } = receipt.data;
   const ended = {
     progress: 100,
@@ -90,7 +97,7 @@ export async function saveTerminalReceipt(
   try {
     const images = await options.images();
     assertCurrent(context);
-    const outcome = await saveHistoryImages(context, saving, images, receipt.partial_success);
+    const outcome = await saveHistoryImages(context, saving, images, receipt.partial_success, notePaths);
     const { complete, savedPaths, previewImages } = outcome;
     const notice = saveNotice(outcome);
     const doneStatus = receipt.partial_success ? '部分完成' : '已完成';

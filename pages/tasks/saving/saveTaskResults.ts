@@ -50,6 +50,8 @@ export async function saveTaskResults(
     byPage?: boolean;
     /** Overrides the record's default texts. */
     words?: (outcome: ShownSaveOutcome) => Partial<GenerationTask>;
+    /** Runs before the task list is written, for a journal that must not know less than the list. */
+    onSaved?: (outcome: ShownSaveOutcome) => void;
   } = {},
 ): Promise<ShownSaveOutcome | null> {
   const { id, taskId, resultIndex, resultFiles } = task;
@@ -74,6 +76,7 @@ export async function saveTaskResults(
     { savedPaths: noted, byUser },
   );
   if (!isCurrent()) return null;
+  options.onSaved?.(outcome);
   cacheResultImages(id, outcome.previewImages, owner);
   if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
   const isNews = byUser || outcome.complete || outcome.savedCount > noted.filter(Boolean).length;
