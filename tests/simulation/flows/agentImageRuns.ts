@@ -47,6 +47,8 @@ function openChat(world: World, signIn: SignIn, wishes: readonly Wish[]): FlowSe
   }
   function reopen(): void {
     agent.close();
+    // A closed page drops the answer of a running save. The next one gets the same file from the host's receipt.
+    world.host.excusedUntil = time.now();
     open();
   }
   const runs = () => agent.getState().conversations.flatMap((conversation) => conversation.runs);

@@ -80,8 +80,8 @@ export class SimulatedHost {
   context: HostContext;
   /** Counts the host's processes. */
   private run = 0;
-  /** When the user last had a task saved, which then belongs to another folder. */
-  private askedAt = 0;
+  /** Saves requested before this time need not be recorded: a re-save has replaced them, or their page was closed. */
+  excusedUntil = 0;
   /** The files reported to pages, each with the time of its save request. */
   private reported: { file: SavedPicture; at: number }[] = [];
   private tileCount = 0;
@@ -125,7 +125,7 @@ export class SimulatedHost {
       apiRequest: (request: ApiRequestPayload) => answer(sendApiRequest(this.context, request)),
       saveGeneratedImages: async (request: SaveGeneratedImagesRequest) => {
         const at = this.world.time.now();
-        if (isResave(request.baseName) || request.saveAgain) this.askedAt = at;
+        if (isResave(request.baseName) || request.saveAgain) this.excusedUntil = at;
         const result = await answer(saveGeneratedImages(this.context, request));
         for (const file of this.saved.filter(({ path }) => result.savedPaths.includes(path))) {
           file.isKnown = true;
@@ -153,7 +153,7 @@ export class SimulatedHost {
       file.isKnown =
         isRecorded?.(file.picture, file.path) ?? spellings.some((spelling) => text.includes(spelling));
       const hadTime = time.now() - at > NOTED_MS;
-      const couldNote = Math.max(signedInAt, storage.refusedAt, this.askedAt) < at;
+      const couldNote = Math.max(signedInAt, storage.refusedAt, this.excusedUntil) < at;
       if (!file.isKnown && areCardsKept && hadTime && couldNote) this.forgotten.push(file.path);
     }
     // Check these again at the next restart: a write that is not on disk yet can still be lost.
