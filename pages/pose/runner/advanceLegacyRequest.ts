@@ -5,7 +5,7 @@ import {
   writePoseTerminalReceipt,
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import { writeTogether } from '../../tasks/records/generationTaskStore';
-import { markNeverAccepted } from './endUnchargedRequests';
+import { endOrphanedOutfitCards, markNeverAccepted } from './endUnchargedRequests';
 import { lookupLegacyRequest } from './lookupLegacyRequest';
 import { releasePoseJournalEntry } from './poseOutcomes';
 import { queryLegacyTask } from './queryLegacyTask';
@@ -70,6 +70,7 @@ export async function resumeLegacyRequests(run: RunnerContext): Promise<void> {
   const unmirrored = list.read().filter((record) => !list.isPose || !completedPoseTaskRecord(record));
   writeTogether(() => unmirrored.forEach(list.mirror));
   if (list.isPose) await resumePoseRecords(run);
+  else endOrphanedOutfitCards(run);
   const unfinished = list
     .carried()
     .filter((record) =>

@@ -1,8 +1,11 @@
+import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import { POSE_PHASE_STATUSES } from '../../tasks/pose-receipts/PoseTerminalReceipt';
-import { writeTogether } from '../../tasks/records/generationTaskStore';
+import { pageTasks, writeTogether } from '../../tasks/records/generationTaskStore';
 import { writePoseOutcome } from './poseOutcomes';
 import type { RunnerContext } from './RunnerContext';
+
+const ORPHAN_RETRY_MS = 5_000;
 
 /** Ends requests that were refused or cancelled. Returns what to append to the page's message. */
 export async function endUnchargedRequests(
@@ -33,11 +36,26 @@ export async function endUnchargedRequests(
   }
   if (ended.length > 0) list.remove(ended.map(({ id }) => id));
   writeTogether(() => ended.forEach(list.mirror));
+  endOrphanedOutfitCards(run);
   for (const record of ended) {
     run.forget(record.id);
     run.report(record, phase);
   }
   return '';
+}
+
+/** Full storage or a kill can leave a cancelled request's card as it was, after its journal entry has gone. */
+export function endOrphanedOutfitCards(run: RunnerContext): void {
+  const { list } = run;
+  if (!list.isCurrent) return;
+  const journalled = new Set(list.read().map(({ id }) => id));
+  const orphans = pageTasks('outfit_batch', list.businessMode).filter(
+    ({ id, status, regenerateRequest }) =>
+      status === '准备中' && regenerateRequest?.submitMethod !== 'generation-v2' && !journalled.has(id),
+  );
+  const ending = { status: POSE_PHASE_STATUSES.cancelled, progress: 0, message: '尚未提交，已取消此请求' };
+  if (orphans.every((task) => list.mirror({ ...task, ...ending }))) return;
+  surroundings.after(ORPHAN_RETRY_MS, () => endOrphanedOutfitCards(run));
 }
 
 export async function markSubmitRejected(
