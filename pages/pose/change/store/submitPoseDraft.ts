@@ -66,7 +66,8 @@ async function submitPhoto(submission: Submission): Promise<void> {
     set({ isUploadingPhoto: true });
     const { assetId } = await api.uploadPoseAsset('customer', photo);
     set({ isUploadingPhoto: false, ...(get().photo === photo && { customerAssetId: assetId }) });
-    if (!submitter.isCurrent()) return;
+    // Showing the page again reloads the capabilities, which resets the model that the user pressed with.
+    if (!submitter.isCurrent() || get().capabilities !== submitter.capabilities) return;
   }
   // Only with its asset id can the photo be compared with those of earlier requests.
   if (hasDuplicateInFlight(get())) return context.say(DUPLICATE_REFUSAL);
