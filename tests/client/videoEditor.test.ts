@@ -56,7 +56,9 @@ async function exportVideo() {
 }
 
 const storedProjects = () =>
-  client.page.evaluate(() => Object.entries(localStorage).filter(([key]) => key.includes('editor.project')));
+  client.page.evaluate(() =>
+    Object.entries(localStorage).filter(([key]) => key.startsWith('orvx.video-editor.project')),
+  );
 
 test('a video is trimmed, cropped without stretching and exported with its sound', async () => {
   await chooseFiles([source]);
