@@ -34,8 +34,11 @@ const button = (name: string) =>
 const press = (name: string) => act(async () => button(name)?.click());
 
 function store(count: number, statuses: string[] = []) {
+  // One time for all: the list is ordered by last change, and a clock tick would reorder it.
+  const updatedAt = new Date().toISOString();
   const task = (age: number) =>
     aTask({
+      updatedAt,
       id: `task-${age}`,
       title: `${age}`,
       taskId: `image_${age}`,
