@@ -108,8 +108,6 @@ function startHistory({ chance, time, service, network, host, storage }: World):
 
   return {
     needsFullUuids: true,
-    // A folder job that was refused for good is sent again under its id; `charged` counts all other copies.
-    resendsRequests: true,
     charged: () => [
       ...state.log.entries.flatMap(({ kind, clientRequestId, status }) =>
         kind === 'submit' && clientRequestId && (status ?? 200) < 400 ? `the request ${clientRequestId}` : [],

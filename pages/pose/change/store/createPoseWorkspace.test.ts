@@ -139,6 +139,23 @@ test('a folder job without an answer is never sent again, and frees the plan aft
   expect(state()).toMatchObject({ plan: null, journal: [{ status: 'submit_unknown' }] });
 });
 
+test('an earlier rejection of a folder job does not release its unanswered retry', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder([photo]);
+  api.submitPose.mockRejectedValue(failure(0));
+  api.findPoseTaskByRequest.mockImplementation((id?: string) => {
+    const isFirst = id === api.submitPose.mock.calls[0]?.[0].clientRequestId;
+    return Promise.reject(isFirst ? failure(409, { code: 'POSE_PRECHECK_REJECTED' }) : failure(404));
+  });
+  for (let round = 0; round < 3; round++) {
+    await press();
+    await pass(10_000);
+  }
+  expect(api.submitPose).toHaveBeenCalledTimes(2);
+  expect(state().cards).toMatchObject([{ status: 'submit_unknown' }]);
+});
+
 test('a folder job whose entry is accepted stays accepted while lookups fail', async () => {
   const first = await openWorkspace();
   first.workspace.form.setFolderMode(true);

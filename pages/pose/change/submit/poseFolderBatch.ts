@@ -99,12 +99,16 @@ export function matchPoseFolderFiles(
   return new Map(photos.map(({ key, file }) => [key, file]));
 }
 
-/** Gives new request ids to the jobs whose quote went stale. Nothing of them was admitted. */
+/**
+ * Gives new request ids to the failed jobs of which nothing was admitted: a stale quote, or no journal entry.
+ * Under its old id, a lookup would take the earlier refusal for the answer to a retry that is still on its way.
+ */
 export function requeueQuoteChangedJobs(plan: PoseFolderBatch, pending: PosePendingStore): PoseFolderBatch {
-  const isStale = (job: PoseFolderJob) =>
-    job.status === 'failed' &&
-    !job.mainTaskId &&
-    pending.find(job.clientRequestId)?.status === 'quote_changed';
+  const isStale = ({ status, mainTaskId, clientRequestId }: PoseFolderJob) => {
+    if (status !== 'failed' || mainTaskId) return false;
+    const entry = pending.find(clientRequestId);
+    return !entry || entry.status === 'quote_changed';
+  };
   const used = new Set(plan.jobs.map((job) => job.clientRequestId));
   const jobs = plan.jobs.map((job): PoseFolderJob => {
     if (!isStale(job)) return job;
