@@ -66,6 +66,11 @@ export function drive(current: () => TestClient) {
 
     async axeViolations(): Promise<string[]> {
       await page().evaluate(axeSource);
+      // In the middle of a fade, axe would measure colours that nobody is left with.
+      await page().evaluate(() => {
+        for (const animation of document.getAnimations())
+          if (animation instanceof CSSTransition) animation.finish();
+      });
       const { violations } = await page().evaluate(() =>
         (globalThis as unknown as { axe: typeof import('axe-core') }).axe.run(),
       );

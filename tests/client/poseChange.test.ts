@@ -182,6 +182,8 @@ test('text and smart mode save their results', { timeout: 180_000 }, async () =>
   await button('立即生成').click();
   await client.page.getByAltText('换姿结果 1').waitFor();
   await expect.poll(newFiles, PATIENT).toBe(1);
+  // The form stays disabled for a second after the press.
+  await radio('智能换姿').click({ trial: true });
   await screenshots('text');
   expect(await axeViolations()).toEqual([]);
 

@@ -108,6 +108,9 @@ function startHistory({ chance, time, service, network, host, storage }: World):
 
   return {
     needsFullUuids: true,
+    // A folder job that the service refused is sent again under its id if the client ended before it noted the
+    // refusal. `charged` counts every copy that was not refused.
+    resendsRequests: true,
     charged: () => [
       ...state.log.entries.flatMap(({ kind, clientRequestId, status }) =>
         kind === 'submit' && clientRequestId && (status ?? 200) < 400 ? `the request ${clientRequestId}` : [],
