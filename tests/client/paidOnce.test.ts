@@ -1,9 +1,9 @@
 import './ownDisplay';
-import { copyFileSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { readJournal } from '../../desktop/storage/readJournal';
+import { isBrowserUpToDate } from '../shell/isBrowserUpToDate';
 import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
 import { enterLogin, signIn, signInAgain } from './signIn';
@@ -61,14 +61,6 @@ test('redirected submits and damaged storage lose nothing and pay nothing twice'
   timeout: 300_000,
 }, async () => {
   const journal = join(client.userData, 'page-storage.journal');
-  const browserStorage = join(client.userData, 'browser/Default/Local Storage');
-  /** On a busy machine the browser may exit without its last writes. Then only the journal has them. */
-  const isBrowserUpToDate = (): boolean => {
-    const { writes } = readJournal(readFileSync(journal, 'utf8'));
-    const folder = join(browserStorage, 'leveldb');
-    const counter = String(writes).padStart(15, '0');
-    return readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(counter));
-  };
   const startAgain = async () => {
     await client.start();
     await signInAgain(client);
@@ -106,13 +98,13 @@ test('redirected submits and damaged storage lose nothing and pay nothing twice'
   // The journal now ends where the request was stored and not sent yet.
   const sentAt = text.indexOf('\\"unknown\\"');
   expect(sentAt).toBeGreaterThan(0);
-  if (isBrowserUpToDate()) writeFileSync(journal, text.slice(0, sentAt));
+  if (isBrowserUpToDate(client.userData)) writeFileSync(journal, text.slice(0, sentAt));
   await startAgain();
   await expectPaidAndSaved(1);
 
   await submit(307);
   await client.quit();
-  rmSync(browserStorage, { recursive: true });
+  rmSync(join(client.userData, 'browser/Default/Local Storage'), { recursive: true });
   await startAgain();
   await expectPaidAndSaved(2);
 

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { isBrowserUpToDate } from './isBrowserUpToDate';
 import { launchShell, type TestShell } from './launchShell';
 
 /** Each kill takes seconds; `SHELL_KILLS=20` asks for certainty. */
@@ -73,6 +74,12 @@ const end = async (shell: TestShell) => {
   expect(await ended).toEqual([0, null]);
 };
 
+const run = async (step: (shell: TestShell) => Promise<unknown>) => {
+  shell = await launchShell({ userData });
+  await step(shell);
+  await end(shell);
+};
+
 const journalPath = () => join(userData, 'page-storage.journal');
 const browserFolder = () => join(userData, 'browser/Default/Local Storage');
 
@@ -92,10 +99,11 @@ const wasCompared = ({ page }: TestShell) =>
 
 test('after an end in order the browser is asked for the storage alone', async () => {
   const first = await launchShell({ userData });
+  expect(await wasCompared(first)).toBe(true);
   await first.page.evaluate(() => localStorage.setItem('other', '2'));
   await write(first, 'old');
-  expect(await wasCompared(first)).toBe(true);
   await end(first);
+  while (!isBrowserUpToDate(userData)) await run((shell) => write(shell, 'old'));
   expect(readFileSync(journalPath(), 'utf8')).not.toContain('other');
 
   shell = await launchShell({ userData });
@@ -105,15 +113,11 @@ test('after an end in order the browser is asked for the storage alone', async (
 
 test('whichever copy is damaged or older, the other wins and repairs it', async () => {
   const expected = { 'kept.one': 'new', 'kept.new': 'x' };
-  const run = async (step: (shell: TestShell) => Promise<unknown>) => {
-    shell = await launchShell({ userData });
-    await step(shell);
-    await end(shell);
-  };
   await run((shell) => write(shell, 'old'));
   const oldJournal = readFileSync(journalPath());
   cpSync(browserFolder(), join(userData, 'old'), { recursive: true });
-  await run((shell) => write(shell, 'new'));
+  do await run((shell) => write(shell, 'new'));
+  while (!isBrowserUpToDate(userData));
 
   const garbleBrowser = () => {
     const folder = join(browserFolder(), 'leveldb');
