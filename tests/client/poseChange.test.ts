@@ -35,9 +35,10 @@ async function open(): Promise<void> {
   await radio('智能换姿').waitFor();
 }
 
-async function killAndReopen(): Promise<void> {
+async function killAndReopen(prepare = async () => {}): Promise<void> {
   await client.kill();
   await client.control('DELETE', '/scenarios', {});
+  await prepare();
   await client.start();
   await signInAgain(client);
   await open();
@@ -107,7 +108,20 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
   await screenshots('preview');
   await client.page.keyboard.press('Escape');
 
-  await killAndReopen();
+  // Without an answer, a saved result is shown from its file.
+  await killAndReopen(() =>
+    order('httpStatus', { match: { path: '/client/generation' }, value: 503, times: 0 }),
+  );
+  const files = client.page.getByAltText(/^姿势 [12]结果$/);
+  await expect
+    .poll(
+      () => files.evaluateAll((all) => all.map((file) => (file as HTMLImageElement).naturalWidth > 0)),
+      PATIENT,
+    )
+    .toEqual([true, true]);
+  expect(await inPage('article').filter({ hasText: '已完成' }).count()).toBe(2);
+  await screenshots('offline');
+  await client.control('DELETE', '/scenarios', {});
   await client.page.getByAltText('姿势 2 的结果').waitFor();
   expect(newFiles()).toBe(2);
   expect(await newRequests()).toEqual([PAID_ONCE, PAID_ONCE]);

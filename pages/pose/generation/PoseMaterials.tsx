@@ -5,6 +5,7 @@ import { FileChooser } from '../../ui/FileChooser';
 import { useFileDrop } from '../../ui/useFileDrop';
 import { GarmentRows } from '../composer/GarmentRows';
 import { ReferenceSlot, ReferenceSlots } from '../composer/ReferenceSlots';
+import { materialTitle } from '../imageMaterials';
 import { poseKey } from './assignPoses';
 import { listPoseLibraryEntries } from './listPoseLibraryEntries';
 import styles from './PoseGenerationPage.module.css';
@@ -73,7 +74,7 @@ export function PoseMaterials({
       name: '模特',
       label: model ? '替换模特图' : '上传模特图',
       src: previewOf(model),
-      note: model?.name ?? '选择模特',
+      note: model ? materialTitle(model.name) : '选择模特',
       remove: remove('model', '移除模特图'),
     },
     {
@@ -95,7 +96,7 @@ export function PoseMaterials({
       name: '背景',
       label: background ? '更换背景图' : '选择背景图',
       src: previewOf(background),
-      note: background ? (previewOf(background) ? background.name : '需要重新选择') : '选填',
+      note: background ? (previewOf(background) ? materialTitle(background.name) : '需要重新选择') : '选填',
       remove: remove('background', '移除背景图'),
     },
   ] as const;

@@ -65,6 +65,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
           caption="图三 · 底图"
           label={models.length > 0 ? '管理换装底图' : '添加换装底图'}
           note={countNote(models)}
+          picture={models[0] && { src: models[0].asset.thumbnailUrl, alt: '' }}
           disabled={busy}
           onPress={() => (models.length > 0 ? setManaging(true) : setPicking('model'))}
         />

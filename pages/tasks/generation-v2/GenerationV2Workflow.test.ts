@@ -318,6 +318,17 @@ test('once accepted, a task is claimed while others of the same click are in fli
   expect(['a', 'b', 'v2_b'].map(acquireBatchPollTask)).toEqual([false, false, false]);
 });
 
+test('the page counts the pictures of the whole batch, and each card its own', async () => {
+  api.queryTask.mockImplementation(async (taskId: string) => aResult(taskId.replace('v2_', '')) as never);
+  const workflow = open();
+  await workflow.beginQuote(async () =>
+    ['a', 'b'].map((id) => aPendingRequest({ id, generationBatchId: 'both' })),
+  );
+  await seconds(20);
+  expect(workflow.getState()).toMatchObject({ pending: [], message: '已自动保存 2 张图片' });
+  expect(loadGenerationTasks().map(({ message }) => message)).toEqual(Array(2).fill('已自动保存 1 张图片'));
+});
+
 test('a task that another part of the client follows is left to it', async () => {
   const workflow = open();
   acquireBatchPollTask(`v2_${ID}`);

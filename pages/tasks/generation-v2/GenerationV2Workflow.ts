@@ -8,6 +8,7 @@ import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, storedTask } from '../records/generationTaskStore';
 import { advanceImageRequest } from './advanceImageRequest';
+import { batchMessage } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
 import {
   assertDraftUnsent,
@@ -303,7 +304,7 @@ export class GenerationV2Workflow {
       advanceImageRequest(this.context, id, {
         claim: (taskId) => this.follower.claim(id, taskId),
         prepareResult: this.page().prepareResult,
-        show: this.showResult,
+        show: (task, images) => this.showResult(task, images, batchMessage(task)),
         byUser: this.wanted.delete(id),
       }),
     );
@@ -443,9 +444,9 @@ export class GenerationV2Workflow {
     return event;
   };
 
-  private showResult = (task: GenerationTask, images: string[] = []): void => {
+  private showResult = (task: GenerationTask, images: string[] = [], message = task.message): void => {
     this.list.assertCurrent();
     this.preview.show(task, images);
-    if (task.status !== '待保存结果') this.change({ message: task.message, tone: resultTone(task) });
+    if (task.status !== '待保存结果') this.change({ message, tone: resultTone(task) });
   };
 }

@@ -9,6 +9,7 @@ import { type Message, noMessage } from '../../../ui/Tone';
 import { poseErrorText } from '../submit/poseErrors';
 import { poseResultsOf } from './poseSnapshots';
 import { type PoseResultApi, resolvePoseResultUrl } from './resolvePoseResultUrl';
+import { recordSavedPicture } from './savedPictures';
 
 /** By marker key. Outlives a workspace, so that signing in again doesn't save a task a second time. */
 const autoSaveRegistry = pageWide(() => ({
@@ -49,7 +50,7 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
         poseResultsOf(task).map((item) => resolvePoseResultUrl(api, task.mainTaskId, item)),
       );
       if (!isCurrent() || !isWanted()) return noMessage;
-      const { complete, savedCount, failureMessage } = await saveResultsForPreview({
+      const { complete, savedCount, savedPaths, failureMessage } = await saveResultsForPreview({
         images,
         outputDir,
         baseName,
@@ -61,6 +62,7 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
       if (POSE_SUCCESS_STATUSES.has(task.status)) {
         writeWithReserve(() => writeIfRoom(key, '1'));
         keepRecentKeys(poseSavedMarkerKey(accountScope, ''), task.mainTaskId, MAX_MARKERS);
+        recordSavedPicture(accountScope, task, savedPaths[0] ?? '');
       }
       return { text: order.saved(savedCount), tone: 'success' };
     } catch (error) {

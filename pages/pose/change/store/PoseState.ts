@@ -4,6 +4,7 @@ import type { PoseCapabilities, PoseSource } from '../../../../contracts/pose/po
 import { type Message, noMessage } from '../../../ui/Tone';
 import type { MannequinPreparation } from '../../mannequin/MannequinPreparation';
 import type { ReadyMannequinPose } from '../library/studioListings';
+import type { SavedPoseTask } from '../results/savedPictures';
 import type { PoseFolderBatch, PoseFolderJob } from '../submit/poseFolderBatch';
 import type { PosePendingEntry } from '../submit/posePendingJournal';
 import type { SmartPoseSource } from '../submit/poseSources';
@@ -110,6 +111,8 @@ export interface PoseState {
   /** The newest snapshots, and the saves, by task id. */
   tasks: Readonly<Record<string, PoseTask>>;
   saves: Readonly<Record<string, PoseSave>>;
+  /** Shown until the service has answered. By task id. */
+  savedTasks: Readonly<Record<string, SavedPoseTask>>;
   /** A single text request, or a task picked from the history. */
   shownTaskId: string;
   history: readonly PoseHistoryItem[];
@@ -161,6 +164,7 @@ export const initialPoseState: PoseState = {
   cards: [],
   tasks: {},
   saves: {},
+  savedTasks: {},
   shownTaskId: '',
   history: [],
   historyCursor: '',

@@ -1,6 +1,7 @@
 import { type Message, noMessage } from '../../../ui/Tone';
 import { createPoseAutoSaver, poseFileBaseName } from '../results/createPoseAutoSaver';
 import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
+import { loadSavedPictures } from '../results/savedPictures';
 import type { PoseContext } from './createPoseContext';
 
 export type PoseSaving = ReturnType<typeof createPoseSaving>;
@@ -44,6 +45,19 @@ export function createPoseSaving({ api, accountScope, get, set, isActive }: Pose
   return {
     isSaved: saver.isSaved,
     saveAutomatically,
+
+    /** Of these tasks, reports the saved ones as finished without waiting for the service. */
+    async showSaved(taskIds: readonly string[]): Promise<void> {
+      const saved = taskIds.filter(saver.isSaved);
+      const { savedTasks } = get();
+      set({
+        savedTasks: Object.fromEntries(
+          saved.map((id) => [id, savedTasks[id] ?? { pictureUrl: '', attempt: 0 }]),
+        ),
+      });
+      set({ savedTasks: await loadSavedPictures(accountScope, saved) });
+    },
+
     savePoseTaskCard: (taskId: string) =>
       saveByHand(taskId, poseFileBaseName(taskId), '保存未完成，请检查目录后重试'),
     saveCurrentPoseTask(): Promise<void> {

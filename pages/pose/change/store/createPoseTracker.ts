@@ -167,6 +167,7 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
         cards: upsertPoseTaskCards(rebuildPoseTaskCards(journal, plan), stillSending),
         ...(lastSingle?.mainTaskId && { shownTaskId: lastSingle.mainTaskId }),
       });
+      void saving.showSaved(journal.flatMap(({ mainTaskId }) => mainTaskId ?? []));
       for (const taskId of Object.keys(get().tasks)) saving.saveAutomatically(taskId);
       await Promise.all([
         ...openEntries().map(lookUp),

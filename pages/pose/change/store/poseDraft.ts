@@ -67,10 +67,17 @@ function preflightDraft(state: PoseState): PoseChangeDraft {
 
 /** The last known status of each task: a snapshot is newer than the history. */
 export const knownStatuses = ({
+  savedTasks,
   history,
   tasks,
-}: Pick<PoseState, 'history' | 'tasks'>): Map<string, string> =>
-  new Map([...history, ...Object.values(tasks)].map(({ mainTaskId, status }) => [mainTaskId, status]));
+}: Pick<PoseState, 'savedTasks' | 'history' | 'tasks'>): Map<string, string> =>
+  new Map([
+    ...Object.keys(savedTasks).map((taskId): [string, string] => [taskId, 'completed']),
+    ...[...history, ...Object.values(tasks)].map(({ mainTaskId, status }): [string, string] => [
+      mainTaskId,
+      status,
+    ]),
+  ]);
 
 export const hasDuplicateInFlight = (state: PoseState): boolean =>
   !isFolderBatch(state) && hasPendingDuplicatePose(state.journal, modeDraft(state), knownStatuses(state));

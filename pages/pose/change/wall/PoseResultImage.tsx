@@ -10,6 +10,8 @@ interface PoseResultImageProps {
   api: PoseResultApi;
   mainTaskId: string;
   item: PoseSubTask;
+  /** The saved file, shown without asking the service. */
+  savedPicture?: string;
   alt: string;
   /** Makes the picture a button. */
   preview?: { label: string; disabled: boolean; open(): void };
@@ -26,13 +28,16 @@ export const PoseResultImage = (props: PoseResultImageProps) => {
 const EXPIRED = '图片访问已失效，请重新打开任务刷新。';
 
 /** Asks for an address once the picture comes near the viewport, and once more when that address fails. */
-function ResolvedImage({ api, mainTaskId, item, alt, preview }: PoseResultImageProps) {
+function ResolvedImage({ api, mainTaskId, item, savedPicture = '', alt, preview }: PoseResultImageProps) {
   const frame = useRef<HTMLDivElement>(null);
   const [{ url, error }, setImage] = useState<{ url?: string; error?: string }>({});
   const [failedUrl, setFailedUrl] = useState('');
+  const [missingFile, setMissingFile] = useState('');
+  const file = savedPicture === missingFile ? '' : savedPicture;
   const resolve = useEffectEvent(() => resolvePoseResultUrl(api, mainTaskId, item));
 
   useEffect(() => {
+    if (file) return;
     let isWanted = true;
     const isCurrent = makeScopeGuard(undefined, () => isWanted);
     const load = async () => {
@@ -55,21 +60,23 @@ function ResolvedImage({ api, mainTaskId, item, alt, preview }: PoseResultImageP
       isWanted = false;
       observer.disconnect();
     };
-  }, [failedUrl]);
+  }, [failedUrl, file]);
 
+  const shown = file || url;
   const fail = () => {
+    if (file) return setMissingFile(file);
     setImage(failedUrl ? { error: EXPIRED } : {});
     setFailedUrl(failedUrl || (url ?? ''));
   };
 
   return (
     <div ref={frame} className={styles.result}>
-      {url ? (
-        <img src={url} alt={alt} decoding="async" draggable={false} onError={fail} />
+      {shown ? (
+        <img src={shown} alt={alt} decoding="async" draggable={false} onError={fail} />
       ) : (
         <TaskStatusGlyph failed={Boolean(error)} pendingLabel={error ?? '正在获取图片访问地址…'} />
       )}
-      {url && preview && (
+      {shown && preview && (
         <button type="button" aria-label={preview.label} disabled={preview.disabled} onClick={preview.open} />
       )}
     </div>

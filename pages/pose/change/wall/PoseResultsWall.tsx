@@ -1,5 +1,5 @@
 import { PersonStanding } from 'lucide-react';
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { useShown } from '../../../base/shown';
 import { useSelector } from '../../../base/useSelector';
 import { EmptyState } from '../../../ui/EmptyState';
@@ -11,7 +11,6 @@ import { PreparationNotice, ReviewNotice } from './PoseNotices';
 import { type PosePreviewRequest, PoseResultPreviewDialog } from './PoseResultPreviewDialog';
 import styles from './PoseResultsWall.module.css';
 import { PoseTaskCards } from './PoseTaskCards';
-import type { OpenPosePreview } from './PoseTile';
 import { ShownPoseTask } from './ShownPoseTask';
 
 export function PoseResultsWall({
@@ -25,10 +24,6 @@ export function PoseResultsWall({
   const cards = useMemo(() => cardsInDisplayOrder(unordered), [unordered]);
   const shownTaskId = useSelector(workspace, (state) => state.tasks[state.shownTaskId]?.mainTaskId);
   const [preview, setPreview] = useState<PosePreviewRequest | null>(null);
-  const openPreview = useCallback<OpenPosePreview>(
-    ({ mainTaskId }, item) => setPreview({ mainTaskId, item }),
-    [],
-  );
   if (!useShown() && preview) setPreview(null);
 
   // What the user has just sent or picked comes into view.
@@ -55,7 +50,7 @@ export function PoseResultsWall({
       </header>
       <ReviewNotice workspace={workspace} />
       <div ref={scroller} className={styles.scroller} data-scroller>
-        {cards.length > 0 && <PoseTaskCards cards={cards} workspace={workspace} onPreview={openPreview} />}
+        {cards.length > 0 && <PoseTaskCards cards={cards} workspace={workspace} onPreview={setPreview} />}
         {cards.length === 0 && !shownTaskId && (
           <EmptyState
             alone
@@ -66,7 +61,7 @@ export function PoseResultsWall({
           />
         )}
         <div ref={shown} hidden={!shownTaskId}>
-          <ShownPoseTask workspace={workspace} onPreview={openPreview} />
+          <ShownPoseTask workspace={workspace} onPreview={setPreview} />
         </div>
         <PoseHistory
           workspace={workspace}
@@ -74,7 +69,7 @@ export function PoseResultsWall({
         />
       </div>
       {preview && (
-        <PoseResultPreviewDialog {...preview} workspace={workspace} onClose={() => setPreview(null)} />
+        <PoseResultPreviewDialog request={preview} workspace={workspace} onClose={() => setPreview(null)} />
       )}
     </>
   );

@@ -36,11 +36,12 @@ const RequestCard = memo(function RequestCard({
   onPreview,
 }: Shared & { card: PoseTaskCard }) {
   const { mainTaskId = '', source } = card;
-  const { task, save } = useSelector(workspace, ({ tasks, saves }) => ({
+  const { task, save, saved } = useSelector(workspace, ({ tasks, saves, savedTasks }) => ({
     task: tasks[mainTaskId],
     save: saves[mainTaskId],
+    saved: savedTasks[mainTaskId],
   }));
-  const view = poseCardView(card, task);
+  const view = poseCardView(card, task, saved !== undefined);
   const title = `姿势 ${card.batchIndex + 1}`;
   const receiptId = source?.conditionReceiptId ?? source?.depthReceiptId;
   const details = [
@@ -54,6 +55,7 @@ const RequestCard = memo(function RequestCard({
     <PoseTile
       api={workspace.api}
       task={task}
+      saved={saved}
       view={view}
       title={title}
       tooltip={view.tooltip}
@@ -78,7 +80,9 @@ const RequestCard = memo(function RequestCard({
         </p>
       )}
       {view.isSyncing && <p className={styles.line}>图片正在同步</p>}
-      {card.error && card.error !== view.badge && <p className={styles.line}>{card.error}</p>}
+      {card.error && card.error !== view.badge && (task || !saved) && (
+        <p className={styles.line}>{card.error}</p>
+      )}
       {saveMessage?.tone === 'error' && (
         <p className={classNames(styles.line, styles.bad)} role="alert">
           {saveMessage.text}

@@ -1,20 +1,24 @@
 import type { ReactNode } from 'react';
-import type { PoseSubTask, PoseTask } from '../../../../contracts/pose/PoseTask';
+import type { PoseTask } from '../../../../contracts/pose/PoseTask';
 import { TaskCardMedia } from '../../../tasks/cards/TaskCardMedia';
 import { TaskProgressBar } from '../../../tasks/cards/TaskProgressBar';
 import { classNames } from '../../../ui/classNames';
 import { StatusChip } from '../../../ui/StatusChip';
 import { isPoseResultViewable } from '../results/poseSnapshots';
 import type { PoseResultApi } from '../results/resolvePoseResultUrl';
+import { attemptOf, type SavedPoseTask } from '../results/savedPictures';
 import { PoseResultImage } from './PoseResultImage';
+import type { PosePreviewRequest } from './PoseResultPreviewDialog';
 import styles from './PoseResultsWall.module.css';
 import type { PoseTileView } from './poseCardView';
 
-export type OpenPosePreview = (task: PoseTask, item: PoseSubTask) => void;
+export type OpenPosePreview = (request: PosePreviewRequest) => void;
 
 interface PoseTileProps {
   api: PoseResultApi;
   task?: PoseTask;
+  /** Its saved file is shown at once, and the service's picture once that has a newer one. */
+  saved?: SavedPoseTask;
   view: PoseTileView;
   title: string;
   tooltip?: string;
@@ -29,6 +33,7 @@ interface PoseTileProps {
 export function PoseTile({
   api,
   task,
+  saved,
   view,
   title,
   tooltip,
@@ -40,19 +45,23 @@ export function PoseTile({
   const { tone, result } = view;
   const ended = { failed: tone === 'error', completed: tone === 'success' };
   const preview = task &&
-    result && { disabled: !isPoseResultViewable(task, result), open: () => onPreview(task, result) };
+    result && {
+      disabled: !isPoseResultViewable(task, result),
+      open: () => onPreview({ mainTaskId: task.mainTaskId, item: result }),
+    };
+  const savedPicture = saved?.pictureUrl ?? '';
   const saveLabel = task?.status === 'quality_pending' ? '保存待验图' : save.label;
   return (
     <article className={styles.tile} aria-label={title}>
       <TaskCardMedia
-        images={[]}
+        images={task || !savedPicture ? [] : [savedPicture]}
         taskTitle={title}
         ratio={3 / 4}
         {...ended}
         cancelled={tone === 'warning'}
         pendingLabel={view.waitingLabel}
         busy={save.isSaving ? '保存中…' : undefined}
-        onOpen={() => preview?.open()}
+        onOpen={() => onPreview({ savedPicture })}
         actions={
           preview
             ? [
@@ -67,6 +76,7 @@ export function PoseTile({
             api={api}
             mainTaskId={task.mainTaskId}
             item={result}
+            savedPicture={saved?.attempt === attemptOf(task) ? savedPicture : ''}
             alt={image.alt}
             preview={{ ...preview, label: image.label }}
           />

@@ -39,8 +39,11 @@ function toneOf(isSetAside: boolean, isFailed: boolean, isCompleted: boolean): T
   return isCompleted ? 'success' : 'working';
 }
 
-export function poseCardView(card: PoseTaskCard, task: PoseTask | undefined) {
+const SAVED = { tone: 'success', badge: poseStatusLabel('completed'), waitingLabel: '已保存' } as const;
+
+export function poseCardView(card: PoseTaskCard, task: PoseTask | undefined, isSaved: boolean) {
   const words = CARD_WORDS[card.status];
+  if (!task && isSaved) return { ...SAVED, tooltip: SAVED.badge, isSyncing: false };
   if (!task) {
     const tone = toneOf(false, card.status === 'failed' || card.status === 'quote_changed', false);
     const view: PoseTileView = { tone, badge: words.waiting, waitingLabel: words.waiting };
