@@ -198,7 +198,11 @@ export class Studio {
   submitTtsTasks = () =>
     this.run('tts', undefined, () => {
       const requests = scriptsForVoicing(this.form).map((script) => voiceRequest(this.form, script));
-      return withMinimumDuration(this.submitter.submit('tts', requests));
+      // One that the service finishes later is ticked by the user, who pays for each video.
+      const tickReady = (audio: DigitalHumanTask) => {
+        if (isReadyAudio(audio)) this.change({ audioIds: [...this.form.audioIds, audio.id] });
+      };
+      return withMinimumDuration(this.submitter.submit('tts', requests, tickReady));
     });
 
   submitVideoTasks = () =>

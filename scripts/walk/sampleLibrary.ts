@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { extname, join } from 'node:path';
+import sharp from 'sharp';
 import { standardFolder } from '../../desktop/system/standardFolders';
 import { importLocalAssets } from '../../host/assets/importLocalAssets';
 import { localAssetRoot } from '../../host/assets/localAssetIndex';
@@ -15,10 +16,16 @@ export const servicePicture = (name: string): string => join(projectRoot, 'servi
 const assets: Record<string, Record<string, string>> = {
   video_reference: { 运动套装短片: showcase('outfit.mp4') },
   image_scene: { 海岸场景: showcase('beach-tumbler.jpg'), 叶影场景: showcase('leaf.jpg') },
-  image_model: { 针织衫模特: showcase('model-oat-a.jpg'), 大衣模特: showcase('model-neutral.jpg') },
+  image_model: {
+    针织衫模特: showcase('model-oat-a.jpg'),
+    大衣模特: showcase('model-neutral.jpg'),
+    波点裙模特: servicePicture('poses/model-stand'),
+  },
   image_white_bg: { 精华瓶白底: showcase('w-bottle.jpg'), 随行杯白底: showcase('w-tumbler.jpg') },
   image_product: {
     燕麦色针织衫: showcase('garment-oat.jpg'),
+    墨绿针织衫: servicePicture('garment-knit'),
+    驼色西装: servicePicture('garment-blazer'),
     陶瓷马克杯: showcase('mug.jpg'),
     蘑菇台灯: showcase('lamp.jpg'),
   },
@@ -30,10 +37,14 @@ export async function addSampleLibrary(userData: string): Promise<void> {
   // Given bytes, the import needs neither a window nor the network.
   const host = { userData } as Parameters<typeof importLocalAssets>[0];
   for (const [type, paths] of Object.entries(assets)) {
-    const files = Object.entries(paths).map(([name, path]) => ({
-      name: name + extname(path),
-      bytes: readFileSync(path),
-    }));
+    // Not every page takes WebP.
+    const files = await Promise.all(
+      Object.entries(paths).map(async ([name, path]) =>
+        extname(path) === '.webp'
+          ? { name: `${name}.jpg`, bytes: await sharp(path).jpeg({ quality: 90 }).toBuffer() }
+          : { name: name + extname(path), bytes: readFileSync(path) },
+      ),
+    );
     const { errors } = await importLocalAssets(host, { type, files });
     if (errors.length > 0) throw new Error(`The sample library could not be filled: ${errors.join(', ')}`);
   }

@@ -100,7 +100,9 @@ export const steps: WalkStep[] = [
     entry: '批量换装',
     async order(driver) {
       await driver.button(/^(开始生成|添加服装和底图)/).waitFor();
-      await field(driver, '本地批量添加衣服').setInputFiles(['garment', 'garment2'].map(servicePicture));
+      await field(driver, '本地批量添加衣服').setInputFiles(
+        ['garment-knit', 'garment-blazer'].map(servicePicture),
+      );
       await field(driver, '换装参考图').getByText('已选 2 张').waitFor();
       await field(driver, '本地批量添加模特').setInputFiles(servicePicture('poses/model-stand'));
       await driver.button('开始生成（2 张）').click();
@@ -115,7 +117,7 @@ export const steps: WalkStep[] = [
       await button('添加模特和服装后开始生成').waitFor();
       await chooser('上传模特图').setInputFiles(servicePicture('poses/model-stand'));
       await button('替换模特图').waitFor();
-      await chooser('上传服装图').setInputFiles(['garment', 'garment2'].map(servicePicture));
+      await chooser('上传服装图').setInputFiles(['garment-knit', 'garment-blazer'].map(servicePicture));
       await button('绑定姿势库').click();
       await page.getByLabel('姿势库预览').getByRole('button').first().waitFor();
       await button('使用全部姿势').click();

@@ -7,7 +7,7 @@ import { projectRoot } from '../projectRoot';
 import { drawPicture } from './drawPicture';
 import type { PicturePlan } from './PicturePlan';
 import { plainColours } from './plainColours';
-import { recognizeProduct } from './recognizeProduct';
+import { recognizeReferences } from './recognizeReferences';
 
 const folder = mkdtempSync(join(tmpdir(), 'orvanta-drawing-'));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -61,8 +61,24 @@ test('a re-encoded sample is recognized as its product, and another picture or f
   const [lamp, other] = [join(folder, 'lamp.jpg'), join(folder, 'other.png')];
   await sharp(join(projectRoot(), 'service/pictures/lamp.webp')).resize(300).toFile(lamp);
   await sharp({ create: { width: 8, height: 8, channels: 4, background: '#0f0' } }).toFile(other);
-  expect(await recognizeProduct([other, join(folder, 'missing'), lamp])).toMatchObject({
-    cutouts: ['w-lamp'],
+  expect(await recognizeReferences([other, join(folder, 'missing'), lamp])).toMatchObject({
+    product: { cutouts: ['w-lamp'] },
   });
-  expect(await recognizeProduct([other])).toBeUndefined();
+  expect(await recognizeReferences([other])).toEqual({});
+});
+
+test.each([
+  [['poses/model-stand', 'garment-knit'], 'poses/model-stand-knit'],
+  [
+    ['poses/model-stand', 'garment-blazer', 'poses/mannequin-hand-to-hair'],
+    'poses/model-hand-to-hair-blazer',
+  ],
+  [['poses/model-lean-knit', 'garment-dress'], 'poses/model-lean'],
+])('%j show %s', async (names, scene) => {
+  const paths = names.map((name) => join(folder, `${name.replace('/', '-')}.jpg`));
+  for (const [index, name] of names.entries())
+    await sharp(join(projectRoot(), `service/pictures/${name}.webp`))
+      .jpeg({ quality: 70 })
+      .toFile(paths[index] ?? '');
+  expect(await recognizeReferences(paths)).toMatchObject({ scene });
 });

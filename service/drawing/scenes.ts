@@ -32,13 +32,20 @@ const skincare: Product = {
   cutouts: ['w-bottle', 'w-jar', 'w-tube'],
 };
 
-const models = ['walk', 'hands-on-hips', 'hand-to-hair', 'holding-bag', 'crossed-arms', 'lean', 'stand'].map(
-  (figure) => `poses/model-${figure}`,
-);
+/** The model's picture in a pose, dressed in `garment-GARMENT`. */
+export const modelWearing = (garment: string, figure: string): string =>
+  `poses/model-${figure}${garment === 'dress' ? '' : `-${garment}`}`;
+
+const figures = ['walk', 'hands-on-hips', 'hand-to-hair', 'holding-bag', 'crossed-arms', 'lean', 'stand'];
+
+export function modelsIn(garment: string): Product {
+  const scenes = figures.map((figure) => modelWearing(garment, figure));
+  return { isModel: true, words: /换装|上身图/, scenes, landscapes: scenes, cutouts: ['w-knit'] };
+}
 
 /** What the pictures show; the first product whose words are met is taken. */
 export const products: Product[] = [
-  { isModel: true, words: /换装|上身图/, scenes: models, landscapes: models, cutouts: ['w-knit'] },
+  modelsIn('dress'),
   {
     words: /茶|马克|陶|壶|咖啡|mug|tea/i,
     scenes: ['mug'],

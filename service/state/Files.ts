@@ -6,8 +6,9 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { drawPicture } from '../drawing/drawPicture';
 import type { PicturePlan } from '../drawing/PicturePlan';
-import { recognizeProduct } from '../drawing/recognizeProduct';
+import { recognizeReferences } from '../drawing/recognizeReferences';
 import type { Account } from './Accounts';
+import type { Uploads } from './Uploads';
 
 export interface SavedFile {
   url: string;
@@ -31,10 +32,12 @@ export class Files {
   private readonly folder: string;
   private readonly origin: string;
   private readonly plain: boolean;
+  private readonly uploads: Uploads;
   private readonly owners = new Map<string, Account>();
   private readonly owed = new Map<string, Owed>();
 
-  constructor(folder: string, origin: string, plain: boolean) {
+  constructor(folder: string, origin: string, plain: boolean, uploads: Uploads) {
+    this.uploads = uploads;
     this.folder = folder;
     this.origin = origin;
     this.plain = plain;
@@ -64,8 +67,9 @@ export class Files {
     return this.promiseFile(owner, {
       name: `${plan.number}.${plan.format === 'png' ? 'png' : 'jpg'}`,
       write: async (path) => {
-        const product = this.plain ? undefined : await recognizeProduct(await this.uploadsIn(request));
-        await drawPicture({ ...plan, product }, path, this.plain);
+        const { product, scene } = this.plain ? {} : await recognizeReferences(await this.uploadsIn(request));
+        const first = plan.number === 1 ? { scene } : {};
+        await drawPicture({ product, ...first, ...plan }, path, this.plain);
       },
     });
   }
@@ -108,7 +112,8 @@ export class Files {
 
   /** The paths of the first few uploaded files that a request names. */
   private async uploadsIn(request: unknown): Promise<string[]> {
-    const addresses = new Set(JSON.stringify(request).match(/https:\/\/[^\s",\\]+/g));
+    const references = JSON.stringify(request).match(/https:\/\/[^\s",\\]+|asset_[0-9a-f]{32}/g) ?? [];
+    const addresses = new Set(references.map((name) => this.uploads.assets.get(name)?.url ?? name));
     const uploads = [...addresses]
       .filter((address) => !this.isResult(address.split('/')[4] ?? ''))
       .slice(0, 4);

@@ -27,7 +27,8 @@ export interface StateOptions {
 export function createState(options: StateOptions) {
   const clock = new Clock();
   const accounts = new Accounts(options.password);
-  const files = new Files(options.folder, options.origin, options.plain);
+  const uploads = new Uploads();
+  const files = new Files(options.folder, options.origin, options.plain, uploads);
   const submissions = new Submissions();
   return {
     origin: options.origin,
@@ -36,7 +37,7 @@ export function createState(options: StateOptions) {
     files,
     submissions,
     tasks: new Tasks({ accounts, clock, files, submissions, slow: options.slow }),
-    uploads: new Uploads(),
+    uploads,
     prices: new Prices(),
     quotes: new Map<string, number>(),
     notices: new Notices(clock),

@@ -35,7 +35,7 @@ async function open(): Promise<void> {
   await radio('智能换姿').waitFor();
 }
 
-async function killAndReopen(prepare = async () => {}): Promise<void> {
+async function killAndReopen(prepare: () => Promise<unknown> = async () => {}): Promise<void> {
   await client.kill();
   await client.control('DELETE', '/scenarios', {});
   await prepare();

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { localDateTimeText } from '../../../contracts/values/stamps';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
@@ -60,18 +61,21 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
                   task={task}
                   name={name}
                   title={task.title || name}
-                  meta={task.time}
-                  isHistory
+                  meta={localDateTimeText(task.time)}
+                  foot={
+                    <div className={styles.foot}>
+                      <Button look="quiet" size="small" onClick={() => studio.copyRecordScript(task)}>
+                        复制文案
+                      </Button>
+                      <Button look="quiet" size="small" onClick={() => studio.reuseHistoryRecord(task)}>
+                        重新生成
+                      </Button>
+                      <HideButton studio={studio} task={task} />
+                    </div>
+                  }
                 >
                   <MediaActionButton open label="播放视频" url={task.videoUrl} fileName={`${name}.mp4`} />
                   <MediaActionButton label="下载音频" url={task.audioUrl} fileName={`${name}.mp3`} />
-                  <Button look="quiet" size="small" onClick={() => studio.copyRecordScript(task)}>
-                    复制文案
-                  </Button>
-                  <Button look="quiet" size="small" onClick={() => studio.reuseHistoryRecord(task)}>
-                    重新生成
-                  </Button>
-                  <HideButton studio={studio} task={task} />
                 </VideoCard>
               );
             })}

@@ -1,7 +1,5 @@
 import { VideoOff } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { formatExactPoints } from '../../../contracts/values/points';
-import { localDateTimeText } from '../../../contracts/values/stamps';
 import { ProgressBar } from '../../ui/ProgressBar';
 import { Ring } from '../../ui/Ring';
 import { StatusChip } from '../../ui/StatusChip';
@@ -17,12 +15,11 @@ interface VideoCardProps {
   name: string;
   title: string;
   meta: string;
-  isHistory?: boolean;
-  /** More buttons. */
+  /** More buttons for its files. */
   children: ReactNode;
+  /** The last line: what it cost, or what else can be done with it. */
+  foot: ReactNode;
 }
-
-const pointsText = (points: string): string => (points ? formatExactPoints(points) : '-');
 
 export const TaskFailure = ({ task }: { task: DigitalHumanTask }) =>
   taskOutcome(task) === 'failed' && (
@@ -31,7 +28,7 @@ export const TaskFailure = ({ task }: { task: DigitalHumanTask }) =>
     </p>
   );
 
-export function VideoCard({ task, name, title, meta, isHistory = false, children }: VideoCardProps) {
+export function VideoCard({ task, name, title, meta, children, foot }: VideoCardProps) {
   const outcome = taskOutcome(task);
   return (
     <li className={styles.card}>
@@ -50,7 +47,7 @@ export function VideoCard({ task, name, title, meta, isHistory = false, children
           <b>{title}</b>
           <StatusChip {...taskStatusChip(task)} />
         </div>
-        <p className={styles.meta}>{isHistory ? localDateTimeText(meta) : meta}</p>
+        <p className={styles.meta}>{meta}</p>
         {outcome === 'unfinished' && <p>{task.step || '视频正在生成，完成后会自动更新。'}</p>}
         {outcome === 'done' && !task.videoUrl && <p>视频已完成，正在等待服务端返回下载地址，请稍后刷新。</p>}
         <TaskFailure task={task} />
@@ -59,11 +56,7 @@ export function VideoCard({ task, name, title, meta, isHistory = false, children
           <MediaActionButton label="下载字幕" url={task.subtitleUrl} fileName={`${name}.srt`} />
           {children}
         </div>
-        {!isHistory && (
-          <p className={styles.meta}>
-            预计点数：{pointsText(task.estimatedPoints)} · 最终扣点：{pointsText(task.chargedPoints)}
-          </p>
-        )}
+        {foot}
       </div>
     </li>
   );

@@ -1,4 +1,5 @@
 import { Clapperboard, ScanFace, UserRound } from 'lucide-react';
+import { formatExactPoints } from '../../../contracts/values/points';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
@@ -20,6 +21,8 @@ import { formFields, PictureField } from './formFields';
 import { StepLayout } from './StepLayout';
 import { useVideoEstimate } from './useVideoEstimate';
 import { VideoCard } from './VideoCard';
+
+const pointsText = (points: string): string => (points ? formatExactPoints(points) : '-');
 
 export function VideoStep({ studio }: { studio: Studio }) {
   const { form, options, busy } = useSelector(studio);
@@ -66,7 +69,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
             disabled={busy !== null}
             onFile={studio.uploadAvatarImage}
           />
-          <div className={page.row}>
+          <div className={page.check}>
             <Button
               size="small"
               icon={ScanFace}
@@ -159,6 +162,11 @@ export function VideoStep({ studio }: { studio: Studio }) {
             name={task.id}
             title={`视频 ${index + 1}`}
             meta={task.id || '等待任务编号'}
+            foot={
+              <p className={styles.meta}>
+                预计点数：{pointsText(task.estimatedPoints)} · 最终扣点：{pointsText(task.chargedPoints)}
+              </p>
+            }
           >
             <MediaActionButton open label="打开封面" url={task.coverUrl} fileName={`${task.id}.jpg`} />
           </VideoCard>

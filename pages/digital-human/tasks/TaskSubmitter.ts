@@ -4,7 +4,7 @@ import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import type { Message } from '../../ui/Tone';
 import { isDefiniteRejection, isTimeoutError, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
-import { mergeTaskRecords, readTask, type TaskKind } from './DigitalHumanTask';
+import { type DigitalHumanTask, mergeTaskRecords, readTask, type TaskKind } from './DigitalHumanTask';
 import {
   type DigitalHumanPendingEntry,
   digitalHumanRequestSignature,
@@ -43,7 +43,11 @@ export class TaskSubmitter {
   }
 
   /** Stops at the first error. Answers the status line. */
-  async submit(kind: TaskKind, requests: readonly TaskRequest[]): Promise<Message> {
+  async submit(
+    kind: TaskKind,
+    requests: readonly TaskRequest[],
+    onAccepted: (task: DigitalHumanTask) => void = () => {},
+  ): Promise<Message> {
     const { scope } = this.tracker;
     const sent = this.sentInStoppedRun[kind];
     let skipped = 0;
@@ -64,7 +68,7 @@ export class TaskSubmitter {
       }
       sent.add(signature);
       try {
-        await this.send(entry);
+        onAccepted(await this.send(entry));
       } catch (error) {
         return isDefiniteRejection(error) ? this.reject(entry, error) : this.lookUp(entry, error);
       }
@@ -74,7 +78,7 @@ export class TaskSubmitter {
     return { text: `已提交 ${requests.length - skipped} ${TEXTS[kind].tasks}${open}。`, tone: 'success' };
   }
 
-  private async send(entry: DigitalHumanPendingEntry): Promise<void> {
+  private async send(entry: DigitalHumanPendingEntry): Promise<DigitalHumanTask> {
     const { kind, body } = entry;
     const { client } = this.tracker;
     const asSent = readTask(kind, body);
@@ -87,6 +91,7 @@ export class TaskSubmitter {
     if (!task.id) throw new Error('The reply names no task');
     this.tracker.upsertTask(task);
     this.close(entry);
+    return task;
   }
 
   private reject(entry: DigitalHumanPendingEntry, error: unknown): Message {

@@ -4,6 +4,7 @@ import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
 import { Picture } from '../../ui/Picture';
 import { Ring } from '../../ui/Ring';
+import { materialTitle } from '../imageMaterials';
 import styles from './BasePhotosDialog.module.css';
 import { maskedBase, type OutfitState } from './OutfitState';
 
@@ -75,7 +76,7 @@ export function BasePhotosDialog({
                 onClick={() => onRemove(id)}
               />
               <span className={styles.name} title={name}>
-                {name}
+                {materialTitle(name)}
               </span>
               {needsMasks && (
                 <Button size="small" wide disabled={disabled || !state.face} onClick={() => onEditMask(id)}>
