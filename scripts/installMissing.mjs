@@ -19,10 +19,12 @@ const programs = [
   },
   { names: ['ffmpeg'], packages: ['ffmpeg'] },
   { names: ['zenity'], packages: ['zenity'] },
+  { names: ['a Chinese font'], packages: ['fonts-noto-cjk'], found: () => hasFontFor(':lang=zh') },
+  // For the texts that the service writes.
   {
-    names: ['a Chinese font'],
-    packages: ['fonts-noto-cjk', 'fonts-noto-color-emoji'],
-    found: hasChineseFont,
+    names: ['an emoji font'],
+    packages: ['fonts-noto-color-emoji'],
+    found: () => hasFontFor(':lang=und-zsye'),
   },
   { names: ['Xvfb'], packages: ['xvfb'], for: 'display' },
   { names: ['openbox'], packages: ['openbox'], for: 'display' },
@@ -67,8 +69,9 @@ function onPath(program) {
   return (process.env.PATH ?? '').split(delimiter).some((folder) => existsSync(join(folder, program)));
 }
 
-function hasChineseFont() {
-  return Boolean(spawnSync('fc-list', [':lang=zh', 'family'], { encoding: 'utf8' }).stdout?.trim());
+/** @param {string} pattern */
+function hasFontFor(pattern) {
+  return Boolean(spawnSync('fc-list', [pattern, 'family'], { encoding: 'utf8' }).stdout?.trim());
 }
 
 /**
