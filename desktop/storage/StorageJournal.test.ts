@@ -13,18 +13,31 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { StorageJournal } from './StorageJournal';
 
-const disk = vi.hoisted(() => ({ heldSyncs: null as (() => void)[] | null }));
+const disk = vi.hoisted(() => ({
+  heldSyncs: null as (() => void)[] | null,
+  /** Characters that still fit. */
+  room: Infinity,
+  isBusy: false,
+}));
 vi.mock('node:fs', async (original) => {
   const real = await original<typeof files>();
   const fdatasync = (file: number, done: files.NoParamCallback) =>
     disk.heldSyncs ? disk.heldSyncs.push(() => done(null)) : real.fdatasync(file, done);
-  return { ...real, fdatasync };
+  const appendFileSync = (file: string, text: string) => {
+    real.appendFileSync(file, text.slice(0, disk.room));
+    if (text.length > disk.room) throw new Error('ENOSPC');
+  };
+  const openSync = (file: string, flags: string, mode?: number) => {
+    if (disk.isBusy && flags === 'r+') throw new Error('EBUSY');
+    return real.openSync(file, flags, mode);
+  };
+  return { ...real, fdatasync, appendFileSync, openSync };
 });
 
 let folder: string;
 let path: string;
 beforeEach(() => {
-  disk.heldSyncs = null;
+  Object.assign(disk, { heldSyncs: null, room: Infinity, isBusy: false });
   folder = mkdtempSync(join(tmpdir(), 'journal-'));
   path = join(folder, 'journal');
 });
@@ -66,6 +79,28 @@ test('writes count as saved only when the disk has confirmed them', async () => 
   expect(onSaved).not.toHaveBeenCalled();
   disk.heldSyncs[0]?.();
   await saved;
+});
+
+test('a full disk keeps no part of a write, and gets the last values once it has room', async () => {
+  const journal = new StorageJournal(path);
+  journal.record('a', '1', 1);
+  const { size } = statSync(path);
+  disk.room = 10;
+  for (let writes = 2; writes < 9; writes++) journal.record('b', String(writes), writes);
+  await expect(journal.saved()).rejects.toThrow('ENOSPC');
+  expect(statSync(path).size).toBe(size);
+  disk.room = 30;
+  await journal.saved();
+  expect(restored()).toEqual({ a: '1', b: '8' });
+});
+
+test('a file that was busy for a moment can be saved afterwards', async () => {
+  const journal = new StorageJournal(path);
+  journal.record('a', '1', 1);
+  disk.isBusy = true;
+  await expect(journal.saved()).rejects.toThrow('EBUSY');
+  disk.isBusy = false;
+  await journal.saved();
 });
 
 test('only a clean shutdown allows the fast start, and only once', () => {

@@ -39,8 +39,10 @@ const wholeMark = '\n"whole"';
  */
 export class StorageJournal implements PageStorage {
   private readonly path: string;
-  /** Lines that a full disk has refused so far. */
-  private refused = '';
+  /** Entries that the disk has refused so far. Last values only, since a disk may stay full for days. */
+  private readonly refused = new Map<string, string | null>();
+  /** The write counter that belongs after them. */
+  private refusedWrites: number | null = null;
   private unsaved = false;
   /** The last run ended cleanly, and the browser's storage is up to date. */
   private readonly isWhole: boolean;
@@ -90,12 +92,12 @@ export class StorageJournal implements PageStorage {
     const changes = [...new Set([...before.keys(), ...after.keys()])]
       .map((key): StoredEntry => [key, after.get(key) ?? null])
       .filter(([key, value]) => isDamaged || before.get(key) !== value);
-    this.append(changes.map(entryLine).join('') + counterLine(writes));
+    this.append(changes, writes);
   }
 
   record(key: string, value: string | null, writes: number): void {
     this.isInUse = true;
-    this.append(entryLine([key, value]) + counterLine(writes));
+    this.append([[key, value]], writes);
   }
 
   private read(browserWrites?: number) {
@@ -103,29 +105,42 @@ export class StorageJournal implements PageStorage {
   }
 
   /** Written synchronously, so that it survives a crash of this process. */
-  private append(text: string): void {
-    const lines = this.refused + text;
+  private append(entries: StoredEntry[], writes: number): void {
+    for (const entry of entries) this.refused.set(...entry);
+    this.refusedWrites = writes;
     try {
-      appendFileSync(this.path, lines);
-      this.refused = '';
+      this.writeRefused();
     } catch {
-      this.refused = lines;
+      // `saved` tries again, and reports the failure.
     }
     this.unsaved = true;
     this.timer ??= setTimeout(() => this.saved().catch(() => {}), idleDelay).unref();
+  }
+
+  private writeRefused(): void {
+    if (this.refusedWrites === null) return;
+    const { size } = statSync(this.path);
+    try {
+      appendFileSync(this.path, [...this.refused].map(entryLine).join('') + counterLine(this.refusedWrites));
+    } catch (error) {
+      // The part that fitted is removed, or repeated attempts would use up whatever space the user frees.
+      truncateSync(this.path, size);
+      throw error;
+    }
+    this.refused.clear();
+    this.refusedWrites = null;
   }
 
   async saved(): Promise<void> {
     if (this.timer) clearTimeout(this.timer);
     this.timer = null;
     this.noteRoom();
-    if (this.refused) {
-      appendFileSync(this.path, this.refused);
-      this.refused = '';
-    }
+    this.writeRefused();
     if (this.unsaved) {
+      // Opened here, because only a failed sync is final: a virus scanner may merely hold the file for a moment.
+      const file = openSync(this.path, 'r+');
       this.unsaved = false;
-      this.saving = this.saving.then(() => syncData(this.path));
+      this.saving = this.saving.then(() => sync(file)).finally(() => closeSync(file));
       if (statSync(this.path).size > roomyBytes)
         this.saving = this.saving.then(() => this.rewrite(this.read()));
     }
@@ -136,6 +151,7 @@ export class StorageJournal implements PageStorage {
   browserEnded(folder: string): void {
     this.noteRoom();
     if (this.wasCrowded) return;
+    this.writeRefused();
     for (const name of readdirSync(folder)) syncPath(join(folder, name), 'r+');
     const { entries, writes } = this.read();
     this.rewrite({ entries: entries.filter(([, value]) => value !== null), writes }, wholeMark);
@@ -160,11 +176,6 @@ export class StorageJournal implements PageStorage {
     }
     syncEntry(this.path);
   }
-}
-
-async function syncData(path: string): Promise<void> {
-  const file = openSync(path, 'r+');
-  await sync(file).finally(() => closeSync(file));
 }
 
 /** Windows syncs a file only through a writable handle; a folder can't be opened for writing. */
