@@ -54,3 +54,14 @@ test('a sign-out during the claim stops the run before it executes', async () =>
   expect(deps.execute).not.toHaveBeenCalled();
   expect(deps.complete.mock.calls[0]?.[1].error?.code).toBe('LOCAL_EXECUTION_INTERRUPTED');
 });
+
+test.each([
+  [409, 1],
+  [503, 2],
+])('a report that is refused with %i is sent %i times', async (status, reports) => {
+  const deps = createDeps();
+  deps.complete.mockRejectedValueOnce(new Error(`AGENT_SERVICE_${status}`));
+  await runExternalLocal(run, deps).catch(() => {});
+  await runExternalLocal(run, deps);
+  expect(deps.complete).toHaveBeenCalledTimes(reports);
+});

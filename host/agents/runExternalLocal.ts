@@ -47,8 +47,13 @@ async function advance(run: ExternalLocalRun, deps: ExternalRunDeps): Promise<vo
   if (journal?.phase !== 'ready')
     await store.writeJournal(account, id, { feature_key, operation, phase: 'ready', completion });
   deps.assertCurrent();
-  await deps.complete(id, completion);
+  await deps.complete(id, completion).catch(exceptRunIsOver);
   await store.writeJournal(account, id, { phase: 'sent' });
+}
+
+/** Ended lease or withdrawn connection: the service would refuse the same report at every poll, for ever. */
+function exceptRunIsOver(error: Error): void {
+  if (!/^AGENT_SERVICE_(?:404|409)$/.test(error.message)) throw error;
 }
 
 async function claimAndExecute(
