@@ -1,5 +1,5 @@
 import { mkdir } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
 import { maskedMessage } from '../cloud/maskedMessage';
@@ -8,8 +8,9 @@ import type { PublicAssetOptions } from '../cloud/publicHttpAsset';
 import { errorCode } from '../files/errorCode';
 import { plainContentType, readSignature } from '../files/fileSignatures';
 import { isTruncated } from '../files/isTruncated';
-import { replaceFile } from '../files/replaceFile';
+import { renameWithRetry } from '../files/renameWithRetry';
 import { shortenName } from '../files/shortenName';
+import { writeToDisk } from '../files/writeToDisk';
 import { publishFile, unfinished } from '../results/publishFile';
 import { makeTemporaryFolder } from '../results/temporaryFolders';
 
@@ -31,12 +32,28 @@ async function download({ cloud }: HostContext, { url, identify, ...options }: M
   return identify(await readSignature(path, 4096), plainContentType(contentType));
 }
 
-/** Replaces the file at `path`, but only once the download is complete and accepted. */
-export function downloadOver(host: HostContext, media: MediaDownload, path: string): Promise<void> {
-  return replaceFile(path, async (temporary) => {
-    await download(host, media, temporary);
-  });
+/** Downloads into a temporary folder beside the target, which the next start removes if this process is killed. */
+async function downloadBeside<Result>(
+  host: HostContext,
+  media: MediaDownload,
+  folder: string,
+  publish: (partial: string, extension: string) => Promise<Result>,
+): Promise<Result> {
+  const temporary = await makeTemporaryFolder(host, folder);
+  try {
+    const partial = join(temporary.path, `download${unfinished}`);
+    return await publish(partial, await download(host, media, partial));
+  } finally {
+    await temporary.remove();
+  }
 }
+
+/** Replaces the file at `path`, but only once the download is complete and accepted. */
+export const downloadOver = (host: HostContext, media: MediaDownload, path: string): Promise<void> =>
+  downloadBeside(host, media, dirname(path), async (partial) => {
+    await writeToDisk(partial);
+    await renameWithRetry(partial, path);
+  });
 
 /** Saves under the first free name in the folder, and resolves to the path. `suffix` survives a long `name`. */
 export async function downloadInto(
@@ -45,15 +62,10 @@ export async function downloadInto(
   { folder, name, suffix = '' }: { folder: string; name: string; suffix?: string },
 ): Promise<string> {
   await mkdir(folder, { recursive: true });
-  const temporary = await makeTemporaryFolder(host, folder);
-  try {
-    const partial = join(temporary.path, `download${unfinished}`);
-    const extension = await download(host, media, partial);
+  return downloadBeside(host, media, folder, (partial, extension) => {
     const stem = shortenName(safeFilePart(name), `${suffix}_9999.${extension}`) + suffix;
-    return await publishFile(partial, stem, extension);
-  } finally {
-    await temporary.remove();
-  }
+    return publishFile(partial, stem, extension);
+  });
 }
 
 /** A Chinese text for the page. The file system's own messages are English and name paths. */

@@ -2,10 +2,11 @@ import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { IncomingHttpHeaders } from 'node:http';
 import { basename, join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { testServer, testService } from '../cloud/testing/testService';
+import { removeAbandonedFolders } from '../results/temporaryFolders';
 import { registerVideoChannels } from './registerVideoChannels';
 
 const mp4 = Buffer.concat([
@@ -25,6 +26,7 @@ async function start() {
     else if (url === '/disguised') send('video/mp4', '<html>请先登录，再下载这个视频</html>');
     else if (url === '/untyped') send('application/octet-stream', mp4);
     else if (url === '/sound') send('audio/mpeg', mp3);
+    else if (url === '/stalled') response.writeHead(200, { 'content-type': 'video/mp4' }).write(mp4);
     else if (url === '/cut')
       response.writeHead(200, { 'content-length': 99_999 }).write(mp4, () => response.destroy());
     else if (url === '/slow') {
@@ -76,6 +78,15 @@ test.each([
   });
   expect(reply).toEqual({ ok: false, canceled: false, path: '', error: expect.stringContaining(error) });
   expect([readdirSync(folder), readFileSync(target, 'utf8')]).toEqual([['a.mp4'], 'older']);
+});
+
+test('the next start removes what a killed download has left beside its target', async () => {
+  const { host, folder, web } = await start();
+  host.desktop.answers.save.push(join(folder, 'a.mp4'));
+  void host.call(channels.saveVideoToolResult, { url: web('/stalled'), kind: 'video', fileName: 'a.mp4' });
+  await vi.waitUntil(() => readdirSync(folder).length > 0);
+  await removeAbandonedFolders(host);
+  expect(readdirSync(folder)).toEqual([]);
 });
 
 test('a direct link is downloaded with progress, and never over an earlier file', async () => {
