@@ -51,10 +51,17 @@ test('every operation completes inside its grants', async () => {
   writeClip(join(folder, "it's.mp4"));
   const url = await publish('a.png', 'image/png', png);
 
-  const id = (await done('asset_library/import', { files: [file('a.png')] })).items[0]?.id;
+  const [{ id, relative_path: stored } = { id: '', relative_path: '' }] = (
+    await done('asset_library/import', { files: [file('a.png')] })
+  ).items;
   expect(await done('asset_library/update', { id, name: 'Mug' })).toMatchObject({ item: { name: 'Mug' } });
   expect(await done('asset_library/list', { query: 'mu' })).toMatchObject({ total: 1, next_offset: null });
   expect((await run('asset_library/list', {})).result).toMatchObject({ total: 0 });
+  const copy = join(host.userData, stored);
+  renameSync(copy, `${copy}.moved`);
+  symlinkSync(`${copy}.moved`, copy);
+  expect(await done('asset_library/list', {})).toMatchObject({ total: 0 });
+  renameSync(`${copy}.moved`, copy);
   expect((await run('asset_library/read', { id })).status).toBe('unknown');
   expect(await done('asset_library/read', { id, offset: 1, max_bytes: 3 })).toMatchObject({
     data_base64: btoa('PNG'),

@@ -7,6 +7,7 @@ import { ExternalInputError } from '../ExternalLocalRun';
 import { isSafeId } from '../safeId';
 import { externalUploadKinds } from '../uploads/uploadFormats';
 import { withUnlinkedFile } from '../uploads/withUnlinkedFile';
+import { authorizeByFolder } from './authorizeByFolder';
 import { flag, integer, list, object, oneOf } from './inputRules';
 import { grantedFile, nameText, operation, publicUrl, search } from './LocalOperation';
 import type { RunScope } from './RunScope';
@@ -17,7 +18,7 @@ const MAX_READ_BYTES = 524_288;
 const assetType = oneOf(Object.keys(localAssetTypeFolders));
 const labels = { type: assetType, tags: list(20, nameText) };
 
-async function assetResult(asset: LocalAssetRecord, run: RunScope) {
+async function assetResult(asset: LocalAssetRecord, authorize: RunScope['authorize']) {
   const { id, name, type, kind, size, mimeType, tags = [], favorite } = asset;
   return {
     id,
@@ -28,7 +29,7 @@ async function assetResult(asset: LocalAssetRecord, run: RunScope) {
     mime_type: mimeType,
     tags,
     favorite: Boolean(favorite),
-    ...(await run.authorize(asset.filePath)),
+    ...(await authorize(asset.filePath)),
   };
 }
 
@@ -58,9 +59,10 @@ export const assetOperations = {
           (!types || types.includes(asset.type)) &&
           (!favorite_only || asset.favorite),
       );
+      const authorize = authorizeByFolder(run);
       const granted = [];
       for (const asset of matching) {
-        const result = await assetResult(asset, run).catch(() => run.login.assertCurrent());
+        const result = await assetResult(asset, authorize).catch(() => run.login.assertCurrent());
         if (result) granted.push(result);
       }
       const end = offset + limit;
@@ -95,7 +97,7 @@ export const assetOperations = {
       });
       if (!ok) throw new Error('ASSET_IMPORT_FAILED');
       return {
-        items: await Promise.all(items.map((item) => assetResult(item, run))),
+        items: await Promise.all(items.map((item) => assetResult(item, run.authorize))),
         // The library's own messages may contain local paths.
         errors: errors.map(() => '部分素材未导入，请检查文件'),
       };
@@ -107,7 +109,7 @@ export const assetOperations = {
     async (changes, run) => {
       await grantedAsset(changes.id, run);
       const { item } = await updateLocalAsset(run.host, changes);
-      return { item: await assetResult(item, run) };
+      return { item: await assetResult(item, run.authorize) };
     },
   ),
 
