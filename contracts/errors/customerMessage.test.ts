@@ -7,6 +7,11 @@ import { publicVideoFailureMessage } from './videoFailure';
 
 test.each([
   ['EACCES: 输出目录无法写入', '目录没有写入权限，请重新选择目录'],
+  ['ENOSPC: no space left on device, write', '磁盘空间不足，请清理空间或重新选择目录'],
+  [
+    "EBUSY: resource busy or locked, rename 'C:\\a.csv'",
+    '文件无法读写，请关闭正在使用它的程序，或换一个目录',
+  ],
   ['磁盘空间不足: ENOSPC', '磁盘空间不足，请清理空间或重新选择目录'],
   ['生成服务暂时不可用，请稍后重试', '生成服务暂时不可用，请稍后重试'],
   ['接口暂不可用，请联系管理员', '该功能处理通道暂未开通，请联系客服处理'],

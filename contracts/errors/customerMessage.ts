@@ -16,6 +16,7 @@ import {
   holdsWebAddress,
   isTechnicalText,
   safeUserMessage,
+  withFileFailure,
 } from './safeUserMessage';
 
 /** A refusal of our own: its text is written for the user and is shown unchanged. */
@@ -79,7 +80,7 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
 /** The sentence that a screen shows for anything that was thrown. */
 export function customerMessage(error: unknown): string {
   if (error instanceof UserRefusal) return error.message;
-  const text = sanitizeTaskMessage(errorText(error));
+  const text = sanitizeTaskMessage(withFileFailure(errorText(error)));
   const say = RULES.find(([holds]) => holds(text))?.[1] ?? GENERIC_FAILURE_MESSAGE;
   return typeof say === 'string' ? say : say(text);
 }

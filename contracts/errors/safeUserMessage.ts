@@ -38,8 +38,24 @@ export const isTechnicalText = (text: string): boolean =>
 
 export const holdsWebAddress = (text: string): boolean => /https?:\/\//i.test(text);
 
+const CANNOT_USE = '文件无法读写，请关闭正在使用它的程序，或换一个目录';
+const FILE_FAILURES: Readonly<Record<string, string>> = {
+  ENOSPC: '磁盘空间不足，请清理空间后重试',
+  ENOENT: '文件或目录已被移动或删除',
+  ENAMETOOLONG: '文件名太长，请缩短后重试',
+  EIO: '磁盘读写出错，请检查磁盘后重试',
+  EACCES: CANNOT_USE,
+  EBUSY: CANNOT_USE,
+  EPERM: CANNOT_USE,
+  EROFS: CANNOT_USE,
+};
+
+/** Puts what the operating system says of a file, such as "ENOSPC: no space left on device", into the user's words. */
+export const withFileFailure = (text: string): string =>
+  text.replace(/\b(E[A-Z]{2,}): [a-z].*/s, (whole, code: string) => FILE_FAILURES[code] ?? whole);
+
 /** The service's own words, when a user may see them; otherwise the fallback. */
 export function safeUserMessage(text: unknown, fallback = GENERIC_FAILURE_MESSAGE): string {
-  const message = String(text ?? '').trim();
+  const message = withFileFailure(String(text ?? '').trim());
   return message === '' || isTechnicalText(message) || holdsWebAddress(message) ? fallback : message;
 }

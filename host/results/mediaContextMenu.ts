@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { withFileFailure } from '../../contracts/errors/safeUserMessage';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { DesktopWindow } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
@@ -47,7 +48,7 @@ async function showMediaContextError(
   owner: DesktopWindow | null,
   error: unknown,
 ): Promise<void> {
-  const message = (error instanceof Error && error.message) || '图片操作失败，请稍后重试';
+  const message = (error instanceof Error && withFileFailure(error.message)) || '图片操作失败，请稍后重试';
   await desktop.dialogs.message({ kind: 'error', title: '图片操作失败', message, owner });
 }
 
