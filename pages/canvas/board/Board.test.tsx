@@ -78,6 +78,27 @@ it('keeps a text whose save failed while its card is out of view', async () => {
   expect(page.textContent).toContain('未保存');
 });
 
+it('arrow keys move only the selected card, and one undo takes back a key that was held', async () => {
+  const { editor, selection, history, node } = await openTestEditor({ nodes: [aNode('a'), aNode('b', 500)] });
+  const page = renderBoard(editor);
+  const press = (id: string, key: string, more: KeyboardEventInit = {}) =>
+    act(() => {
+      const event = new KeyboardEvent('keydown', { key, bubbles: true, ...more });
+      page.querySelector(`[data-node-id="${id}"]`)?.dispatchEvent(event);
+    });
+  act(() => selection.selectNode('a'));
+  press('b', 'ArrowDown');
+  press('a', 'ArrowUp', { shiftKey: true });
+  press('a', 'ArrowRight');
+  press('a', 'ArrowRight', { repeat: true });
+  expect([node('a').position, node('b').position]).toEqual([
+    { x: 20, y: -100 },
+    { x: 500, y: 0 },
+  ]);
+  await act(history.undoCanvas);
+  expect(node('a').position).toEqual({ x: 0, y: -100 });
+});
+
 it('animates a derived edge only while its source is running', async () => {
   // The test document measures no paths.
   vi.spyOn(SVGGeometryElement.prototype, 'getTotalLength').mockReturnValue(200);

@@ -4,9 +4,10 @@ import { useSelector } from '../../base/useSelector';
 import { CanvasNodeCard, type CardActions } from '../cards/CanvasNodeCard';
 import { runningLabel } from '../cards/runningLabel';
 import type { Editor } from '../editor/createEditor';
+import { moveByArrowKey } from '../editor/moveByArrowKey';
 import { openTextEdit, writeNodeText } from '../editor/saveTextEdit';
 import { useEditor } from '../editor/useEditor';
-import { boxContains, PORT_SIDES } from './boardGeometry';
+import { PORT_SIDES } from './boardGeometry';
 import { ConnectionHandle } from './ConnectionHandle';
 import styles from './NodeFrame.module.css';
 import { useNodeBox } from './useNodeBox';
@@ -35,17 +36,18 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
 
   const onFocus = (event: FocusEvent) => {
     state.setState({ focusedNodeId: id });
-    const center = { x: x + width / 2, y: y + height / 2 };
     const byKeyboard = event.target === event.currentTarget && event.target.matches(':focus-visible');
-    if (byKeyboard && !boxContains(view.visibleArea(), center)) view.panTo(center);
+    if (byKeyboard) view.reveal({ x, y, width, height });
   };
   const onBlur = (event: FocusEvent) => {
     if (!event.currentTarget.contains(event.relatedTarget)) state.setState({ focusedNodeId: null });
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return;
-    if (event.shiftKey) selection.toggleNode(id);
-    else selection.selectNode(id);
+    if (event.target !== event.currentTarget) return;
+    if (event.key === 'Enter' || event.key === ' ') {
+      if (event.shiftKey) selection.toggleNode(id);
+      else selection.selectNode(id);
+    } else if (selected) moveByArrowKey(editor, node, event);
   };
 
   return (

@@ -1,9 +1,15 @@
 import { createStore } from 'zustand/vanilla';
-import type { CanvasPoint, CanvasSize, CanvasViewport } from '../../../contracts/canvas/CanvasDocument';
+import type {
+  CanvasBox,
+  CanvasPoint,
+  CanvasSize,
+  CanvasViewport,
+} from '../../../contracts/canvas/CanvasDocument';
 import { surroundings } from '../../base/surroundings';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import {
   boundingBox,
+  boxContains,
   boxesOverlap,
   fitViewport,
   nodeBoxOf,
@@ -41,6 +47,12 @@ export function createBoardView(document: CanvasDocumentStore) {
   const boxes = () => document.getState().nodes.map(nodeBoxOf);
   const setViewport = (next: CanvasViewport) => document.applyLayout({ viewport: next });
   const fitView = () => setViewport(fitViewport(boxes(), stage()));
+
+  /** Centres a world point. */
+  function panTo({ x, y }: CanvasPoint) {
+    const [{ width, height }, { zoom }] = [stage(), viewport()];
+    setViewport({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom });
+  }
 
   function updateRegion() {
     const before = store.getState();
@@ -95,10 +107,12 @@ export function createBoardView(document: CanvasDocumentStore) {
       setViewport(zoomAround(viewport(), anchor, deltaY < 0 ? ZOOM_STEP : 1 / ZOOM_STEP));
     },
 
-    /** Centres a world point. */
-    panTo({ x, y }: CanvasPoint) {
-      const [{ width, height }, { zoom }] = [stage(), viewport()];
-      setViewport({ x: width / 2 - x * zoom, y: height / 2 - y * zoom, zoom });
+    panTo,
+
+    /** Centres a box whose centre is out of sight. */
+    reveal({ x, y, width, height }: CanvasBox) {
+      const center = { x: x + width / 2, y: y + height / 2 };
+      if (!boxContains(visibleArea(viewport(), stage()), center)) panTo(center);
     },
   };
 }
