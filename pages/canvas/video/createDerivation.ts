@@ -19,7 +19,8 @@ export function createDerivation({ document, recordHistory, notify }: Derivation
   /** Answers the first node's id. When a node or an edge is refused, the others are removed again. */
   async function createNodes(source: CanvasNode, action: string, params: DerivativeParams): Promise<string> {
     recordHistory();
-    const placeholders = planDerivedNodes(source, action, params).map(({ type, position, fields }) =>
+    const planned = planDerivedNodes(source, action, params, document.getState().nodes);
+    const placeholders = planned.map(({ type, position, fields }) =>
       document.addNodeOptimistic(type, position, fields, source.id),
     );
     const storedIds: string[] = [];

@@ -2,9 +2,15 @@ import type {
   CanvasDerivativeSpec,
   CanvasNode,
   CanvasNodeType,
+  CanvasPoint,
 } from '../../../contracts/canvas/CanvasDocument';
+import { boxesOverlap, nodeBoxOf } from '../board/boardGeometry';
+import { NEW_NODE_SIZE } from '../document/canvasNodes';
 
 export type DerivativeParams = Record<string, unknown>;
+
+const GAP_TO_SOURCE = 120;
+const ROW_HEIGHT = 248;
 
 const DERIVED_NODES: Record<string, [CanvasNodeType, string]> = {
   video_shot_clips: ['video', '镜头拆分'],
@@ -34,8 +40,26 @@ function keyframeParams(params: DerivativeParams) {
   };
 }
 
+/** As many free places as asked, one below the other, right of the source. */
+function freePlaces(source: CanvasNode, count: number, nodes: readonly CanvasNode[]): CanvasPoint[] {
+  const x = source.position.x + source.size.width + GAP_TO_SOURCE;
+  const boxes = nodes.map(nodeBoxOf);
+  const placesFrom = (row: number) =>
+    Array.from({ length: count }, (_, index) => ({ x, y: source.position.y + ROW_HEIGHT * (row + index) }));
+  const isTaken = (place: CanvasPoint) =>
+    boxes.some((box) => boxesOverlap(box, { ...place, ...NEW_NODE_SIZE }));
+  let row = 0;
+  while (placesFrom(row).some(isTaken)) row += 1;
+  return placesFrom(row);
+}
+
 /** The nodes that an action makes from a video. All of them carry the same request. */
-export function planDerivedNodes(source: CanvasNode, action: string, params: DerivativeParams) {
+export function planDerivedNodes(
+  source: CanvasNode,
+  action: string,
+  params: DerivativeParams,
+  nodes: readonly CanvasNode[],
+) {
   const grid = action === 'video_keyframe_grid' ? keyframeParams(params) : null;
   const [type, title]: [CanvasNodeType, string] = grid
     ? ['image', `分镜-${STRATEGY_TITLES[grid.split_strategy] ?? '逐秒拆分'}`]
@@ -53,9 +77,9 @@ export function planDerivedNodes(source: CanvasNode, action: string, params: Der
     canvas_derivative_spec: spec,
     ...(action === 'video_shot_clips' && { shot_split_source_version: source.current_version }),
   };
-  return Array.from({ length: grid?.max_grid_images ?? 1 }, (_, index) => ({
+  return freePlaces(source, grid?.max_grid_images ?? 1, nodes).map((position) => ({
     type,
-    position: { x: source.position.x + source.size.width + 120, y: source.position.y + 248 * index },
+    position,
     fields: { title, editor_state },
   }));
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { aNode } from '../editor/testing/openTestEditor';
 import { type ConcatClip, validateConcatParams } from './concatParams';
 import { planDerivedNodes } from './derivativeSpec';
@@ -44,10 +45,26 @@ test.each([
   [{ split_strategy: 'edit_cuts', max_grid_images: 5, max_keyframes: 45 }, '分镜-剪辑切点', 1, 30],
   [{ split_strategy: 'complete_shots', max_grid_images: 5 }, '分镜-完整镜头', 1, 60],
 ])('keyframes asked with %j', (params, title, max_grid_images, max_keyframes) => {
-  const planned = planDerivedNodes(video('ten'), 'video_keyframe_grid', params);
+  const planned = planDerivedNodes(video('ten'), 'video_keyframe_grid', params, []);
   expect(planned).toHaveLength(max_grid_images);
   expect(planned[0]?.fields).toMatchObject({
     title,
     editor_state: { canvas_derivative_spec: { params: { max_grid_images, max_keyframes } } },
   });
+});
+
+test('derived cards stand right of their video, below those that are there', () => {
+  const source = video('ten');
+  const places = (others: CanvasNode[]) =>
+    planDerivedNodes(source, 'video_keyframe_grid', { max_grid_images: 2 }, [source, ...others]).map(
+      ({ position }) => position,
+    );
+  expect(places([])).toEqual([
+    { x: 440, y: 0 },
+    { x: 440, y: 248 },
+  ]);
+  expect(places([aNode('script', 440, 248)])).toEqual([
+    { x: 440, y: 496 },
+    { x: 440, y: 744 },
+  ]);
 });
