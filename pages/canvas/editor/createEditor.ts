@@ -20,9 +20,9 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
   const state = createEditorState();
   const { notify } = state;
   const selection = createSelection(document, state);
-  const history = createHistory(document);
-  const view = createBoardView(document);
   const mediaFit = createMediaFit(document);
+  const history = createHistory(document, mediaFit);
+  const view = createBoardView(document);
   fillKeyframeCards(document, notify);
   return {
     document,

@@ -26,6 +26,15 @@ it('undo moves cards back, but revives no deleted card, removes no new one and k
   expect(node('a').position).toEqual({ x: 40, y: 50 });
 });
 
+it('undo keeps a card in the proportions of a picture that has arrived since', async () => {
+  const picture = { type: 'image', current_payload: { preview_url: 'https://cdn.test/a.png' } } as const;
+  const { history, mediaFit, node } = await openTestEditor({ nodes: [aNode('a', 0, 0, picture)] });
+  history.recordHistory();
+  mediaFit.fitNodeToMedia(node('a'), 1600, 900);
+  await history.undoCanvas();
+  expect(node('a').size).toEqual({ width: 320, height: 180 });
+});
+
 it('steps taken faster than the service answers still undo and redo each edge once', async () => {
   const { history, links } = await openTestEditor({ nodes });
   await Promise.all([

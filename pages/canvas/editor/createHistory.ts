@@ -1,6 +1,7 @@
 import type { CanvasEdge, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { createLimiter } from '../../base/createLimiter';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import type { MediaFit } from '../layout/createMediaFit';
 
 /** The document replaces its lists and never changes them, so an entry needs no copy. */
 interface HistoryEntry {
@@ -14,7 +15,7 @@ const MAX_ENTRIES = 50;
  * Undo and redo of position, size, stacking order and edges. They apply only to nodes that exist both in the entry and
  * now, so no step removes a node, revives a deleted one or changes content.
  */
-export function createHistory(document: CanvasDocumentStore) {
+export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit) {
   const undoStack: HistoryEntry[] = [];
   const redoStack: HistoryEntry[] = [];
   // A step compares edge lists, so the edge requests before it must have been answered.
@@ -32,7 +33,10 @@ export function createHistory(document: CanvasDocumentStore) {
   }
 
   async function replayHistoryEntry(entry: HistoryEntry) {
-    const nodes = entry.nodes.filter(({ id }) => document.findNode(id));
+    const nodes = entry.nodes.flatMap((node) => {
+      const current = document.findNode(node.id);
+      return current ? { ...node, size: mediaFit.sizeKeepingFit(current, node.size) } : [];
+    });
     document.applyLayout({ nodes });
     const shared = new Set(nodes.map(({ id }) => id));
     const edgesOnlyIn = (edges: readonly CanvasEdge[], others: readonly CanvasEdge[]) => {

@@ -1,4 +1,4 @@
-import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasNode, CanvasSize } from '../../../contracts/canvas/CanvasDocument';
 import { isNodeRunning, isVisualNode } from '../document/canvasNodes';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { aspectFitSize } from './nodeSizing';
@@ -12,10 +12,11 @@ export function mediaSourceKey(node: CanvasNode): string {
 
 /** Gives each card the proportions of its media, once for each picture or video it shows. */
 export function createMediaFit(document: CanvasDocumentStore) {
-  const fittedKeys = new Map<string, string>();
+  /** By node id: the media that the card was fitted to, with its natural size. */
+  const fits = new Map<string, { key: string; media: CanvasSize }>();
   let held: { nodeId: string; deferred?: () => void } | null = null;
 
-  const isFitted = (node: CanvasNode) => fittedKeys.get(node.id) === mediaSourceKey(node);
+  const isFitted = (node: CanvasNode) => fits.get(node.id)?.key === mediaSourceKey(node);
 
   function fitNodeToMedia(reported: CanvasNode, width: number, height: number) {
     const node = document.findNode(reported.id);
@@ -27,13 +28,18 @@ export function createMediaFit(document: CanvasDocumentStore) {
       held.deferred = () => fitNodeToMedia(reported, width, height);
       return;
     }
-    fittedKeys.set(node.id, key);
+    fits.set(node.id, { key, media: { width, height } });
     if (size !== node.size) document.applyLayout({ nodes: [{ ...node, size }] });
   }
 
   return {
     isFitted,
     fitNodeToMedia,
+    /** For a size that dates from before the fit. */
+    sizeKeepingFit(node: CanvasNode, size: CanvasSize): CanvasSize {
+      const fit = isFitted(node) && fits.get(node.id);
+      return (fit && aspectFitSize(size, fit.media.width, fit.media.height)) || size;
+    },
     /** Defers the fit of a node while the pointer moves or resizes it. */
     hold(nodeId: string) {
       held = { nodeId };
