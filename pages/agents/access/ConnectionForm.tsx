@@ -119,7 +119,8 @@ export function ConnectionForm({ access, state }: { access: AgentAccess; state: 
           look={state.created ? 'plain' : 'strong'}
           busy={state.busy === 'create'}
           disabled={isClosed || scopes.length === 0}
-          onClick={access.createConnection}
+          // The second click of a double click would discard the configuration, which is shown only once.
+          onClick={(event) => event.detail <= 1 && access.createConnection()}
         >
           创建连接
         </Button>

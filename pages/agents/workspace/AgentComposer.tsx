@@ -121,7 +121,7 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
           </Button>
           <span className={styles.model}>
             {model && imageModelDisplayName(model)}
-            <ChevronDown size={12} aria-hidden />
+            {model && <ChevronDown size={12} aria-hidden />}
           </span>
           <IconButton look="strong" icon={ArrowUp} label="发送消息" disabled={!canSend} onClick={send} />
         </div>

@@ -10,6 +10,8 @@ export function HistoryPanel({ state, isPreview, onChosen }: PanelProps & { onCh
   const ids = useSelector(state, (view) => view.conversations.map(({ id }) => id));
   const titles = useSelector(state, (view) => view.conversations.map(({ title }) => title));
   const activeId = useSelector(state, (view) => view.activeId);
+  // There is always a conversation once the list has been read.
+  const isLoading = useSelector(state, (view) => view.conversations.length === 0 && !view.error);
   const [isCreating, setCreating] = useState(false);
 
   async function create() {
@@ -30,6 +32,7 @@ export function HistoryPanel({ state, isPreview, onChosen }: PanelProps & { onCh
       </Button>
       <small className={styles.label}>最近对话</small>
       <nav aria-label="对话历史" className={styles.list}>
+        {isLoading && <small role="status">正在读取对话…</small>}
         {ids.map((id, index) => (
           <button
             key={id}
