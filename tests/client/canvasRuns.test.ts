@@ -73,6 +73,9 @@ test('canvases are created, renamed, duplicated and deleted; the editor takes th
   await button('新建').click();
   await page.getByRole('textbox', { name: '画布名称' }).fill('秋季上新');
   expect(await navigation.isVisible()).toBe(false);
+  await page.mouse.dblclick(900, 240);
+  await page.getByRole('menuitem', { name: '图片' }).waitFor();
+  await page.keyboard.press('Escape');
   await button('返回画布').click();
   await button('打开画布：秋季上新').waitFor();
   expect(await navigation.isVisible()).toBe(true);

@@ -104,7 +104,12 @@ export function useBoardInput(boardRef: RefObject<HTMLElement | null>, shapes: r
     if (node) state.setState({ contextMenu: { nodeId: node.id, screen: pointer } });
   }
 
-  return { onPointerDown: handleBoardPointerDown, onContextMenu };
+  /** The prompt on an empty board asks for it. */
+  function onDoubleClick() {
+    if (document.getState().nodes.length === 0) state.setState({ insertMenu: 'rail' });
+  }
+
+  return { onPointerDown: handleBoardPointerDown, onContextMenu, onDoubleClick };
 }
 
 const relativeTo = (corner: CanvasPoint, event: { clientX: number; clientY: number }): CanvasPoint => ({

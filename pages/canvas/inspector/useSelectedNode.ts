@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { CanvasEditorState, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
-import { isNodeRunning, referenceNodesOf } from '../document/canvasNodes';
+import { isNodeBusy, referenceNodesOf } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import { useEditor } from '../editor/useEditor';
 import { modelsForNode } from '../models/modelRoutes';
@@ -37,7 +37,7 @@ export function useSelectedNode(node: CanvasNode, drafts: NodeDrafts) {
   function phaseOf(): RunPhase {
     if (isRecovering) return 'recovering';
     if (node.active_run) return 'running';
-    return isSubmitting || isNodeRunning(node) ? 'submitting' : 'idle';
+    return isSubmitting || isNodeBusy(node) ? 'submitting' : 'idle';
   }
   const phase = phaseOf();
   const isReady = derivative
