@@ -33,3 +33,10 @@ test('a password that cannot be decrypted gives no login', async () => {
   await host.call(channels.clearRememberedLogin);
   expect(await host.call(channels.clearRememberedLogin)).toEqual({ ok: true });
 });
+
+test('a login that is forgotten while it is still being written stays forgotten', async () => {
+  const host = testCloudHost();
+  const saving = host.call(channels.saveRememberedLogin, { username: 'seller', password: 'x' });
+  await Promise.all([saving, host.call(channels.clearRememberedLogin)]);
+  expect(await host.call(channels.readRememberedLogin)).toEqual(nothing);
+});
