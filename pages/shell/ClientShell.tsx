@@ -61,12 +61,7 @@ export function ClientShell({ shell }: { shell: Shell }) {
     >
       {auth && !(update && updateForceFlag(update)) && (
         <div hidden={entering}>
-          <AuthShell
-            key={`${auth.view}:${auth.phone}:${auth.notice.text}`}
-            {...auth}
-            onSwitch={shell.showAuth}
-            onEnter={enter}
-          />
+          <AuthShell {...auth} onSwitch={shell.showAuth} onEnter={enter} />
         </div>
       )}
       {(quiet || signedIn) && (

@@ -30,16 +30,7 @@ interface AuthShellProps extends AuthScreen {
 }
 
 /** The first screen: signs in, or leads to the account's web pages. */
-export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthShellProps) {
-  const [notice, setNotice] = useState(API_BASE_URL ? firstNotice : noService);
-  const [said, setSaid] = useState(Boolean(notice.text));
-  const say = (next: Message) => {
-    if (!API_BASE_URL) return;
-    setNotice(next);
-    // Keep the message's space reserved, or the layout would jump with every attempt.
-    if (next.text) setSaid(true);
-  };
-  const form = { phone, onNotice: say };
+export function AuthShell(props: AuthShellProps) {
   return (
     <main className={styles.screen}>
       <Picture atOnce src="showcase/v6/hero.jpg" alt="" className={styles.picture} />
@@ -56,20 +47,38 @@ export function AuthShell({ view, phone, notice: firstNotice, onSwitch, onEnter 
             <p>AI 图片 / 视频生成工作台</p>
           </div>
         </header>
-        <div className={classNames(said && styles.notice)}>
-          <StatusLine message={notice.text} tone={notice.tone} />
-        </div>
-        {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
-        {view === 'register' && <RegisterCard {...form} />}
-        {view === 'forgot' && <ForgotForm {...form} />}
-        {view !== 'login' && (
-          <nav className={styles.links}>
-            <button type="button" onClick={() => onSwitch('login', phone)}>
-              返回登录
-            </button>
-          </nav>
-        )}
+        <AuthForm key={`${props.view}:${props.phone}:${props.notice.text}`} {...props} />
       </div>
     </main>
+  );
+}
+
+/** The message and the form of one view. Each change of the inputs starts it anew. */
+function AuthForm({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthShellProps) {
+  const [notice, setNotice] = useState(API_BASE_URL ? firstNotice : noService);
+  const [said, setSaid] = useState(Boolean(notice.text));
+  const say = (next: Message) => {
+    if (!API_BASE_URL) return;
+    setNotice(next);
+    // Keep the message's space reserved, or the layout would jump with every attempt.
+    if (next.text) setSaid(true);
+  };
+  const form = { phone, onNotice: say };
+  return (
+    <>
+      <div className={classNames(said && styles.notice)}>
+        <StatusLine message={notice.text} tone={notice.tone} />
+      </div>
+      {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
+      {view === 'register' && <RegisterCard {...form} />}
+      {view === 'forgot' && <ForgotForm {...form} />}
+      {view !== 'login' && (
+        <nav className={styles.links}>
+          <button type="button" onClick={() => onSwitch('login', phone)}>
+            返回登录
+          </button>
+        </nav>
+      )}
+    </>
   );
 }

@@ -57,7 +57,7 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
   const signIn = async (event: FormEvent) => {
     event.preventDefault();
     const login = {
-      username: readFormValue(form.current, 'username'),
+      username: readFormValue(form.current, 'username').trim(),
       password: readFormValue(form.current, 'password'),
     };
     const missing = [
