@@ -35,6 +35,7 @@ export interface TicketCenterState {
   readonly open: TicketRecord | null;
   /** Of the open ticket; null until they are loaded. */
   readonly messages: readonly TicketMessage[] | null;
+  readonly messagesFailed: boolean;
   readonly draft: TicketDraft;
   /** By ticket number, so that a half-written reply never moves to another ticket. */
   readonly replies: Readonly<Record<string, ReplyDraft>>;
@@ -70,6 +71,7 @@ export class TicketCenter {
     notice: null,
     open: null,
     messages: null,
+    messagesFailed: false,
     draft: EMPTY_DRAFT,
     replies: {},
     loading: true,
@@ -193,11 +195,14 @@ export class TicketCenter {
     const id = this.getState().open?.id;
     if (!id) return;
     const isStillOpen = () => this.getState().open?.id === id;
+    this.store.setState({ messagesFailed: false });
     try {
       const messages = ticketMessages(await this.client.getTicket(id));
       if (isStillOpen()) this.store.setState({ messages });
     } catch (error) {
-      if (isStillOpen()) this.reportLoadFailure(error);
+      if (!isStillOpen()) return;
+      this.store.setState({ messagesFailed: true });
+      this.reportLoadFailure(error);
     }
   }
 

@@ -24,11 +24,7 @@ interface TicketCenterPageProps {
 
 export function TicketCenterPage({ apiClient, session, active }: TicketCenterPageProps) {
   const [center] = useState(() => new TicketCenter(apiClient, session));
-  const { open, messages, notice } = useSelector(center, ({ open, messages, notice }) => ({
-    open,
-    messages,
-    notice,
-  }));
+  const { open, notice } = useSelector(center, ({ open, notice }) => ({ open, notice }));
   useEffect(() => {
     if (active) void center.show();
   }, [center, active]);
@@ -45,11 +41,7 @@ export function TicketCenterPage({ apiClient, session, active }: TicketCenterPag
     >
       <PageHeader title={open ? '工单详情' : '工单'} />
       {notice && <RechargeBanner notice={notice} onDismiss={center.dismissNotice} />}
-      {open ? (
-        <TicketDetail ticket={open} messages={messages} onBack={() => center.openTicket(null)} />
-      ) : (
-        <TicketList center={center} />
-      )}
+      {open ? <TicketDetail center={center} ticket={open} /> : <TicketList center={center} />}
     </ComposerPage>
   );
 }

@@ -1,18 +1,25 @@
 import { ArrowLeft } from 'lucide-react';
+import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
+import type { TicketCenter } from './TicketCenter';
 import styles from './TicketCenterPage.module.css';
-import type { TicketMessage, TicketRecord } from './ticketRecords';
+import type { TicketRecord } from './ticketRecords';
 
-interface TicketDetailProps {
-  ticket: TicketRecord;
-  messages: readonly TicketMessage[] | null;
-  onBack: () => void;
-}
-
-export function TicketDetail({ ticket, messages, onBack }: TicketDetailProps) {
+export function TicketDetail({ center, ticket }: { center: TicketCenter; ticket: TicketRecord }) {
+  const { messages, messagesFailed } = useSelector(center, ({ messages, messagesFailed }) => ({
+    messages,
+    messagesFailed,
+  }));
   return (
     <div className={styles.block}>
-      <Button look="quiet" size="small" icon={ArrowLeft} className={styles.back} autoFocus onClick={onBack}>
+      <Button
+        look="quiet"
+        size="small"
+        icon={ArrowLeft}
+        className={styles.back}
+        autoFocus
+        onClick={() => center.openTicket(null)}
+      >
         返回工单列表
       </Button>
       <h2>
@@ -23,6 +30,7 @@ export function TicketDetail({ ticket, messages, onBack }: TicketDetailProps) {
       </p>
       <p className={styles.content}>{ticket.content}</p>
       <h3 className={styles.repliesTitle}>回复记录</h3>
+      {!messages && <p className={styles.facts}>{messagesFailed ? '未能读取回复记录' : '正在读取…'}</p>}
       {messages?.length === 0 && <p className={styles.facts}>暂无回复。</p>}
       <ol className={styles.messages}>
         {messages?.map(({ key, sender, content }) => (
