@@ -2,7 +2,6 @@ import { ArrowLeft, BookOpen, Coins, MessageSquareText, UserRound, Wallet } from
 import { useState } from 'react';
 import { Button } from '../../ui/Button';
 import { HiddenHeading } from '../../ui/HiddenHeading';
-import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from '../editableTargets';
 import styles from './HelpGuidePage.module.css';
 import { manualSections } from './manualSections';
 
@@ -23,12 +22,7 @@ export function HelpGuidePage({ onReturn, onNavigate }: HelpGuidePageProps) {
   const [manualOpen, setManualOpen] = useState(false);
   const openManual = { icon: BookOpen, title: '使用指南', text: '安装、登录、上传、生成、模板与扣点说明' };
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only blocks copying and the context menu
-    <div
-      className={styles.page}
-      onCopy={blockCopyOutsideEditable}
-      onContextMenu={blockContextMenuOutsideEditable}
-    >
+    <div className={styles.page}>
       <header className={styles.head}>
         <HiddenHeading>{manualOpen ? '使用指南' : '帮助与账号'}</HiddenHeading>
         {manualOpen ? (

@@ -128,8 +128,9 @@ export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClo
         ))}
       </ol>
       <Collapsible title="更新内容">
-        {[...new Set(changes)].map((line) => (
-          <p key={line} className={styles.change}>
+        {changes.map((line, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a fixed text, in which a line may stand twice
+          <p key={index} className={styles.change}>
             {line}
           </p>
         ))}

@@ -92,11 +92,12 @@ export function NotificationCenter({
           {items.map((notice) => (
             <li key={notice.id}>
               <button type="button" className={styles.notice} onClick={() => select(notice)}>
-                <span className={classNames(styles.mark, notice.read && styles.read)} />
-                <span className={styles.title}>
-                  {!notice.read && <span className={styles.hidden}>未读：</span>}
-                  {notice.title}
-                </span>
+                {notice.read ? (
+                  <span className={classNames(styles.mark, styles.read)} />
+                ) : (
+                  <span className={styles.mark} role="img" aria-label="未读" />
+                )}
+                <span className={styles.title}>{notice.title}</span>
                 <span className={styles.kind}>{notificationKindLabel(notice.kind)}</span>
                 <span className={styles.content}>{notice.content || '无通知内容'}</span>
                 <span className={styles.time}>

@@ -91,7 +91,11 @@ export function TopBar({
           视频 <b>{pointsLabel(videoRemainingBalance(session))}</b>
         </button>
         <Tooltip text={quotaRefreshFailed ? '额度刷新失败，请重试' : '刷新账户额度'} side="bottom">
-          <button type="button" aria-disabled={quotaRefreshing || undefined} onClick={onRefreshQuota}>
+          <button
+            type="button"
+            aria-disabled={quotaRefreshing || undefined}
+            onClick={quotaRefreshing ? undefined : onRefreshQuota}
+          >
             <RefreshCw className={classNames(quotaRefreshing && motion.turning)} aria-hidden />
             {refreshLabel}
           </button>
