@@ -1,5 +1,6 @@
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
+import { twoDigits } from '../../contracts/values/twoDigits';
 import { shortenName } from '../files/shortenName';
 
 /** The longest suffix that publishing may append. */
@@ -15,7 +16,7 @@ export function chooseFileNames(request: SaveGeneratedImagesRequest, count: numb
     return numbers.map(String);
   }
   return Array.from({ length: count }, (_, index) => {
-    const end = `_${stamp}_${String(index + 1).padStart(2, '0')}`;
+    const end = `_${stamp}_${twoDigits(index + 1)}`;
     return shortenName(safeFilePart(request.baseName), end + longestEnding) + end;
   });
 }

@@ -6,6 +6,7 @@ import {
   tileRects,
   wholePixelRect,
 } from '../../contracts/values/collage';
+import { twoDigits } from '../../contracts/values/twoDigits';
 import type { SliceRequestOptions } from './readSliceRequest';
 import type { SliceJob } from './writeSliceJobs';
 
@@ -30,7 +31,7 @@ export function planSlices(
   const ending = wish.format === 'png' ? 'png' : 'jpg';
   const jobs = tileRects(image, grid, { count, ratio: tileRatio, baseName }).map((rect, index) => ({
     index,
-    outputPath: `${stem}_${String(index + 1).padStart(2, '0')}.${ending}`,
+    outputPath: `${stem}_${twoDigits(index + 1)}.${ending}`,
     ...wholePixelRect(rect, image.width, image.height),
   }));
   return { grid, jobs };

@@ -4,6 +4,7 @@ import { isHttpUrlWithHost } from '../../contracts/values/addresses';
 import { contentFieldText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, recordsIn } from '../../contracts/values/records';
 import { compactLocalTimestamp } from '../../contracts/values/stamps';
+import { twoDigits } from '../../contracts/values/twoDigits';
 import type { HostContext } from '../bridge/HostContext';
 import { downloadFailureText, downloadInto } from './downloadMedia';
 import { identifyVideoResult } from './identifyMedia';
@@ -43,7 +44,7 @@ async function saveItem(host: HostContext, folder: string, item: PlainRecord, po
   const clientRequestId = contentFieldText(item.clientRequestId);
   const url = String(item.resultUrl);
   try {
-    const name = `暗水印去除_${String(index).padStart(2, '0')}`;
+    const name = `暗水印去除_${twoDigits(index)}`;
     const path = await downloadInto(host, { url, identify: identifyVideoResult }, { folder, name });
     await logMediaSaved(host, url);
     return { index, clientRequestId, ok: true, path, error: '' };

@@ -1,6 +1,7 @@
 import { ChevronsDownUp, X } from 'lucide-react';
 import { type Dispatch, memo, type SetStateAction } from 'react';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -66,7 +67,7 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
   return (
     <tr className={classNames(styles.row, !onCollapse && styles.beside)}>
       <th scope="row">
-        <b>{String(index).padStart(2, '0')}</b>
+        <b>{twoDigits(index)}</b>
         <span className={styles.dot}> · </span>
         <span>{item.image_type}</span>
         {onCollapse && (

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { useState } from 'react';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Picture } from '../../ui/Picture';
@@ -132,7 +133,7 @@ export function GarmentRows({
       <ol className={styles.rows} aria-label={list}>
         {garments.map(({ id, name, previewUrl, quantity }, index) => (
           <li key={id} data-material-id={id}>
-            <span className={styles.position}>{String(index + 1).padStart(2, '0')}</span>
+            <span className={styles.position}>{twoDigits(index + 1)}</span>
             <Picture
               className={styles.thumbnail}
               src={previewUrl}

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { ApiClient } from '../../api/ApiClient';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
@@ -200,7 +201,7 @@ export function PoseLibraryBindDialog({
           {visible.map(({ key, pose: { name }, previewUrl }, index) => {
             const title =
               !name || name.includes('待标注')
-                ? `姿势 ${String(index + 1).padStart(2, '0')}`
+                ? `姿势 ${twoDigits(index + 1)}`
                 : sanitizePoseText(name, `姿势 ${index + 1}`);
             const isSelected = marked.includes(key);
             const onPress = () =>

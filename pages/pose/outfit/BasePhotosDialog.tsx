@@ -1,4 +1,5 @@
 import { Plus, X } from 'lucide-react';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { IconButton } from '../../ui/IconButton';
@@ -64,7 +65,7 @@ export function BasePhotosDialog({
                     <MaskStatus state={state} id={id} />
                   </span>
                 )}
-                <span className={styles.position}>{String(index + 1).padStart(2, '0')}</span>
+                <span className={styles.position}>{twoDigits(index + 1)}</span>
               </Picture>
               <IconButton
                 className={styles.remove}

@@ -1,9 +1,10 @@
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { Tone } from '../../ui/Tone';
 import { type BatchForm, batchFileKey } from './BatchForm';
 import { batchStorageIndex } from './batchGroups';
-import { type BatchLine, planBatchLines, positionText, scriptSlots } from './planBatchLines';
+import { type BatchLine, planBatchLines, scriptSlots } from './planBatchLines';
 
 export interface BatchRow {
   id: string;
@@ -63,7 +64,7 @@ export function previewRows(form: BatchForm, templateCount: number): BatchRow[] 
     }));
   }
   if (form.files.length === 0) {
-    const names = [0, 1, 2].map((index) => `商品 ${positionText(index)}`);
+    const names = [1, 2, 3].map((number) => `商品 ${twoDigits(number)}`);
     return names.map((name) => ({ ...idle, id: name, name, status: '等待导入' }));
   }
   return planBatchLines(form, []).map((line, index) => ({

@@ -1,3 +1,4 @@
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { auxiliaryFiles, type BatchForm, type ExactMatchBinding, noBinding } from './BatchForm';
 import type { BatchDraft } from './batchDraft';
@@ -11,12 +12,9 @@ export interface BatchLine extends ExactMatchBinding {
   ruleText: string;
 }
 
-/** "01" for position 0. */
-export const positionText = (index: number): string => String(index + 1).padStart(2, '0');
-
 export const scriptSlots = ({ videoTaskCount, videoScripts }: BatchDraft) =>
   Array.from({ length: videoTaskCount }, (_, index) => ({
-    name: `视频任务 ${positionText(index)}`,
+    name: `视频任务 ${twoDigits(index + 1)}`,
     text: videoScripts[index] ?? '',
   }));
 
@@ -34,7 +32,7 @@ export function planBatchLines(form: BatchForm, templates: readonly SavedTemplat
   return files.flatMap((file, index) =>
     (templates.length > 0 ? templates : [undefined]).map((template) => ({
       ...auxiliaryFiles(form, file, index),
-      name: file.name || `商品 ${positionText(index)}`,
+      name: file.name || `商品 ${twoDigits(index + 1)}`,
       script: '',
       file,
       template,

@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal, rememberOutputDir } from '../../api/outputFolders';
@@ -20,7 +21,7 @@ import { batchMaterialLabel, batchOutputCount, batchTaskLabel } from './BatchKin
 import { batchLineBody } from './batchLineBody';
 import { batchVideoModelLabel } from './batchVideo';
 import { createLineUploads } from './createLineUploads';
-import { type BatchLine, planBatchLines, positionText } from './planBatchLines';
+import { type BatchLine, planBatchLines } from './planBatchLines';
 
 export interface BatchRun {
   groupId: string;
@@ -121,5 +122,5 @@ function lineFiles({ businessMode, kind }: BatchForm, { template, file, name }: 
     kind === 'video'
       ? ['视频脚本', name]
       : [safeFolderName(template?.name, label), safeFolderName(fileBaseName(file.name), name)];
-  return { baseName: `${businessMode}_${kind}_${positionText(index)}`, subDirs };
+  return { baseName: `${businessMode}_${kind}_${twoDigits(index + 1)}`, subDirs };
 }

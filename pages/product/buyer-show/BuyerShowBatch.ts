@@ -3,6 +3,7 @@ import { customerMessage, UserRefusal } from '../../../contracts/errors/customer
 import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { AccountSession } from '../../api/AccountSession';
 import { joinWindowsPath } from '../../api/outputFolders';
 import { currentAccountScope } from '../../base/accountScope';
@@ -230,7 +231,7 @@ export class BuyerShowBatch {
         const incomplete = '素材上传未完成，此行尚未提交';
         const urls = await uploadBuyerShowPhotos(context.apiClient, row, { assertWanted, incomplete });
         const name = safeFolderName(row.productName.trim() || fileBaseName(row.productFile.name), '商品');
-        const rowFolder = `${String(index + 1).padStart(2, '0')}_${name}`;
+        const rowFolder = `${twoDigits(index + 1)}_${name}`;
         const task = buildBuyerShowTask({
           ...options,
           ...urls,

@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
@@ -91,7 +92,7 @@ export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?:
     upsertGenerationTask({ ...run, details });
   }
   const requests = quantities.map((skuQuantity, index) => {
-    const task = skuTask(order, `${runId}-${String(index + 1).padStart(2, '0')}`, skuQuantity);
+    const task = skuTask(order, `${runId}-${twoDigits(index + 1)}`, skuQuantity);
     const split = isSplit && { parentRequestId: runId, sourceIndex: String(index), taskRole: 'split_child' };
     const submission = runSkuImageTask({
       ...order,

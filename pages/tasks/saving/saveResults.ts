@@ -1,6 +1,7 @@
 import type { SavedImageResult, SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
+import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { GenerationTask } from '../records/GenerationTask';
 
 /** Pictures ready to show and save, with an optional processing notice. */
@@ -169,8 +170,5 @@ export function poseGarmentFileNames(task: GenerationTask, count: number): strin
     .slice(0, MAX_GARMENT_NAME)
     .replace(/[\uD800-\uDBFF]$/, '');
   const first = Math.max(1, Math.trunc(Number(poseGarmentOutputNumber)) || 1);
-  return Array.from(
-    { length: count },
-    (_, place) => `${garment || '服装'}_${String(first + place).padStart(2, '0')}`,
-  );
+  return Array.from({ length: count }, (_, place) => `${garment || '服装'}_${twoDigits(first + place)}`);
 }

@@ -1,6 +1,7 @@
 import { SearchX } from 'lucide-react';
 import { useMemo } from 'react';
 import type { PoseTemplate } from '../../../../contracts/pose/poseAssets';
+import { twoDigits } from '../../../../contracts/values/twoDigits';
 import { EmptyState } from '../../../ui/EmptyState';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { PictureWall } from '../../../ui/PictureWall';
@@ -9,13 +10,7 @@ import { POSE_VIEWS } from '../../library/poseCategories';
 import { MAX_POSE_SELECTION, templateKey } from '../submit/poseSources';
 import { PoseCard, type PoseSelecting, togglePress } from './PoseCard';
 import styles from './PoseLibraryDialog.module.css';
-import {
-  matchesPoseFilter,
-  type PoseFilter,
-  poseFamilyOptions,
-  poseTemplateTitle,
-  twoDigits,
-} from './poseLibraryView';
+import { matchesPoseFilter, type PoseFilter, poseFamilyOptions, poseTemplateTitle } from './poseLibraryView';
 
 const AGES = [
   { value: 'all', label: '全部' },
@@ -112,7 +107,7 @@ export function FeaturedPoses({
             return (
               <PoseCard
                 title={title}
-                number={twoDigits(index)}
+                number={twoDigits(index + 1)}
                 src={template.thumbUrl || template.effectPreviewUrl}
                 press={togglePress(selecting, templateKey(template.templateId), title)}
               />

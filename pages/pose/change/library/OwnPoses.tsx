@@ -1,6 +1,7 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
+import { twoDigits } from '../../../../contracts/values/twoDigits';
 import { Button } from '../../../ui/Button';
 import { ConfirmDialog } from '../../../ui/ConfirmDialog';
 import { DropArea } from '../../../ui/DropArea';
@@ -12,7 +13,7 @@ import type { PoseFormProps } from '../PoseFormProps';
 import { receiptKey } from '../submit/poseSources';
 import { PoseCard, type PoseSelecting, togglePress } from './PoseCard';
 import styles from './PoseLibraryDialog.module.css';
-import { type CustomPoseItem, twoDigits } from './poseLibraryView';
+import type { CustomPoseItem } from './poseLibraryView';
 
 interface OwnPosesProps extends PoseFormProps {
   items: readonly CustomPoseItem[];
@@ -87,7 +88,7 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
             <PoseCard
               key={item.referenceAssetId}
               title={item.name}
-              number={twoDigits(index)}
+              number={twoDigits(index + 1)}
               src={item.previewUrl}
               file={item.file}
               status={item.error ?? '姿势已经就绪'}

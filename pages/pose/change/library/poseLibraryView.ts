@@ -1,14 +1,13 @@
 import type { PoseTemplate } from '../../../../contracts/pose/poseAssets';
+import { twoDigits } from '../../../../contracts/values/twoDigits';
 import { POSE_FAMILIES } from '../../library/poseCategories';
 import { type PosePreparationPhase, posePreparationPhase } from '../../mannequin/MannequinPreparation';
 import type { PoseState } from '../store/PoseState';
 import { poseSourceOfKey } from '../submit/poseSources';
 
-export const twoDigits = (index: number): string => String(index + 1).padStart(2, '0');
-
 /** Templates that the service has not named yet are called by their place in the list. */
 export const poseTemplateTitle = ({ name }: PoseTemplate, index: number): string =>
-  !name || name.includes('待标注') ? `姿势 ${twoDigits(index)}` : name;
+  !name || name.includes('待标注') ? `姿势 ${twoDigits(index + 1)}` : name;
 
 export interface PoseFilter {
   age: string;
