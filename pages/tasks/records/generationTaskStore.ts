@@ -131,16 +131,6 @@ function isProgressOnly(before: GenerationTask, after: GenerationTask): boolean 
   );
 }
 
-/**
- * A step between the sending and the end of an outfit request. Its journal restores the copy after a restart, and a
- * batch of 100 would otherwise rewrite the whole list at every step of every request. Replays have no journal.
- */
-const isOutfitStep = (before: GenerationTask, after: GenerationTask): boolean =>
-  after.page === 'outfit_batch' &&
-  !after.details?.replaySourceTaskId &&
-  isUnsettled(before) &&
-  isUnsettled(after);
-
 /** Replaces the whole list; one record of another account refuses it. False when nothing was written. */
 export const writeGenerationTasks = (tasks: readonly GenerationTask[]): boolean => writeTasks(tasks);
 
@@ -178,7 +168,7 @@ function replaceTask(
   changes: Partial<GenerationTask>,
 ): boolean {
   const next = changed(stored, changes);
-  return writeTasks(replaced(tasks, next), isProgressOnly(stored, next) || isOutfitStep(stored, next));
+  return writeTasks(replaced(tasks, next), isProgressOnly(stored, next));
 }
 
 /** Adds a record, or brings the stored one of the same id up to date. False when nothing was written. */
