@@ -75,7 +75,7 @@ test('results are listed, exported, redone and saved again without a charge, als
 
   await openPage('统一任务队列');
   const rows = inPage('tbody tr');
-  await expect.poll(() => rows.count(), patiently).toBe(8);
+  await expect.poll(() => rows.count(), patiently).toBe(4);
   await screenshots('task-center');
   expect([await steps.axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
   await rows.filter({ hasText: '外部助手' }).getByRole('button', { name: '结果' }).click();
@@ -83,7 +83,7 @@ test('results are listed, exported, redone and saved again without a charge, als
   await button('关闭任务结果').click();
   await order('httpStatus', { value: 500, times: 0, match: { path: '/account/history' } });
   await inPage().getByText('云端任务记录暂未取得；已保留现有记录，请稍后刷新').waitFor(patiently);
-  expect(await rows.count()).toBe(8);
+  expect(await rows.count()).toBe(4);
   await client.control('DELETE', '/scenarios', {});
 
   await inPage().getByLabel('任务类型').selectOption('白底图');
@@ -107,10 +107,11 @@ test('results are listed, exported, redone and saved again without a charge, als
   expect(log.map(({ type }) => type)).toEqual(Array(await rows.count()).fill('白底图'));
 
   await openPage('历史记录');
-  await resave('新母图', /^已自动保存 9 个结果/);
+  await resave('详情页图片 / w-tumbler', /^已自动保存 9 个结果/);
   await expectFiles(29);
   const redo = inPage('article')
-    .filter({ hasText: '旧单图' })
+    .filter({ hasText: 'w-tumbler_白底图' })
+    .last()
     .getByRole('button', { name: /重新生成第/ });
   await order('taskFailed');
   await redo.click();

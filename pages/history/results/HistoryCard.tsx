@@ -39,11 +39,12 @@ const isAudioFile = (address: string): boolean => /\.(?:mp3|wav|m4a|aac)(?:$|[?#
 
 export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const { entry, redoable, isSaving, isRedoing, isRedoBlocked } = props;
-  const { cells, images } = entry;
-  const title = cells.name;
+  const { title, cells, images } = entry;
   const redoText = isRedoing ? '重做中' : '单张重做';
   const status = sanitizeTaskMessage(cells.status) || '等待结果';
+  const message = sanitizeTaskMessage(entry.task?.message);
   const reason = redoable.includes('n') ? noRedoReason(entry) : '';
+  const facts = entry.task ? [cells.workspace, status] : [status, cells.name];
 
   const tile = (image: string, index: number) => {
     const name = `${title} 第 ${index + 1} 张`;
@@ -94,7 +95,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
       ) : (
         <div className={styles.blank}>
           <StatusChip bare label={status} tone={isTaskFailed(status) ? 'error' : 'neutral'} />
-          <p className={styles.note}>{sanitizeTaskMessage(entry.task?.message)}</p>
+          {message !== status && <p className={styles.note}>{message}</p>}
         </div>
       )}
       <div className={styles.title}>
@@ -108,10 +109,9 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           onClick={() => props.onDismiss(entry)}
         />
       </div>
-      <p className={styles.note}>
-        {cells.workspace} · {status}
+      <p className={styles.facts} title={entry.task ? undefined : cells.name}>
+        {facts.filter((fact) => fact !== title).join(' · ')}
       </p>
-      {reason && <p className={styles.note}>{reason}</p>}
       <div className={styles.foot}>
         <Collapsible title="详情">
           <dl>
@@ -121,6 +121,12 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
                 <dd>{cell === 'log' ? sanitizeTaskMessage(cells.log) : cells[cell]}</dd>
               </div>
             ))}
+            {reason && (
+              <div>
+                <dt>单张重做</dt>
+                <dd>{reason}</dd>
+              </div>
+            )}
           </dl>
         </Collapsible>
         <Button size="small" busy={isSaving} busyText="保存中" onClick={() => props.onSave(entry)}>

@@ -5,17 +5,22 @@ import { resultUrlsFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { cachedResultImagesForTask } from '../../tasks/records/resultImageCache';
 import { canReplayTask, isCollage } from '../../tasks/replay/canReplayTask';
-import { historyRecordTaskId } from '../resave/historyRecord';
+import { joinRecords, withServiceFacts } from '../joinRecords';
 import { type HistoryTableRow, localHistoryRow, serverHistoryRow } from './historyRows';
 
-/** One card: a local task, or a record of the service. A task that is both has two cards. */
-export type HistoryEntry = {
+interface EntryContent {
   key: string;
+  title: string;
   cells: HistoryTableRow;
   images: readonly string[];
   /** Videos and sounds have no redo. */
   offersRedo: boolean;
-} & ({ task: GenerationTask; record?: undefined } | { task?: undefined; record: PlainRecord });
+}
+export type LocalEntry = EntryContent & { task: GenerationTask; record?: PlainRecord };
+export type ServerEntry = EntryContent & { task?: undefined; record: PlainRecord };
+
+/** One card: a local task, a record of the service, or both of the same request. */
+export type HistoryEntry = LocalEntry | ServerEntry;
 
 const imageLists = (task: GenerationTask): string[][] =>
   [cachedResultImagesForTask(task), task.resultImages ?? [], task.generationOriginalResultImages ?? []].map(
@@ -25,15 +30,17 @@ const imageLists = (task: GenerationTask): string[][] =>
 const isStillImage = (descriptor: unknown[]): boolean =>
   !/video|视频|数字人|动作迁移|音频|audio|motion/i.test(descriptor.join(' '));
 
-const localEntries = new WeakMap<GenerationTask, HistoryEntry>();
+const localEntries = new WeakMap<GenerationTask, LocalEntry>();
 
 /** An unchanged task keeps its entry, so that its card is not rendered again. */
-export function localEntry(task: GenerationTask): HistoryEntry {
+function localEntry(task: GenerationTask, service?: ServerEntry): LocalEntry {
   const known = localEntries.get(task);
-  if (known) return known;
+  if (known && known.record === service?.record) return known;
   const { page, workspace, selectedClientModel, regenerateRequest, details } = task;
-  const cells = localHistoryRow(task);
-  const images = imageLists(task).reduce((longest, list) => (list.length > longest.length ? list : longest));
+  const record = service?.record;
+  const cells = localHistoryRow(record ? withServiceFacts(task, record) : task);
+  const longest = imageLists(task).reduce((most, list) => (list.length > most.length ? list : most));
+  const images = longest.length > 0 ? longest : (service?.images ?? []);
   const descriptor = [
     page,
     workspace,
@@ -42,7 +49,15 @@ export function localEntry(task: GenerationTask): HistoryEntry {
     details?.任务类型,
     cells.name,
   ];
-  const entry = { key: `local-${task.id}`, task, cells, images, offersRedo: isStillImage(descriptor) };
+  const entry = {
+    key: `local-${task.id}`,
+    title: cells.name,
+    task,
+    record,
+    cells,
+    images,
+    offersRedo: isStillImage(descriptor),
+  };
   localEntries.set(task, entry);
   return entry;
 }
@@ -52,28 +67,37 @@ export function serverEntry(
   position: number,
   businessMode: BusinessMode,
   operator: string,
-): HistoryEntry {
+): ServerEntry {
   const cells = serverHistoryRow(record, businessMode, operator);
   const { media_type, task_type, model, model_id, workspace } = record;
   // The position moves with every new task, and would bring dismissed cards back: it only stands in for a missing id.
   const key = `server-${recordText(record, ['task_id', 'taskId', 'id'], String(position))}`;
   const offersRedo = isStillImage([media_type, task_type, model, model_id, workspace, cells.name]);
-  return { key, record, cells, images: resultUrlsFromResponse(record), offersRedo };
+  // The service names a task by the beginning of its prompt.
+  const title =
+    Number(cells.outputCount) > 1 ? `${cells.workspace} · ${cells.outputCount} 张` : cells.workspace;
+  return { key, title, record, cells, images: resultUrlsFromResponse(record), offersRedo };
+}
+
+/** One entry for each request: the local ones, then those that only the service has. */
+export function historyEntries(
+  tasks: readonly GenerationTask[],
+  serverEntries: readonly ServerEntry[],
+): HistoryEntry[] {
+  const { joined, others } = joinRecords(tasks, serverEntries);
+  return [...tasks.map((task) => localEntry(task, joined.get(task))), ...others];
 }
 
 /** The task whose stored request makes this image anew. `tasks` are those of the page's business mode. */
 export function replaySourceForImage(
-  { task, record }: HistoryEntry,
+  { task }: HistoryEntry,
   image: string,
   tasks: readonly GenerationTask[],
 ): GenerationTask | undefined {
-  const taskId = record && historyRecordTaskId(record);
+  if (!task) return undefined;
   const holdsImage = (child: GenerationTask) =>
-    child.generationBatchId === task?.id && child.id !== task?.id && imageLists(child).flat().includes(image);
-  const candidates = task
-    ? [...tasks.filter(holdsImage), task]
-    : tasks.filter((own) => taskId && own.taskId === taskId);
-  return candidates.find((candidate) => canReplayTask(candidate, tasks));
+    child.generationBatchId === task.id && child.id !== task.id && imageLists(child).flat().includes(image);
+  return [...tasks.filter(holdsImage), task].find((candidate) => canReplayTask(candidate, tasks));
 }
 
 export function noRedoReason({ task }: HistoryEntry): string {

@@ -14,7 +14,7 @@ import { PageHeader } from '../../ui/PageHeader';
 import { StatusLine } from '../../ui/StatusLine';
 import { useHandler } from '../../ui/useHandler';
 import { HistoryCard } from './HistoryCard';
-import { type HistoryEntry, localEntry, replaySourceForImage } from './HistoryEntry';
+import { type HistoryEntry, historyEntries, replaySourceForImage } from './HistoryEntry';
 import styles from './HistoryPage.module.css';
 import { HistoryStore } from './HistoryStore';
 
@@ -49,7 +49,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
     const source = replaySourceForImage(entry, image, tasks);
     if (source) void store.redoSingleImage(entry, source);
   });
-  const entries = [...tasks.map(localEntry), ...serverEntries];
+  const entries = historyEntries(tasks, serverEntries);
   const visible = entries.filter(({ key }) => !dismissedKeys.includes(key));
   const dismissedCount = entries.length - visible.length;
   const redoable = (entry: HistoryEntry) =>
@@ -112,7 +112,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
       {preview && shown && (
         <ImagePreviewDialog
           label="历史结果预览"
-          title={preview.entry.cells.name}
+          title={preview.entry.title}
           images={preview.entry.images}
           index={preview.index}
           onIndexChange={(index) => setPreview({ ...preview, index })}

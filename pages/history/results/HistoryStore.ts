@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { isSameJson } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -17,13 +18,13 @@ import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
 import { resaveLocalTask } from '../resave/resaveLocalTask';
 import { isVideoJobEntry, resaveVideoEntry } from '../resave/resaveVideoEntry';
 import { advanceOpenTasks } from './advanceOpenTasks';
-import { type HistoryEntry, serverEntry } from './HistoryEntry';
+import { type HistoryEntry, type ServerEntry, serverEntry } from './HistoryEntry';
 import { isRecordOfMode } from './historyRows';
 
 const REFRESH_EVERY_MS = 15_000;
 
 interface HistoryState {
-  serverEntries: readonly HistoryEntry[];
+  serverEntries: readonly ServerEntry[];
   refreshNotice: Message;
   /** Of the last save or redo. A refresh doesn't replace it. */
   notice: Message;
@@ -113,7 +114,7 @@ export class HistoryStore {
     if (this.context.isCurrent()) this.store.setState(changes);
   }
 
-  private async readServerEntries(): Promise<HistoryEntry[]> {
+  private async readServerEntries(): Promise<ServerEntry[]> {
     const { api, session, businessMode, isCurrent } = this.context;
     await advanceOpenTasks({ ...this.context, byUser: false });
     if (!isCurrent()) return [];
@@ -122,19 +123,25 @@ export class HistoryStore {
       .map((record, position) =>
         serverEntry(record, position, businessMode, session.actor_user_name || '当前账号'),
       );
-    // Records may share a task id.
-    return entries.map((entry, position) =>
-      entries.findIndex(({ key }) => key === entry.key) < position
-        ? { ...entry, key: `${entry.key}-${position}` }
-        : entry,
-    );
+    const shown = this.getState().serverEntries;
+    return entries.map((entry, position) => {
+      // Records may share a task id.
+      if (entries.findIndex(({ key }) => key === entry.key) < position) {
+        return { ...entry, key: `${entry.key}-${position}` };
+      }
+      // An unchanged record keeps its entry, so that its card is not rendered again.
+      return shown.find(({ key, record }) => key === entry.key && isSameJson(record, entry.record)) ?? entry;
+    });
   }
 
   private resave(entry: HistoryEntry): Promise<Message> {
     if (isVideoJobEntry(entry)) return resaveVideoEntry(this.context, entry);
-    return entry.task
-      ? resaveLocalTask(this.context, storedTask(entry.task.id) ?? entry.task)
-      : resaveHistoryRecord(this.context, entry.record);
+    if (!entry.task) return resaveHistoryRecord(this.context, entry.record);
+    const task = storedTask(entry.task.id) ?? entry.task;
+    // Without the service's id only the record leads to the results.
+    return entry.record && !task.taskId
+      ? resaveHistoryRecord(this.context, entry.record)
+      : resaveLocalTask(this.context, task);
   }
 
   /** `replayTask` also resolves after a failed generation or save: only the new record knows. */

@@ -1,5 +1,5 @@
 import { Clapperboard, Download, Image, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { Fragment, useState } from 'react';
 import { localDateTimeText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import { Button } from '../../ui/Button';
@@ -27,10 +27,10 @@ import { useTaskCenter } from './useTaskCenter';
 const COLUMNS: readonly TableColumn[] = [
   { label: '任务 ID', width: 112 },
   { label: '类型 / 名称' },
-  { label: '状态', width: 120 },
-  { label: '创建时间', width: 104 },
-  { label: '耗时', width: 64 },
-  { label: '预计 / 实扣', width: 96, align: 'end' },
+  { label: '状态', width: 124 },
+  { label: '创建时间', width: 168 },
+  { label: '耗时', width: 68 },
+  { label: '预计 / 实扣', width: 100, align: 'end' },
   { label: '模型 / 能力', width: 100 },
   { label: '失败原因', width: 136 },
 ];
@@ -132,7 +132,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       <Table
         label="任务记录"
         columns={[...COLUMNS, { label: '操作', width: hasAgentRows ? 172 : 100, align: 'end' }]}
-        minWidth={1060}
+        minWidth={1160}
         pinned="last"
         fills
         pictures
@@ -161,6 +161,9 @@ const oneLine = (text: string) => (
 function factCells(row: TaskCenterRow) {
   const isVideo = isVideoTaskRow(row);
   const seconds = Number(row.duration);
+  const kind = row.source === 'external_agent' ? `${row.type} · 外部助手` : row.type;
+  // The service names a task by the beginning of its prompt.
+  const [title, detail] = row.source === 'local' ? [row.name, kind] : [kind, row.name];
   return [
     <div key="id" className={classNames(styles.line, styles.id)} title={row.taskId}>
       <bdi>{row.taskId || '-'}</bdi>
@@ -174,14 +177,17 @@ function factCells(row: TaskCenterRow) {
         lazy
       />
       <div>
-        <small>{row.source === 'external_agent' ? `${row.type} · 外部助手` : row.type}</small>
-        {oneLine(row.name)}
+        {oneLine(title)}
+        {detail !== title && <small title={detail}>{detail}</small>}
       </div>
     </div>,
     <StatusChip key="status" label={row.statusText} tone={taskStatusTone[row.status]} />,
-    localDateTimeText(row.createdAt),
+    oneLine(localDateTimeText(row.createdAt)),
     Number.isNaN(seconds) ? row.duration : `${Math.round(seconds)} 秒`,
-    `${estimatedPointsCell(row.type, row.estimatedPoints)} / ${chargedPointsCell(row.status, row.chargedPoints)}`,
+    <Fragment key="points">
+      <span className={styles.estimate}>{estimatedPointsCell(row.type, row.estimatedPoints)} / </span>
+      {chargedPointsCell(row.status, row.chargedPoints)}
+    </Fragment>,
     // A name breaks before its note in brackets.
     <div key="model" className={styles.model}>
       {row.model.split(/(?=（)/).map((part) => (

@@ -4,7 +4,8 @@ import { asPlainObject, type PlainRecord, recordsIn } from '../../../contracts/v
 import type { ApiClient } from '../../api/ApiClient';
 import { historyItemsFromPayload } from '../../api/taskReply';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
-import { isAgentRecord, localTaskRow, serverTaskRow, type TaskCenterRow } from './TaskCenterRow';
+import { isAgentRecord, type TaskCenterRow } from './TaskCenterRow';
+import { taskCenterRows } from './taskCenterRows';
 
 export type TaskCenterApi = Pick<ApiClient, 'fetchAccountHistory' | 'agentAccessJson'>;
 
@@ -55,9 +56,6 @@ export async function fetchTaskCenterRecords(
     fetchAgentRequests(api),
   ]);
   const warnings = [!history && '云端任务记录暂未取得', !requests && '外部助手任务暂未取得'];
-  const tasks = [
-    ...loadGenerationTasks().map(localTaskRow),
-    ...mergeAgentRecords(history ?? [], requests ?? []).map(serverTaskRow),
-  ].sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+  const tasks = taskCenterRows(loadGenerationTasks(), mergeAgentRecords(history ?? [], requests ?? []));
   return { tasks, warning: warnings.filter(Boolean).join('；') };
 }

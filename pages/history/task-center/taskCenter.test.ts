@@ -1,6 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
+import { writeGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { aTask } from '../../tasks/testing/aTask';
 import { agentResultFiles, agentResultText } from './agentResult';
 import { downloadTaskResult } from './downloadTaskResult';
 import { failureReasonText } from './failureReasonText';
@@ -32,6 +36,47 @@ test("an agent's request has one row, which shows how its slicing stands", async
     [undefined, '已完成', undefined],
     ['a', '正在保存成品', 'white'],
     ['b', '结果待核对', undefined],
+  ]);
+});
+
+test('a task that is here and at the service has one row, with what each knows better', async () => {
+  beginAccountScope({ actor_user_id: 1 });
+  const own = {
+    createdAt: isoNow(),
+    estimatedPoints: '2',
+    chargedPoints: '2',
+    title: '杯子',
+    generationBatchId: 'set',
+  };
+  writeGenerationTasks([
+    aTask({ ...own, id: 'a', taskId: 'image_a', status: '保存失败' }),
+    aTask({ ...own, id: 'lost', status: '提交已停止等待' }),
+    aTask({ ...own, id: 'set', title: '套图', chargedPoints: '4', status: '已完成' }),
+    aTask({ ...own, id: 'other', taskId: 'image_other', status: '已完成' }),
+    ...[1, 2].map((part) => aTask({ ...own, id: `part-${part}`, taskId: 'image_parts', status: '已完成' })),
+  ]);
+  const record = { status: 'completed', charged_points: 1.5, duration: 9, task_name: '把商品放在白底上' };
+  const { tasks } = await fetchWith(
+    [
+      { ...record, task_id: 'image_a', client_request_id: 'a', actor_user_id: 1 },
+      { ...record, task_id: 'image_lost', client_request_id: 'lost' },
+      { ...record, task_id: 'image_parts', charged_points: 4 },
+      // The same request twice, and a request id with another task: both may be charges of their own.
+      { ...record, task_id: 'image_again', client_request_id: 'lost' },
+      { ...record, task_id: 'image_b', client_request_id: 'other' },
+      { ...record, task_id: 'image_other', actor_user_id: 2 },
+    ],
+    [],
+  );
+  const shown = tasks.map((row) => [row.name, row.taskId, row.statusText, row.chargedPoints, row.duration]);
+  expect(shown).toEqual([
+    ['杯子', 'image_a', '保存失败', '1.5', '9'],
+    ['杯子', 'image_lost', '已完成', '1.5', '9'],
+    ['套图', 'set', '已完成', '-', '-'],
+    ['杯子', 'image_other', '已完成', '2', '-'],
+    ['杯子', 'image_parts', '已完成', '2', '-'],
+    ['杯子', 'image_parts', '已完成', '2', '-'],
+    ...['image_again', 'image_b', 'image_other'].map((id) => [record.task_name, id, '已完成', '1.5', '9']),
   ]);
 });
 

@@ -28,9 +28,10 @@ function isReadyToSplit(task: GenerationTask): boolean {
 
 /** One record a picture. Each has its part of the price and its own file. */
 export function splitImageTask(task: GenerationTask): GenerationTask[] {
-  const { id, resultImages = [], generationOriginalResultImages: originals, chargedPoints, details } = task;
+  const { id, resultImages = [], generationOriginalResultImages: originals, details } = task;
   const count = resultImages.length;
-  const points = Number(chargedPoints);
+  const share = (points?: string) =>
+    Number(points) > 0 ? compactNumberText(Number(points) / count) : points;
   const paths = details?.已保存路径?.split('\n') ?? [];
   const partial = partialResultText(task, count);
   // The same for all, so that they keep their order.
@@ -42,7 +43,8 @@ export function splitImageTask(task: GenerationTask): GenerationTask[] {
     outputCount: '1',
     status: partial ? '部分完成' : '已完成',
     message: `${partial || '生成完成'}，已自动保存`,
-    chargedPoints: points > 0 ? compactNumberText(points / count) : chargedPoints,
+    estimatedPoints: share(task.estimatedPoints),
+    chargedPoints: share(task.chargedPoints),
     resultImages: [image],
     generationOriginalResultImages: originals?.slice(index, index + 1),
     details: { ...details, 结果序号: `${index + 1}/${count}`, 已保存路径: paths[index] ?? '' },

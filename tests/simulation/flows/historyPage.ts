@@ -1,6 +1,6 @@
 import {
   type HistoryEntry,
-  localEntry,
+  historyEntries,
   replaySourceForImage,
 } from '../../../pages/history/results/HistoryEntry';
 import { HistoryStore } from '../../../pages/history/results/HistoryStore';
@@ -36,10 +36,12 @@ export const historyPage: Flow = {
     /** The request id of every press of 重新保存. */
     const resaved: unknown[] = [];
     let page: HistoryStore;
+    const entries = () => historyEntries(loadGenerationTasks(), page.getState().serverEntries);
+    const entryOf = ({ id }: GenerationTask) => entries().find(({ task }) => task?.id === id);
 
     function redo(task: GenerationTask): void {
-      const entry = localEntry(task);
-      const source = replaySourceForImage(entry, entry.images[0] ?? '', loadGenerationTasks());
+      const entry = entryOf(task);
+      const source = entry && replaySourceForImage(entry, entry.images[0] ?? '', loadGenerationTasks());
       if (source) void page.redoSingleImage(entry, source);
     }
 
@@ -51,8 +53,8 @@ export const historyPage: Flow = {
     }
 
     function resaveAny(): void {
-      const entries = [...loadGenerationTasks().map(localEntry), ...page.getState().serverEntries];
-      resave(entries[chance.between(0, entries.length - 1)]);
+      const shown = entries();
+      resave(shown[chance.between(0, shown.length - 1)]);
     }
 
     /** Nothing repeats a re-save by itself: its card asks the user to. */
@@ -60,7 +62,7 @@ export const historyPage: Flow = {
       const task = loadGenerationTasks().find(
         (each) => resaved.includes(each.id) && cardState(each).step === 'unsaved',
       );
-      if (task && chance.happens(0.3)) resave(localEntry(task));
+      if (task && chance.happens(0.3)) resave(entryOf(task));
     }
 
     const forms = startForms(world, KINDS, 3, redo);

@@ -1,0 +1,59 @@
+import { isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
+import { recordText } from '../../contracts/values/fieldText';
+import type { PlainRecord } from '../../contracts/values/records';
+import { taskStatusFromRecord } from '../api/taskReply';
+import { taskAccountScope } from '../base/accountScope';
+import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { historyRecordTaskId } from './resave/historyRecord';
+
+/** The local tasks that surely are this record's request: several when its pictures have records of their own. */
+function localTasksOf(record: PlainRecord, tasks: readonly GenerationTask[]): GenerationTask[] {
+  const taskId = historyRecordTaskId(record);
+  const requestId = recordText(record, ['client_request_id', 'clientRequestId']);
+  const owner = recordText(record, ['actor_user_id', 'actorUserId']);
+  return tasks.filter(
+    (task) =>
+      (taskId && task.taskId ? task.taskId === taskId : task.id === requestId) &&
+      (!owner || taskAccountScope(task) === `actor-${owner}`),
+  );
+}
+
+/**
+ * The service's history and the local tasks hold the same requests, and two entries with a price would look like two
+ * charges. Gives each local task its record; `others` have no local task, or may belong to another one.
+ */
+export function joinRecords<Entry extends { record: PlainRecord }>(
+  tasks: readonly GenerationTask[],
+  entries: readonly Entry[],
+): { joined: ReadonlyMap<GenerationTask, Entry>; others: Entry[] } {
+  const joined = new Map<GenerationTask, Entry>();
+  const others = entries.filter((entry) => {
+    const [task, ...more] = localTasksOf(entry.record, tasks);
+    // A second task of one request is a second charge.
+    if (!task || joined.has(task)) return true;
+    // Several local tasks have their parts of the price already.
+    if (more.length === 0) joined.set(task, entry);
+    return false;
+  });
+  return { joined, others };
+}
+
+/** The local task with what the service knows better. */
+export function withServiceFacts(task: GenerationTask, record: PlainRecord): GenerationTask {
+  const text = (...names: string[]) => recordText(record, names);
+  const status = taskStatusFromRecord(record);
+  const charged = text('charged_points', 'chargedPoints');
+  // The charge is final once the task has ended; a later refund is known to the service alone.
+  const isFinal = charged !== '' && (isTaskDone(status) || isTaskFailed(status));
+  return {
+    ...task,
+    estimatedPoints: task.estimatedPoints || text('estimated_points', 'estimatedPoints'),
+    chargedPoints: isFinal ? charged : task.chargedPoints || charged,
+    // A task that was never found again here has ended or goes on as the service says. Others are saved here too.
+    ...(!task.taskId && {
+      taskId: historyRecordTaskId(record),
+      status,
+      message: text('message', 'reason', 'log'),
+    }),
+  };
+}

@@ -1,0 +1,41 @@
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { joinRecords, withServiceFacts } from '../joinRecords';
+import { localTaskRow, serverTaskRow, type TaskCenterRow } from './TaskCenterRow';
+
+/** A press whose requests have records of their own: its points are the sum of theirs. */
+const isSummary = ({ id, taskId }: GenerationTask, tasks: readonly GenerationTask[]): boolean =>
+  !taskId && tasks.some((task) => task.generationBatchId === id && task.id !== id);
+
+function joinedRow(task: GenerationTask, record: PlainRecord, service: TaskCenterRow): TaskCenterRow {
+  const row = localTaskRow(withServiceFacts(task, record));
+  const { source, agentRequestId, agentGrantId } = service;
+  return {
+    ...row,
+    duration: service.duration,
+    model: row.model === '-' ? service.model : row.model,
+    resultUrl: row.resultUrl || service.resultUrl,
+    ...(source === 'external_agent' && {
+      source,
+      agentRequestId,
+      agentGrantId,
+      page: row.page ?? service.page,
+    }),
+  };
+}
+
+/** One row for each task, newest first. */
+export function taskCenterRows(
+  tasks: readonly GenerationTask[],
+  records: readonly PlainRecord[],
+): TaskCenterRow[] {
+  const entries = records.map((record, position) => ({ record, row: serverTaskRow(record, position) }));
+  const { joined, others } = joinRecords(tasks, entries);
+  const own = tasks.map((task) => {
+    const entry = joined.get(task);
+    if (entry) return joinedRow(task, entry.record, entry.row);
+    const row = localTaskRow(task);
+    return isSummary(task, tasks) ? { ...row, estimatedPoints: '-', chargedPoints: '-' } : row;
+  });
+  return [...own, ...others.map(({ row }) => row)].sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+}
