@@ -120,7 +120,7 @@ test('the larger editor continues at the caret, and its text stays when it close
   expect(await prompt().textContent()).toMatch(/商品图1.*放在木窗边$/);
 });
 
-test('a key in a full prompt with nine pictures costs less than a frame', async () => {
+test('a key in a full prompt with nine pictures draws one text and its length', async () => {
   await addPictures('lamp', 'leaf', 'hero', 'product-a', 'product-b', 'product-c', 'w-mug', 'w-bottle');
   await prompt().click();
   await press('Control+a', 'Delete');
@@ -131,21 +131,17 @@ test('a key in a full prompt with nine pictures costs less than a frame', async 
   await client.page.evaluate(() => navigator.clipboard.writeText('长'.repeat(6000)));
   await press('Control+v');
   await client.page.getByText('5000/5000', { exact: true }).waitFor();
-  for (let key = 0; key < 30; key += 1) await press('Backspace');
+  await press('Backspace');
 
-  const costs = await prompt().evaluate(async (editor) => {
-    const times: number[] = [];
-    for (let key = 0; key < 30; key += 1) {
-      const start = performance.now();
-      document.execCommand('insertText', false, '字');
-      await Promise.resolve();
-      editor.getBoundingClientRect();
-      times.push(performance.now() - start);
-      await new Promise(requestAnimationFrame);
-    }
-    return times.sort((a, b) => a - b);
+  const drawn = await prompt().evaluate(async () => {
+    const changes: string[] = [];
+    const note = ({ type, target }: MutationRecord) =>
+      changes.push(`${type} ${target.textContent?.slice(-4)}`);
+    const observer = new MutationObserver((records) => records.forEach(note));
+    observer.observe(document.body, { subtree: true, childList: true, characterData: true });
+    document.execCommand('insertText', false, '字');
+    await new Promise(requestAnimationFrame);
+    return changes;
   });
-  // Whatever else the machine does makes some of them slower.
-  expect(costs[10]).toBeLessThan(16);
-  expect(await client.page.getByText('5000/5000', { exact: true }).count()).toBe(1);
+  expect(drawn).toEqual(['characterData 长长长字', 'characterData 5000']);
 });
