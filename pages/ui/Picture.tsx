@@ -39,6 +39,7 @@ export function Picture({
   children,
 }: PictureProps) {
   const [broken, setBroken] = useState('');
+  const [first] = useState(src);
   const Stand = src && src === broken ? ImageOff : Icon;
   const scaled = lazy && src ? scaledPreviews(src) : undefined;
   return (
@@ -53,7 +54,8 @@ export function Picture({
           sizes={scaled && 'auto'}
           alt={alt}
           loading={lazy ? 'lazy' : 'eager'}
-          decoding={atOnce ? 'sync' : 'async'}
+          // With "async", a picture that replaces another would leave the place blank until it is decoded.
+          decoding={atOnce ? 'sync' : src === first ? 'async' : 'auto'}
           draggable={false}
           onError={() => setBroken(src)}
         />

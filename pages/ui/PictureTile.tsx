@@ -36,7 +36,7 @@ interface PictureTileProps {
   dismissLabel?: string;
   /** What it does, where its name doesn't say enough. */
   dismissTip?: string;
-  /** Work on a picture that is not there yet: 0 to 100, or null while nobody knows. */
+  /** Work on a picture that is not there yet: 0 to 100, or null while nobody knows. `src` covers it once loaded. */
   progress?: number | null;
   /** Work on a picture that is there, such as "保存中…". */
   busy?: string;
@@ -67,7 +67,7 @@ export function PictureTile({
   return (
     <div className={classNames(styles.tile, selected && styles.selected)}>
       <Picture
-        src={failure || progress !== undefined ? undefined : src}
+        src={failure ? undefined : src}
         alt={alt}
         ratio={ratio}
         lazy

@@ -79,6 +79,17 @@ test('the progress of one task re-renders one card and moves none', async () => 
   expect(drawn).not.toHaveBeenCalled();
 });
 
+test('a finished card keeps its progress until its picture can be drawn', async () => {
+  store(1);
+  await show();
+  await act(async () => patchGenerationTask('task-0', { status: '已完成', resultImages: ['http://x/1.png'] }));
+  expect(place.textContent).toContain('10%');
+  const picture = place.querySelector('article img');
+  Object.assign(picture ?? {}, { decode: () => Promise.resolve() });
+  await act(async () => picture?.dispatchEvent(new Event('load')));
+  expect(place.textContent).not.toContain('10%');
+});
+
 test('closed cards can be had back, with all that the limit hid', async () => {
   store(4);
   await show({ limit: 2 });

@@ -43,6 +43,10 @@ function taskCardImages(task: GenerationTask): string[] {
   return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
 }
 
+/** The first part of a split request takes over its card, whose picture then stays on screen. */
+const cardKey = ({ id, details }: GenerationTask): string =>
+  details?.结果序号?.startsWith('1/') ? id.replace(/-1$/, '') : id;
+
 /** An ended summary shows the pictures of its requests, in their order. */
 function summaryImages({ id, progress }: GenerationTask, tasks: readonly GenerationTask[]): string[] {
   const children = tasks.filter(
@@ -140,7 +144,7 @@ export function GenerationResultsPanel({
           <Waterfall columnWidth={appearance ? 180 : 236} maxColumns={appearance ? 5 : 4}>
             {shown.map((task) => (
               <TaskCard
-                key={task.id}
+                key={cardKey(task)}
                 task={task}
                 images={isSplitSummary(task) ? summaryImages(task, tasks) : taskCardImages(task)}
                 appearance={appearance}

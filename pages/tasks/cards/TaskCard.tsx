@@ -84,7 +84,8 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
       {images.length > 1 && (
         <ul className={styles.strip} aria-label="本任务图片">
           {images.map((image, index) => (
-            <li key={image}>
+            // biome-ignore lint/suspicious/noArrayIndexKey: a saved file takes the place of its picture's address
+            <li key={index}>
               <button type="button" aria-label={`预览第 ${index + 1} 张`} onClick={() => card.open(index)}>
                 <img
                   src={image}
@@ -92,7 +93,6 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
                   sizes={scaledPreviews(image) && 'auto'}
                   alt=""
                   loading="lazy"
-                  decoding="async"
                   draggable={false}
                 />
               </button>

@@ -36,9 +36,12 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
   const [broken, setBroken] = useState('');
   const [seenRatio, setSeenRatio] = useState(3 / 4);
   const [image = ''] = images;
+  const [isDrawn, setIsDrawn] = useState(image !== '');
   const isBroken = image !== '' && image === broken;
   const src = children || isBroken ? '' : image;
-  const isWorking = !src && !children && !isBroken && !failed && !completed && !cancelled;
+  // The progress stays until the first picture can be drawn, so that the frame is never blank in between.
+  const isAwaited = src ? !isDrawn : !completed && !children && !isBroken;
+  const isWorking = isAwaited && !failed && !cancelled;
   const glyph = !src && !(isWorking && progress !== undefined) && (
     <TaskStatusGlyph
       failed={failed || isBroken}
@@ -53,7 +56,10 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
       className={styles.media}
       onErrorCapture={() => setBroken(image)}
       onLoadCapture={({ target }) => {
-        if (target instanceof HTMLImageElement) setSeenRatio(target.naturalWidth / target.naturalHeight);
+        if (!(target instanceof HTMLImageElement)) return;
+        setSeenRatio(target.naturalWidth / target.naturalHeight);
+        const draw = () => setIsDrawn(true);
+        target.decode().then(draw, draw);
       }}
       onContextMenu={(event) => {
         if (!src || !props.onImageContextMenu) return;
