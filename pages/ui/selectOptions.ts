@@ -8,6 +8,6 @@ export interface SelectOption {
 export const optionsOf = (labels: Readonly<Record<string, string>>): SelectOption[] =>
   Object.entries(labels).map(([value, label]) => ({ value, label }));
 
-/** For values that are their own labels. */
-export const plainOptions = (values: readonly string[]): SelectOption[] =>
-  values.map((value) => ({ value, label: value }));
+/** For values that are their own labels; complete options stay as they are. */
+export const plainOptions = (values: readonly (string | SelectOption)[]): SelectOption[] =>
+  values.map((value) => (typeof value === 'string' ? { value, label: value } : value));

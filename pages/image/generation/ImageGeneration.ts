@@ -146,7 +146,9 @@ export class ImageGeneration {
 
   private async send(order: ImageOrder): Promise<void> {
     const isSame = (tasks: readonly GenerationTask[]) => pendingTasksForDraft(tasks, orderKey(order));
-    const open = isSame(pageTasks('multi_image', this.businessMode)).find(mayHaveLeft);
+    // With full storage a sent request can lack a card and exist only in the journal.
+    const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
+    const open = isSame(known).find(mayHaveLeft);
     if (open) {
       void this.vessa35.workflow.askNow(open.id);
       return this.tell('这份图片任务正在处理，结果会自动更新', 'working');

@@ -58,6 +58,7 @@ export function orderedTask(order: ImageOrder, id: string, businessMode: Busines
   const { form, images, outputDir, operator, estimatedPoints } = order;
   const now = isoNow();
   const size = sizeLabel(form);
+  const isV2 = form.model === 'image_gpt_2_5';
   return {
     id,
     storageAccountScope: currentAccountScope().accountScope,
@@ -75,10 +76,10 @@ export function orderedTask(order: ImageOrder, id: string, businessMode: Busines
     progress: 20,
     message: images.length > 0 ? '正在上传素材' : '正在提交任务',
     details: {
-      模型: imageModelDisplayName(form.model),
+      模型: isV2 ? 'Vessa3.5' : imageModelDisplayName(form.model),
       清晰度: form.resolution,
       比例: form.ratio,
-      分辨率: size,
+      分辨率: isV2 ? `${form.resolution} · ${size}` : size,
       上传图片: `${images.length} 张`,
       图片引用: images.map(({ label }) => label).join('、') || '-',
       generationDraftKey: orderKey(order),

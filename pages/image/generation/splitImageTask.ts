@@ -57,7 +57,7 @@ export function splitFinishedTasks(businessMode: BusinessMode): void {
   for (const task of pageTasks('multi_image', businessMode).filter(isReadyToSplit)) {
     // The claim holder would write the unsplit record again.
     if (!acquireBatchPollTask(task.id)) continue;
-    const others = loadGenerationTasks().filter(({ id }) => id !== task.id);
+    const others = loadGenerationTasks().filter(({ id }) => !`${id}-`.startsWith(`${task.id}-`));
     writeGenerationTasks([...splitImageTask(task), ...others]);
     releaseBatchPollTask(task.id);
   }

@@ -13,7 +13,7 @@ import { isRuntimeBusy } from '../../tasks/records/TaskRuntime';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import { StatusLine } from '../../ui/StatusLine';
-import { plainOptions } from './form/FormField';
+import { plainOptions } from '../../ui/selectOptions';
 import { noMaterials } from './GenerationOrder';
 import { posterRatios } from './modelChoice';
 import styles from './PosterComposer.module.css';

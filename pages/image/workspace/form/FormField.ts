@@ -1,6 +1,6 @@
 import { paramValue } from '../../../../contracts/legacy/formFields';
 import type { FieldTexts } from '../../../forms/formDrafts';
-import type { SelectOption } from '../../../ui/LabeledSelectField';
+import { plainOptions, type SelectOption } from '../../../ui/selectOptions';
 
 /** A form is a list of these, computed from the page, its models and its draft. */
 export type FormField =
@@ -19,9 +19,6 @@ export interface SelectField {
   disabled?: boolean;
   onChange?: (value: string) => void;
 }
-
-export const plainOptions = (values: readonly (string | SelectOption)[]): SelectOption[] =>
-  values.map((value) => (typeof value === 'string' ? { value, label: value } : value));
 
 export const input = (name: string, label: string, placeholder: string): FormField => ({
   kind: 'input',

@@ -16,7 +16,8 @@ import {
   DETAIL_PROMPT_MODE_FIELD,
   PRODUCT_PROMPT_MODE_FIELD,
 } from '../../../templates/store/templateFieldAliases';
-import { type FormField, input, note, plainOptions, type SelectField, select, textarea } from './FormField';
+import { plainOptions } from '../../../ui/selectOptions';
+import { type FormField, input, note, type SelectField, select, textarea } from './FormField';
 import {
   DETAIL_RATIOS,
   type FormContext,
