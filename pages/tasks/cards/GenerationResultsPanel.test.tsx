@@ -82,7 +82,9 @@ test('the progress of one task re-renders one card and moves none', async () => 
 test('a finished card keeps its progress until its picture can be drawn', async () => {
   store(1);
   await show();
-  await act(async () => patchGenerationTask('task-0', { status: '已完成', resultImages: ['http://x/1.png'] }));
+  await act(async () =>
+    patchGenerationTask('task-0', { status: '已完成', resultImages: ['http://x/1.png'] }),
+  );
   expect(place.textContent).toContain('10%');
   const picture = place.querySelector('article img');
   Object.assign(picture ?? {}, { decode: () => Promise.resolve() });
