@@ -21,9 +21,12 @@ export function NodeAnchor({ nodeId, ...rest }: AnchorProps & { nodeId: string }
   return <BoardAnchor getBox={getBox} {...rest} />;
 }
 
-/** Moves content centred on x away from the window's sides, by at most half its width. CSS does the measuring. */
+/**
+ * Moves content centred on x clear of the rail and of the window's right side, by at most half its width. CSS does the
+ * measuring.
+ */
 const shiftIntoWindow = (x: number): string =>
-  `round(clamp(-50%, clamp(8px - ${x}px + 50%, 0px, 100vw - 8px - ${x}px - 50%), 50%), 1px)`;
+  `round(clamp(-50%, clamp(80px - ${x}px + 50%, 0px, 100vw - 8px - ${x}px - 50%), 50%), 1px)`;
 
 /** Follows a box of the world through pans, zooms and drags without rendering. */
 export function BoardAnchor({
