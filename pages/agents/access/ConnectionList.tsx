@@ -42,7 +42,7 @@ export function ConnectionList({ access, state }: { access: AgentAccess; state: 
             <p>{grant.scopes?.map(featureName).join('、')}</p>
             <p className={styles.note}>
               已用 <b>{grant.spent_points}</b> · 处理中 <b>{grant.reserved_points}</b> · 剩余预算{' '}
-              <b>{grant.remaining_points}</b> 点 · <span>到期 {accessTimeText(grant.expires_at)}</span>
+              <b>{grant.remaining_points}</b> 点 <span>到期 {accessTimeText(grant.expires_at)}</span>
             </p>
           </article>
         );

@@ -89,11 +89,13 @@ export function ContextPanel({ state, onAddMaterial, onClose }: ContextPanelProp
 }
 
 function ImageSettings({ state }: { state: AgentWorkspaceState }) {
-  const settings = useSelector(state, (view) => activeConversation(view)?.settings ?? defaultAgentSettings);
+  const loaded = useSelector(state, (view) => activeConversation(view)?.settings);
+  const settings = loaded ?? defaultAgentSettings;
   const available = useSelector(state, (view) => view.availableModels);
   const { model } = settings;
   const resolution = settings.resolution || '1K';
-  const missing = { value: model, label: `${imageModelDisplayName(model)}（暂未连接）`, disabled: true };
+  const name = imageModelDisplayName(model);
+  const missing = { value: model, label: loaded ? `${name}（暂未连接）` : name, disabled: true };
   const offered = ordinaryImageModelOptions.filter(({ value }) => available.includes(value));
   return (
     <div>
