@@ -266,12 +266,18 @@ it('survives a full and an unreadable storage', () => {
   expect(ids()).toEqual([]);
 });
 
-it('writes many new records at once', () => {
+it('writes and announces many new records at once', () => {
   const setItem = vi.spyOn(surroundings.storage, 'setItem');
+  const onChange = vi.fn();
+  surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, onChange);
   const written = writeTogether(() =>
     ['a', 'b', 'c'].map((id) => upsertGenerationTask(aTask({ id, status: '上传素材' }))),
   );
-  expect([written, setItem.mock.calls.length]).toEqual([[true, true, true], 1]);
+  expect([written, setItem.mock.calls.length, onChange.mock.calls.length]).toEqual([
+    [true, true, true],
+    1,
+    1,
+  ]);
   patchGenerationTask('b', { status: '生成中' });
   expect(ids().sort()).toEqual(['a', 'b', 'c']);
   expect(setItem).toHaveBeenCalledTimes(2);

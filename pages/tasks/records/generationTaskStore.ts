@@ -17,7 +17,13 @@ import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { isStoredImage } from './isStoredImageList';
 import { areTasksLost, clearTasksLost } from './lostTasks';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
-import { holdTaskList, readTaskList, storeTaskList, storeTaskListSoon } from './storedTaskList';
+import {
+  holdTaskList,
+  isTaskListHeld,
+  readTaskList,
+  storeTaskList,
+  storeTaskListSoon,
+} from './storedTaskList';
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
 import { isFresh, MAX_TASKS, RETENTION_MS, retainedTasks } from './taskRetention';
 
@@ -85,7 +91,7 @@ function wasJustChecked(stored: readonly GenerationTask[]): boolean {
 export function loadGenerationTasks(): GenerationTask[] {
   const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
   const stored = readTaskList(key);
-  if (wasJustChecked(stored)) return [...stored];
+  if (isTaskListHeld(key) || wasJustChecked(stored)) return [...stored];
   const tasks = retainedTasks(stored).map(notInFuture);
   for (const task of tasks) bindTask(task, task.storageAccountScope || currentAccountScope().accountScope);
   if (tasks.length === stored.length && tasks.every((task, index) => task === stored[index])) {
@@ -137,6 +143,8 @@ export const writeGenerationTasks = (tasks: readonly GenerationTask[]): boolean 
 function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean {
   const { accountScope } = currentAccountScope();
   if (tasks.some((task) => taskAccountScope(task) !== accountScope)) return false;
+  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
+  if (isTaskListHeld(key)) return storeTaskList(key, tasks);
   const newestFirst = tasks
     .map(trimTaskResultImages)
     .map((task) =>
@@ -144,7 +152,6 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
     )
     .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
   const kept = retainedTasks(newestFirst, MAX_TASKS);
-  const key = scopedStorageKey(GENERATION_TASK_STORAGE_KEY);
   if (canWait) storeTaskListSoon(key, kept, announceTaskChange);
   else if (!storeTaskList(key, kept)) return false;
   for (const task of kept) bindTask(task, accountScope);
@@ -153,11 +160,11 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
 }
 
 /**
- * Stores many changes in one write. What they say must be read back later, before
- * anything paid relies on it.
+ * Stores and announces many changes at once: each write sorts and checks the whole list. What they say must be read
+ * back later, before anything paid relies on it.
  */
 export const writeTogether = <Result>(write: () => Result): Result =>
-  holdTaskList(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), write);
+  holdTaskList(scopedStorageKey(GENERATION_TASK_STORAGE_KEY), write, writeGenerationTasks);
 
 const replaced = (tasks: readonly GenerationTask[], next: GenerationTask): GenerationTask[] =>
   tasks.map((task) => (task.id === next.id ? next : task));

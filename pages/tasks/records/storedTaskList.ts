@@ -86,6 +86,8 @@ function write(list: KnownList, tasks: readonly GenerationTask[]): boolean {
 
 export const readTaskList = (key: string): readonly GenerationTask[] => listAt(key).tasks;
 
+export const isTaskListHeld = (key: string): boolean => Boolean(lists().get(key)?.isHeld);
+
 /** False when storage refuses the list: then it stays as it was. */
 export function storeTaskList(key: string, changed: readonly GenerationTask[]): boolean {
   const list = listAt(key);
@@ -123,14 +125,18 @@ export function storeTaskListSoon(
   }
 }
 
-/** Everything that is stored meanwhile is written once, at the end. */
-export function holdTaskList<Result>(key: string, work: () => Result): Result {
+/** Everything that is stored meanwhile stays in memory, and goes to `store` as one list at the end. */
+export function holdTaskList<Result>(
+  key: string,
+  work: () => Result,
+  store: (tasks: readonly GenerationTask[]) => boolean,
+): Result {
   const list = listAt(key);
   list.isHeld = true;
   try {
     return work();
   } finally {
     list.isHeld = false;
-    if (list.isAhead && !write(list, list.tasks)) list.stored = new StoredList(key);
+    if (list.isAhead && !store(list.tasks)) list.stored = new StoredList(key);
   }
 }

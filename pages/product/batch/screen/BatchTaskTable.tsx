@@ -49,8 +49,9 @@ export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: Bat
         pinned="last"
         pictures
         empty="暂无数据"
-        rows={rows.map(({ id, name, line, ruleText, status, tone, progress, note }) => ({
-          key: id,
+        rows={rows.map(({ name, line, ruleText, status, tone, progress, note }, index) => ({
+          // The rows of a run take over the thumbnails of its preview.
+          key: String(index),
           cells: [
             name,
             showsFiles && line ? <BatchRowThumbnails key="files" line={line} /> : '暂无图片',
