@@ -181,7 +181,7 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
 
     await expect.poll(setFiles, SLOWLY).toEqual(['1.jpg', '2.jpg', '3.jpg', '4.jpg']);
     if (model === 'image_gpt_2_5') await button('取消未提交请求').click();
-    await button(/^详情页套图 · 6 张\s*生成完成/)
+    await button(/^详情页套图 · 6 张\s*部分成功/)
       .first()
       .click();
     await text(/^2 张(生成)?失败.成功图片已保留$/).waitFor();

@@ -3,7 +3,6 @@ import { useState } from 'react';
 import { useSelector } from '../../base/useSelector';
 import { cardState } from '../../tasks/cards/cardState';
 import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
-import { publicTaskStatus, submissionStatusLabel } from '../../tasks/records/taskDisplay';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { IconButton } from '../../ui/IconButton';
 import { StatusChip } from '../../ui/StatusChip';
@@ -15,9 +14,6 @@ import styles from './SetHistory.module.css';
 import section from './section.module.css';
 
 const SHOWN_RECORDS = 6;
-
-const summaryOf = ({ status, outputCount }: GenerationTask): string =>
-  `${submissionStatusLabel(publicTaskStatus(status || '生成中'))} · ${outputCount} 张`;
 
 export function SetHistory({ designer }: { designer: SetDesigner }) {
   const records = useSelector(designer.store, (state) => state.records.slice(0, SHOWN_RECORDS));
@@ -35,21 +31,28 @@ export function SetHistory({ designer }: { designer: SetDesigner }) {
       </div>
       <Note>{records.length === 0 && '暂无任务历史'}</Note>
       <ul>
-        {records.map((record) => (
-          <li key={record.id} data-tone={cardState(record).tone}>
-            <button type="button" className={styles.entry} onClick={() => restoreSetRecord(designer, record)}>
-              <span>{record.title}</span>
-              <StatusChip bare label={summaryOf(record)} tone={cardState(record).tone} />
-            </button>
-            <IconButton
-              icon={Trash2}
-              size="small"
-              label="删除任务"
-              className={styles.remove}
-              onClick={() => remove(record)}
-            />
-          </li>
-        ))}
+        {records.map((record) => {
+          const { word, tone } = cardState(record);
+          return (
+            <li key={record.id} data-tone={tone}>
+              <button
+                type="button"
+                className={styles.entry}
+                onClick={() => restoreSetRecord(designer, record)}
+              >
+                <span>{record.title}</span>
+                <StatusChip bare label={`${word} · ${record.outputCount} 张`} tone={tone} />
+              </button>
+              <IconButton
+                icon={Trash2}
+                size="small"
+                label="删除任务"
+                className={styles.remove}
+                onClick={() => remove(record)}
+              />
+            </li>
+          );
+        })}
       </ul>
       {pendingDelete && (
         <ConfirmDialog

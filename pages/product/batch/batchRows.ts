@@ -2,7 +2,7 @@ import { twoDigits } from '../../../contracts/values/twoDigits';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { Tone } from '../../ui/Tone';
-import { type BatchForm, batchFileKey } from './BatchForm';
+import { type BatchForm, batchFileKey, usesVessa35 } from './BatchForm';
 import { batchStorageIndex } from './batchGroups';
 import { type BatchLine, planBatchLines, scriptSlots } from './planBatchLines';
 
@@ -20,6 +20,8 @@ export interface BatchRow {
   /** Only the page that started a run has its files. */
   line?: BatchLine;
 }
+
+const VESSA_35_RULE = '一张母图分成 9 张';
 
 function statusText(task: GenerationTask, step: CardStep, word: string): string {
   const paths = task.details?.已保存路径?.split('\n') ?? [];
@@ -43,7 +45,7 @@ export const batchRowsFromTasks = (tasks: readonly GenerationTask[], lines: read
       status: statusText(task, step, word),
       tone,
       progress: Math.round(Math.min(100, Math.max(0, Number(task.progress) || 0))),
-      ruleText: isV2 ? '一张母图分成 9 张' : (line?.ruleText ?? storedRule),
+      ruleText: isV2 ? VESSA_35_RULE : (line?.ruleText ?? storedRule),
       note,
       step,
       line,
@@ -52,7 +54,8 @@ export const batchRowsFromTasks = (tasks: readonly GenerationTask[], lines: read
 
 /** What the table shows before a run. */
 export function previewRows(form: BatchForm, templateCount: number): BatchRow[] {
-  const ruleText = templateCount > 0 ? `已选模板 ${templateCount} 个` : '内置规则';
+  const templateRule = templateCount > 0 ? `已选模板 ${templateCount} 个` : '内置规则';
+  const ruleText = usesVessa35(form) ? VESSA_35_RULE : templateRule;
   const idle = { tone: 'neutral', progress: 0, ruleText } as const;
   if (form.kind === 'video') {
     return scriptSlots(form.draft).map(({ name, text }) => ({

@@ -116,7 +116,7 @@ export function cardState(task: GenerationTask): CardState {
   if (status === '待确认报价' || status === '报价变化') return state('waiting', word);
   if (status === '保存中') return state('saving', '保存中');
   if (/保存.*失败/.test(status)) return state('unsaved', word, failureMessage(task));
-  if (status === '部分完成') return { ...state('done', status), tone: 'warning' };
+  if (status === '部分完成' || status === '部分成功') return { ...state('done', status), tone: 'warning' };
   if (isTaskDone(status)) return state('done', word);
   if (isRefundedImage(task)) return state('failed', '生成失败，已退款', '已退款，实扣 0 点。');
   if (isTaskFailed(status)) return state('failed', word, withPointsNote(failureMessage(task), task));

@@ -59,7 +59,9 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
         gpt25Capability={page.runner.capability}
       />
       {usesVessa35(page.form) && <MotherImageSettings page={page} />}
-      {page.templates.all.length > 0 && <TemplateChoice templates={page.templates} />}
+      {page.templates.all.length > 0 && (
+        <TemplateChoice templates={page.templates} isUsed={!usesVessa35(page.form)} />
+      )}
       <Collapsible title="生成与保存说明">
         <p className={styles.note}>
           点击开始后按上方输出目录自动保存。每条线路单独显示进度，生成完成一条会自动保存一条，不再显示总任务进度。
@@ -142,7 +144,8 @@ function VideoSettings({ page }: { page: BatchPageState }) {
   );
 }
 
-function TemplateChoice({ templates: { all, ticked, tick } }: { templates: TickedTemplates }) {
+function TemplateChoice({ templates, isUsed }: { templates: TickedTemplates; isUsed: boolean }) {
+  const { all, ticked, tick } = templates;
   return (
     <div className={styles.fields}>
       <h3 className={styles.heading}>
@@ -152,7 +155,8 @@ function TemplateChoice({ templates: { all, ticked, tick } }: { templates: Ticke
         {all.map((template) => (
           <Checkbox
             key={template.id}
-            checked={ticked.includes(template)}
+            checked={isUsed && ticked.includes(template)}
+            disabled={!isUsed}
             onChange={(isTicked) => tick(template.clientTemplateId, isTicked)}
           >
             <span>
@@ -164,7 +168,11 @@ function TemplateChoice({ templates: { all, ticked, tick } }: { templates: Ticke
           </Checkbox>
         ))}
       </div>
-      <p className={styles.note}>每条线路默认同时执行 3 个模板；超过 3 个时，剩余模板在当前线路内排队。</p>
+      <p className={styles.note}>
+        {isUsed
+          ? '每条线路默认同时执行 3 个模板；超过 3 个时，剩余模板在当前线路内排队。'
+          : 'Vessa 3.5 直接按商品图生成，不使用模板。'}
+      </p>
     </div>
   );
 }

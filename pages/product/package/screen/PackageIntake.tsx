@@ -44,7 +44,7 @@ export function PackageProducts({ page }: { page: ProductPackage }) {
           products.length === 0 ? (
             <span className={fields.note}>0 张</span>
           ) : (
-            <Button look="quiet" size="small" onClick={page.clearProducts}>
+            <Button look="quiet" size="small" className={fields.action} onClick={page.clearProducts}>
               清空列表
             </Button>
           )
@@ -109,6 +109,7 @@ export function PackageContents({
             <Button
               look="quiet"
               size="small"
+              className={fields.action}
               aria-label={`配置${PACKAGE_STEP_LABELS[step]}`}
               onClick={() => onConfigure(step)}
             >

@@ -31,7 +31,7 @@ const CELL_STATES: Record<PackageCell['state'], [word: string, tone: Tone]> = {
 
 const COLUMNS = [
   ...['商品', ...Object.values(PACKAGE_STEP_LABELS)].map((label) => ({ label })),
-  { label: '输出目录', width: 128 },
+  { label: '输出目录', width: 168 },
 ];
 
 function MatrixCell({ cell }: { cell?: PackageCell }) {
@@ -123,9 +123,11 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
 /** The open Vessa 3.5 requests of each step, and what its runner last said. */
 export function PackagePending({ page }: { page: ProductPackage }) {
   const { runners } = page;
-  const steps = PACKAGE_STEP_ORDER.filter(
-    (step) => runners[step].pending.length > 0 || runners[step].message,
-  );
+  // The matrix says what has been saved.
+  const steps = PACKAGE_STEP_ORDER.filter((step) => {
+    const { pending, message, tone } = runners[step];
+    return pending.length > 0 || (message && tone !== 'success');
+  });
   if (steps.length === 0) return null;
   const hasUnsent = !page.isBusy && steps.some((step) => runners[step].pending.some(isUnsent));
   return (

@@ -4,6 +4,7 @@ import {
   capabilityTier,
 } from '../../../forms/capabilityOptions';
 import { Checkbox } from '../../../ui/Checkbox';
+import { classNames } from '../../../ui/classNames';
 import { FixedSetting } from '../../../ui/FixedSetting';
 import { LabeledInputField } from '../../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
@@ -16,6 +17,7 @@ import { DETAIL_PROMPT_MODES, MAIN_PROMPT_MODES } from '../packageRequests';
 import { PACKAGE_DETAIL_COUNT, PACKAGE_STEP_LABELS, type PackageStep } from '../packageSteps';
 import type { ProductPackage } from '../useProductPackage';
 import { PackageSkuFields } from './PackageSkuFields';
+import styles from './PackageStepPanel.module.css';
 
 interface PanelProps {
   page: ProductPackage;
@@ -79,7 +81,7 @@ export function PackageStepPanel({ page, step }: PanelProps) {
           </Checkbox>
         }
       />
-      <div className={fields.pair}>
+      <div className={classNames(fields.pair, styles.settings)}>
         <ModelField page={page} step={step} />
         <SizeFields page={page} step={step} />
       </div>
