@@ -145,7 +145,7 @@ test('a recharge becomes a ticket that only its account sees, and an answer rais
   await client.page.getByRole('heading', { name: /^T\d+ · 充值申请：旺季包$/ }).waitFor();
   await field('回复内容').fill('账单详情已补上。');
   await chooseFiles([photo('leaf')]);
-  await button('追加回复').click();
+  await button('追加回复').dblclick();
   await inPage('li').getByText('账单详情已补上。').waitFor();
   await see('回复已提交。');
 

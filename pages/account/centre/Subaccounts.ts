@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import { failureMessage } from '../failureMessage';
 import { parsePointLimit } from './parsePointLimit';
@@ -77,7 +78,7 @@ export class Subaccounts {
     this.change('create', async () => {
       const { draft } = this.getState();
       if (!draft.username.trim() || !draft.password) throw new UserRefusal('请填写登录账号和初始密码');
-      await this.client.createSubaccount({
+      const account = {
         username: draft.username.trim(),
         phone: draft.phone.trim(),
         name: draft.name.trim(),
@@ -86,7 +87,9 @@ export class Subaccounts {
         daily_point_limit: parsePointLimit(draft.dailyLimit, '单日上限'),
         single_task_point_limit: parsePointLimit(draft.singleTaskLimit, '单次上限'),
         total_point_limit: parsePointLimit(draft.totalLimit, '总额度'),
-      });
+      };
+      // The second click of a double click would find the form empty and complain.
+      await withMinimumDuration(this.client.createSubaccount(account));
       return { draft: EMPTY_DRAFT, message: { text: '子账号已创建', tone: 'success', place: 'create' } };
     });
 

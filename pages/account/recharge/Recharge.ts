@@ -5,6 +5,7 @@ import { openExternalLink } from '../../api/openExternalLink';
 import { nestedRecord } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import { failureMessage } from '../failureMessage';
 import { type PendingRechargeTicketNotice, rememberPendingRechargeTicket } from '../pendingRechargeTicket';
@@ -98,7 +99,7 @@ export class Recharge {
     try {
       const urls = await uploadFiles(this.client, payment.files, 'recharge_proof');
       const ticket = rechargeTicketFromReply(
-        await this.client.createTicket(rechargeTicketBody(draft, urls)),
+        await withMinimumDuration(this.client.createTicket(rechargeTicketBody(draft, urls))),
         draft,
       );
       rememberPendingRechargeTicket(ticket, this.scope);

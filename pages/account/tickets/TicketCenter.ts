@@ -58,9 +58,9 @@ const EMPTY_REPLY: ReplyDraft = { content: '', files: [] };
 export const openReply = ({ open, replies }: TicketCenterState): ReplyDraft =>
   (open && replies[open.id]) ?? EMPTY_REPLY;
 
-/** A refusal may arrive with status 200. */
-function assertAccepted(reply: unknown): void {
-  const { success, message } = asPlainObject(reply);
+/** Throws for a refusal, which may arrive with status 200. A double click sends once. */
+async function accepted(sending: Promise<unknown>): Promise<void> {
+  const { success, message } = asPlainObject(await withMinimumDuration(sending));
   if (success === false) throw new Error(String(message ?? ''));
 }
 
@@ -128,22 +128,14 @@ export class TicketCenter {
     this.send('工单已提交。', async () => {
       const { draft } = this.getState();
       if (!draft.title.trim() || !draft.content.trim()) throw new UserRefusal('请填写工单标题和问题描述。');
-      assertAccepted(
-        await withMinimumDuration(
-          composeFormTicket(this.client, this.session, draft).then(this.client.createTicket),
-        ),
-      );
+      await accepted(composeFormTicket(this.client, this.session, draft).then(this.client.createTicket));
       this.store.setState({ draft: EMPTY_DRAFT });
     });
 
   submitFailedTaskTicket = (task: GenerationTask): Promise<void> =>
-    this.send('失败工单已提交。', async () => {
-      assertAccepted(
-        await withMinimumDuration(
-          composeFailedTaskTicket(this.client, this.session, task).then(this.client.createTicket),
-        ),
-      );
-    });
+    this.send('失败工单已提交。', () =>
+      accepted(composeFailedTaskTicket(this.client, this.session, task).then(this.client.createTicket)),
+    );
 
   sendTicketReply = (): Promise<void> =>
     this.send('回复已提交。', async () => {
@@ -151,7 +143,7 @@ export class TicketCenter {
       const { content, files } = openReply(this.getState());
       if (!open || !content.trim()) throw new UserRefusal('请先选择工单并填写回复内容。');
       const attachments = await uploadFiles(this.client, files, 'ticket_attachment');
-      assertAccepted(await this.client.replyTicket(open.id, { content: content.trim(), attachments }));
+      await accepted(this.client.replyTicket(open.id, { content: content.trim(), attachments }));
       this.store.setState(({ replies }) => ({ replies: { ...replies, [open.id]: EMPTY_REPLY } }));
     });
 
@@ -209,13 +201,13 @@ export class TicketCenter {
   /** Keeps a success message: told only of the failure, the user would send the same ticket again. */
   private reportLoadFailure(error: unknown): void {
     const { message } = this.getState();
-    const failure = failureMessage(error);
+    const reason = failureMessage(error).text;
     if (message.tone === 'warning') return;
     this.store.setState({
       message:
         message.tone === 'success'
-          ? { text: `${message.text}刷新失败：${failure.text}`, tone: 'warning' }
-          : failure,
+          ? { text: `${message.text}刷新失败：${reason}`, tone: 'warning' }
+          : { text: `工单读取失败：${reason}`, tone: 'error' },
     });
   }
 }
