@@ -29,7 +29,7 @@ export class Collector {
   #latestLoad = 0;
   /** Identifies the facet read that is running. */
   #facetKey = '';
-  /** Kept from the moment of the choice: the batch may drop out of the list, and its local id means nothing to the service. */
+  /** Stored when the batch is chosen: it may leave the list later, and the service doesn't know its local id. */
   #selectedCloudBatchId = '';
 
   constructor(accessToken: string) {

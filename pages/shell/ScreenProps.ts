@@ -12,7 +12,7 @@ export interface ScreenProps {
   businessMode: BusinessMode;
   apiClient: ApiClient;
   session: AccountSession;
-  /** False while another page is shown; the page stays mounted and its work goes on. */
+  /** False while another page is shown. The page stays mounted and its work continues. */
   active: boolean;
   onNavigate: (page: string, businessMode?: BusinessMode) => void;
   /** Points may have been spent: the balance is read again. */

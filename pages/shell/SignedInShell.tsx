@@ -9,11 +9,11 @@ import { Workbench } from './workbench/Workbench';
 interface SignedInShellProps {
   shell: Shell;
   signedIn: SignedIn | null;
-  /** The sign-in screen is shown; somebody may be signed in all the same. */
+  /** Whether the sign-in screen is shown. An earlier login can still be active. */
   signingIn: boolean;
 }
 
-/** The workbench, and what runs beside it for as long as somebody is signed in. */
+/** The workbench, and the services that run while somebody is signed in. */
 export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps) {
   const generation = signedIn?.scope.generation;
   return (

@@ -1,6 +1,6 @@
 import type { SyntheticEvent } from 'react';
 
-/** Any field, or a text that can be written in place. */
+/** Whether an element is a field or editable content. */
 export function isEditableTarget(target: EventTarget | null): boolean {
   return (
     target instanceof HTMLElement &&

@@ -41,7 +41,7 @@ import {
 } from 'lucide-react';
 import type { PageKey } from '../../contracts/values/pages';
 
-/** The signs of the pages that the navigation lists. */
+/** The icons of the pages in the navigation. */
 export const pageIcons: { readonly [page in PageKey]?: LucideIcon } = {
   dashboard: House,
   canvas: Workflow,

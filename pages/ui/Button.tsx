@@ -9,13 +9,13 @@ export interface ButtonProps extends Omit<ComponentProps<'button'>, 'disabled'> 
   /** At most one strong button in a view. */
   look?: 'strong' | 'plain' | 'quiet';
   size?: 'small' | 'medium' | 'large';
-  /** For what can't be undone: red text, never a red ground. */
+  /** For actions that can't be undone. */
   danger?: boolean;
   icon?: LucideIcon;
-  /** A text says why, and is shown as tooltip. */
+  /** A text gives the reason, shown as tooltip. */
   disabled?: boolean | string;
   busy?: boolean;
-  /** Shown beside the ring while busy. The button is as wide as the longer of both texts and never moves. */
+  /** Shown beside the spinner while busy. The button reserves the width of the longer text. */
   busyText?: string;
   wide?: boolean;
   tooltip?: string;
@@ -23,8 +23,7 @@ export interface ButtonProps extends Omit<ComponentProps<'button'>, 'disabled'> 
 }
 
 /**
- * A button that can't be pressed keeps the keyboard focus: the user who pressed it stays where he was, and can
- * read why it is off.
+ * A disabled or busy button uses `aria-disabled`, so that it keeps the keyboard focus and can show the reason.
  */
 export function Button({
   look = 'plain',
@@ -45,7 +44,7 @@ export function Button({
 }: ButtonProps) {
   const off = Boolean(disabled) || busy;
   const press = (event: MouseEvent<HTMLButtonElement>) => {
-    // Also keeps Enter in a field from sending the form.
+    // Also prevents Enter in a field from submitting the form.
     if (off) event.preventDefault();
     else onClick?.(event);
   };

@@ -9,30 +9,30 @@ export interface CaretMenuEntry {
   label: string;
   detail?: string;
   picture?: string;
-  /** Stands in for a picture that has no address. */
+  /** Text shown in place of a picture. */
   mark?: string;
 }
 
 interface CaretMenuProps {
-  /** The text field names it in `aria-controls`, and the marked entry in `aria-activedescendant`. */
+  /** The text field refers to it in `aria-controls`, and to the marked entry in `aria-activedescendant`. */
   id: string;
   title: string;
   entries: readonly CaretMenuEntry[];
-  /** The text that it belongs to. */
+  /** The text beside which the menu opens. */
   at: Range;
-  /** The entry that Enter takes. */
+  /** The index of the entry that Enter chooses. */
   marked: number;
   onMark: (index: number) => void;
   onChoose: (index: number) => void;
-  /** After Escape, and after a press or focus elsewhere. */
+  /** Called on Escape, and on a click or focus outside. */
   onClose: () => void;
-  /** Before `onClose`, when Escape did it. */
+  /** Called before `onClose` when Escape closes the menu. */
   onEscape?: () => void;
 }
 
 export const caretMenuEntryId = (menuId: string, index: number): string => `${menuId}-${index}`;
 
-/** A list of choices at the caret. The keyboard stays in the text: its field moves the mark and takes the entry. */
+/** A menu at the text caret. The focus stays in the text field, which handles the keys. */
 export function CaretMenu({
   id,
   title,
@@ -61,7 +61,7 @@ export function CaretMenu({
           onEscapeKeyDown={onEscape}
           onOpenAutoFocus={(event) => event.preventDefault()}
           onCloseAutoFocus={(event) => event.preventDefault()}
-          // A press on an entry leaves the caret where it is.
+          // Keeps the caret in place.
           onMouseDown={(event) => event.preventDefault()}
         >
           <p className={styles.title}>{title}</p>

@@ -4,13 +4,13 @@ import styles from './Collapsible.module.css';
 
 interface CollapsibleProps {
   title: string;
-  /** Stands beside the title, for example what is chosen inside. */
+  /** Shown beside the title, for example the current choice. */
   summary?: ReactNode;
   defaultOpen?: boolean;
   children: ReactNode;
 }
 
-/** A part that can be folded away. What was typed inside stays. */
+/** A collapsible section. Its content stays mounted. */
 export function Collapsible({ title, summary, defaultOpen = false, children }: CollapsibleProps) {
   const [open, setOpen] = useState(defaultOpen);
   return (

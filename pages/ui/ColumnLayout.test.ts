@@ -8,7 +8,7 @@ test('cards fill columns row by row, and a new height moves only what is below i
   expect(layout.height).toBe(260);
   layout.resize(0, 20);
   expect(tops()).toEqual([0, 0, 30, 60, 120]);
-  // An edge that only touches the stretch is not in it.
+  // A card that only touches the range is outside it.
   expect(layout.within(50, 120)).toEqual([2, 3]);
   expect(layout.within(110, 121)).toEqual([4]);
   expect(layout.within(500, 900)).toEqual([]);

@@ -1,6 +1,6 @@
 /**
- * Where cards stand that fill columns row by row, each column closing up by itself. Made for any number of them:
- * a card that changes its height moves only those below it, and what is in sight is found without a walk.
+ * Positions of cards that are dealt to columns row by row and stacked without gaps. Scales to any number of cards:
+ * resizing one moves only those below it, and the visible ones are found by binary search.
  */
 export class ColumnLayout {
   readonly columns: number;
@@ -19,7 +19,7 @@ export class ColumnLayout {
   top = (index: number): number => this.tops[index] ?? 0;
   bottom = (index: number): number => this.top(index) + (this.heights[index] ?? 0);
 
-  /** The lower edge of the lowest card. */
+  /** The height of the longest column. */
   get height(): number {
     const count = this.tops.length;
     const last = Array.from({ length: Math.min(this.columns, count) }, (_, back) => count - 1 - back);
@@ -34,7 +34,7 @@ export class ColumnLayout {
     }
   }
 
-  /** The cards that reach into this stretch, in their order. */
+  /** The indexes of the cards that overlap this range, in order. */
   within(from: number, to: number): number[] {
     const found: number[] = [];
     for (let column = 0; column < this.columns; column++) {

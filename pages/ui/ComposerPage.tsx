@@ -2,17 +2,17 @@ import type { ReactNode } from 'react';
 import styles from './ComposerPage.module.css';
 
 interface ComposerPageProps {
-  /** What was made: a head, and a grid that scrolls. */
+  /** The results: a header and a scrolling grid. */
   children: ReactNode;
   /** Names the form for screen readers. */
   label: string;
-  /** The parts of the form, one under the other; without a foot, something that fills the column by itself. */
+  /** The form's sections. Without `foot`, a single element that fills the column. */
   composer: ReactNode;
-  /** The price and the button. They stay in sight while the form scrolls. */
+  /** The price and the submit button, always visible below the form. */
   foot?: ReactNode;
 }
 
-/** A page that makes something: results on the left, the form for the next one on the right. */
+/** The layout of a generation page: results on the left, the form on the right. */
 export function ComposerPage({ children, label, composer, foot }: ComposerPageProps) {
   return (
     <div className={styles.page}>

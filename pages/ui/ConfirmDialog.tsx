@@ -6,25 +6,24 @@ import { useTheme } from './Theme';
 import { useFocusReturn } from './useFocusReturn';
 
 interface ConfirmDialogProps {
-  /** The question. */
   title: string;
-  /** What will happen, and what stays. */
+  /** The consequences, and what is kept. */
   description: string;
   open?: boolean;
-  /** Says what the button does: "确认删除", not "确定". */
+  /** Names the action: "确认删除", not "确定". */
   confirmLabel: string;
   /** Null for a notice that can only be acknowledged. */
   cancelLabel?: string | null;
   danger?: boolean;
   busy?: boolean;
-  /** For work that can't be called off: the cancel button is disabled while busy. */
+  /** With it, the cancel button is disabled while busy, for actions that can't be cancelled. */
   busyText?: string;
   children?: ReactNode;
   onConfirm: () => void;
   onCancel: () => void;
 }
 
-/** Asks before something that can't be undone. The keyboard starts on the way back. */
+/** Asks before an action that can't be undone. The cancel button has the initial focus. */
 export function ConfirmDialog({
   title,
   description,

@@ -12,7 +12,7 @@ interface DataTableProps {
   onRefresh?: () => void;
 }
 
-/** Plain rows of text with a refresh button. */
+/** A table of plain texts with a refresh button. */
 export function DataTable({ columns, rows, note, refreshing, onRefresh }: DataTableProps) {
   return (
     <div className={styles.block}>

@@ -9,25 +9,25 @@ import { useFocusReturn } from './useFocusReturn';
 
 interface DialogProps {
   title: string;
-  /** The name for screen readers, where it is not the title. */
+  /** The accessible name, if it is not the title. */
   label?: string;
   /** One or two sentences under the title. */
   description?: ReactNode;
   open?: boolean;
-  /** The close button, Escape and a press beside the dialog. Without it the dialog can't be dismissed. */
+  /** Called by the close button, Escape and a click outside. Without it the dialog can't be dismissed. */
   onClose?: () => void;
-  /** Escape and a press beside the dialog do nothing. */
+  /** Escape and a click outside do nothing. */
   buttonsOnly?: boolean;
   /** The accessible name of the close button. */
   closeLabel?: string;
   width?: number;
-  /** Buttons; they stay in sight while the content scrolls. */
+  /** Buttons, always visible below the scrolling content. */
   footer?: ReactNode;
   className?: string;
   children?: ReactNode;
 }
 
-/** A window over the page. It holds the focus, and gives it back to where it was. */
+/** A modal dialog. It traps the focus and returns it when it closes. */
 export function Dialog({
   title,
   label,
@@ -62,7 +62,7 @@ export function Dialog({
             </div>
             {children && <div className={styles.body}>{children}</div>}
             {footer && <div className={styles.foot}>{footer}</div>}
-            {/* Last, so that the first thing to press in the dialog gets the focus; the eye finds it at the top. */}
+            {/* Last in the document, so that the dialog's first control gets the initial focus. */}
             {onClose && (
               <div className={styles.close}>
                 <IconButton icon={X} label={closeLabel} onClick={onClose} />

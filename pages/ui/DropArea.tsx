@@ -7,21 +7,21 @@ import { Tooltip } from './Tooltip';
 import { useFileDrop } from './useFileDrop';
 
 interface DropAreaProps {
-  /** What the files are for, as the area itself says it. */
+  /** The purpose of the files, as shown in the area. */
   label: string;
   accept?: string;
   multiple?: boolean;
-  /** A text says why, and is shown as tooltip. */
+  /** A text gives the reason, shown as tooltip. */
   disabled?: boolean | string;
   onFiles: (files: File[]) => void;
-  /** With it, the corner holds "删除". */
+  /** Adds the button "删除". */
   onClear?: () => void;
   className?: string;
-  /** What the area shows; the second form also knows that files hang over it. */
+  /** A function also receives whether files are dragged over the area. */
   children: ReactNode | ((over: boolean) => ReactNode);
 }
 
-/** Takes files by chooser, drop or paste. */
+/** Accepts files from the system's dialog, a drop or the clipboard. */
 export function DropArea({
   label,
   accept = IMAGE_FILE_TYPES,

@@ -6,11 +6,11 @@ import styles from './EmptyState.module.css';
 interface EmptyStateProps {
   icon: LucideIcon;
   title: string;
-  /** One sentence: what will be here, or what to do. */
+  /** One sentence: what will appear here, or what to do. */
   text?: string;
-  /** A button that leads on. */
+  /** A button for the next step. */
   action?: ReactNode;
-  /** It is all that its place holds: it takes the whole of it, without a ground of its own. */
+  /** Fills its container, without a background of its own. */
   alone?: boolean;
   className?: string;
 }

@@ -5,13 +5,13 @@ import { Button, type ButtonProps } from './Button';
 const SHOWN_FOR_MS = 1400;
 
 interface FeedbackButtonProps extends Omit<ButtonProps, 'onClick' | 'children' | 'busy' | 'busyText'> {
-  /** May return the text to show; a failure shows the user's message of the error. */
+  /** May return the text to show. An error shows its `customerMessage`. */
   action: () => unknown;
   feedback?: string;
   children: ReactNode;
 }
 
-/** A button that says for a moment what came of its action. */
+/** A button that shows the outcome of its action for a moment. */
 export function FeedbackButton({ action, feedback = '已处理', children, ...button }: FeedbackButtonProps) {
   const [answer, setAnswer] = useState<{ text: string } | null>(null);
   const timers = useRef(new Set<ReturnType<typeof setTimeout>>());

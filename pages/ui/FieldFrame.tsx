@@ -6,17 +6,16 @@ import { Tooltip } from './Tooltip';
 
 export interface FieldFrameProps {
   label: string;
-  /** What is wrong with the value. */
   error?: string;
-  /** A sentence under the field. */
+  /** A hint under the field. */
   note?: string;
-  /** A text says why, and is shown as tooltip. */
+  /** A text gives the reason, shown as tooltip. */
   disabled?: boolean | string;
-  /** For short forms that have the window to themselves. */
+  /** For short forms with a window of their own, such as sign-in. */
   tall?: boolean;
 }
 
-/** What ties a control to its label and to the sentences under it. */
+/** Attributes that link a control to its label, error and hint. */
 interface ControlLinks {
   id: string;
   disabled: boolean;
@@ -24,7 +23,7 @@ interface ControlLinks {
   'aria-invalid'?: true | undefined;
 }
 
-/** The box around one control, with its label inside and its error below. */
+/** The box around one control: the label inside, the error and the hint below. */
 export function FieldFrame({
   label,
   error,

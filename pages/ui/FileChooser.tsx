@@ -2,7 +2,7 @@ import type { Ref } from 'react';
 import { selectedFiles } from './acceptedImageFiles';
 
 interface FileChooserProps {
-  /** Its `click()` opens the system's dialog. */
+  /** Call its `click()` to open the system's dialog. */
   ref: Ref<HTMLInputElement>;
   label?: string;
   accept: string;
@@ -12,7 +12,7 @@ interface FileChooserProps {
   onFiles: (files: File[]) => void;
 }
 
-/** Files of the computer. It shows nothing itself. */
+/** A hidden file input. */
 export function FileChooser({
   ref,
   label,
@@ -32,7 +32,7 @@ export function FileChooser({
       {...(folder && { webkitdirectory: '' })}
       onChange={(event) => {
         const files = selectedFiles(event.currentTarget.files);
-        // Emptied, so that the same file can be chosen again.
+        // Otherwise, choosing the same file again would not fire the event.
         event.currentTarget.value = '';
         if (files.length > 0 || folder) onFiles(files);
       }}

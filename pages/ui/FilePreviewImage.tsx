@@ -2,10 +2,10 @@ import { useEffect, useRef } from 'react';
 import { classNames } from './classNames';
 import styles from './FilePreviewImage.module.css';
 
-/** Photos of twenty megapixels take seconds when many are drawn at once; one after the other, nothing waits. */
+/** Large photos are decoded one at a time; many at once would block the page for seconds. */
 let lastDrawing: Promise<void> = Promise.resolve();
 
-/** Shows a picked picture before it is uploaded. It fills its box and is cut to it; what can't be shown stays blank. */
+/** A preview of a local image file, cropped to its box. A file that can't be decoded stays blank. */
 export function FilePreviewImage({ file, alt, className }: { file: File; alt: string; className?: string }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
@@ -13,7 +13,7 @@ export function FilePreviewImage({ file, alt, className }: { file: File; alt: st
     const draw = async () => {
       const place = canvas.current;
       if (!isWanted || !place) return;
-      // Wide pictures are cut at their sides, and need more than the width of the box.
+      // A wide picture is cropped at the sides, so it needs more than the box's width.
       const resizeWidth = Math.ceil(place.clientWidth * devicePixelRatio * 2) || 320;
       const picture = await createImageBitmap(file, { resizeWidth, resizeQuality: 'medium' });
       if (!isWanted) return picture.close();

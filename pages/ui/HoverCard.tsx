@@ -4,14 +4,13 @@ import styles from './HoverCard.module.css';
 import { useTheme } from './Theme';
 
 interface HoverCardProps {
-  /** What it belongs to: one thing, or several that take turns in the content. */
   children: ReactElement;
-  /** A closer look for the eye; whatever is in it must be said elsewhere too. Without one nothing is shown. */
+  /** Hidden from screen readers, so everything in it must be available elsewhere too. Null shows nothing. */
   content: ReactNode;
   side?: 'top' | 'left';
 }
 
-/** A closer look at something small, beside it, while the pointer or the keyboard is there. */
+/** An enlarged view beside a small element, shown on hover and keyboard focus. */
 export function HoverCard({ children, content, side = 'top' }: HoverCardProps) {
   const theme = useTheme();
   const [open, setOpen] = useState(false);

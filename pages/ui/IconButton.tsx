@@ -2,7 +2,7 @@ import { Button, type ButtonProps } from './Button';
 
 interface IconButtonProps extends Omit<ButtonProps, 'children' | 'busyText' | 'wide' | 'tooltip'> {
   icon: NonNullable<ButtonProps['icon']>;
-  /** The name of the button, also shown as tooltip. */
+  /** The accessible name, also shown as tooltip. */
   label: string;
 }
 

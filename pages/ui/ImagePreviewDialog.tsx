@@ -10,24 +10,24 @@ import { useTheme } from './Theme';
 import { useFocusReturn } from './useFocusReturn';
 
 interface ImagePreviewDialogProps {
-  /** Names the dialog for screen readers, such as "生成结果预览". */
+  /** The accessible name, such as "生成结果预览". */
   label: string;
   title: string;
   images: readonly string[];
-  /** From 0; the dialog is closed while no image stands there. */
+  /** From 0. The dialog is closed while there is no image at this index. */
   index: number | null;
   onIndexChange: (index: number) => void;
   onClose: () => void;
   closeLabel?: string;
-  /** The text for the image at this place. */
+  /** The alternative text of the image at an index. */
   imageText?: (index: number) => string;
-  /** What is known about the picture, beside it. */
+  /** Details shown beside the picture. */
   aside?: ReactNode;
-  /** Buttons beside the way to the neighbours. */
+  /** More buttons, after those for the previous and next image. */
   children?: ReactNode;
 }
 
-/** Shows one of several pictures as large as the window allows. Arrow keys lead to its neighbours. */
+/** Shows one of several images as large as possible. The arrow keys show the others. */
 export function ImagePreviewDialog({
   label,
   title,
@@ -59,7 +59,7 @@ export function ImagePreviewDialog({
             {...focusReturn}
             onOpenAutoFocus={(event) => {
               focusReturn.onOpenAutoFocus();
-              // On the picture's own window: a focused button would show its tooltip, which takes the first Escape.
+              // Focus the dialog itself: a focused button would show its tooltip, which consumes the first Escape.
               event.preventDefault();
               if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus();
             }}

@@ -7,11 +7,11 @@ interface LabeledInputFieldProps
   extends FieldFrameProps,
     Omit<ComponentProps<'input'>, 'onChange' | 'disabled' | 'id' | 'size' | 'className'> {
   onChange?: (text: string) => void;
-  /** Numbers and paths stand at the right edge. */
+  /** `end` for numbers and paths. */
   align?: 'start' | 'end';
 }
 
-/** One line of text. */
+/** A text input with its label inside the box. */
 export function LabeledInputField({
   label,
   error,

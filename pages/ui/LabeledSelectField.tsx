@@ -15,7 +15,7 @@ interface LabeledSelectFieldProps
   onChange?: (value: string) => void;
 }
 
-/** One choice of a list. It is a real select: forms send it, and the keyboard works as everywhere. */
+/** A native `select` with its label inside the box. */
 export function LabeledSelectField({
   label,
   error,

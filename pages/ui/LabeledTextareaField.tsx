@@ -4,12 +4,12 @@ import styles from './LabeledTextareaField.module.css';
 interface LabeledTextareaFieldProps
   extends Omit<ComponentProps<'textarea'>, 'onChange' | 'id' | 'className'> {
   label: string;
-  /** A quiet word after the label, such as "选填". */
+  /** A muted word after the label, such as "选填". */
   tag?: string;
   onChange?: (text: string) => void;
 }
 
-/** Several lines of text, with the label above. */
+/** A text area with its label above. */
 export function LabeledTextareaField({
   label,
   tag,

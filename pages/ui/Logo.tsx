@@ -1,4 +1,4 @@
-/** The sign of Orvanta. It stands beside the name, which says what it is. */
+/** The product's logo. Decorative, since the name is always beside it. */
 export function Logo({ size }: { size: number }) {
   return (
     <svg

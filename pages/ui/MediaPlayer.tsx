@@ -7,7 +7,7 @@ import styles from './MediaPlayer.module.css';
 interface MediaPlayerProps {
   kind: 'audio' | 'video';
   src: string | undefined;
-  /** Names the recording for screen readers. */
+  /** Part of the accessible names of the player and its controls. */
   label: string;
   poster?: string;
   autoPlay?: boolean;
@@ -15,13 +15,13 @@ interface MediaPlayerProps {
   className?: string;
 }
 
-/** A recording with one slim bar, for lists and cards. In full screen a video has the browser's own controls. */
+/** A player with one slim control bar, for lists and cards. A full-screen video has the browser's own controls. */
 export function MediaPlayer({ kind: Media, label, className, ...source }: MediaPlayerProps) {
   const media = useRef<HTMLVideoElement>(null);
   const [{ paused, time, duration }, setPlayback] = useState({ paused: true, time: 0, duration: 0 });
   const read = ({ currentTarget: { paused, currentTime, duration } }: SyntheticEvent<HTMLMediaElement>) =>
     setPlayback({ paused, time: currentTime, duration: Number.isFinite(duration) ? duration : 0 });
-  // A source that can't be played reports that through `onError`.
+  // Playback errors are reported through `onError`.
   const toggle = () => (paused ? media.current?.play().catch(() => {}) : media.current?.pause());
   const seek = (seconds: number) => {
     if (media.current) media.current.currentTime = seconds;

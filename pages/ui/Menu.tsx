@@ -10,9 +10,9 @@ export type MenuEntry =
   | {
       label: string;
       icon?: LucideIcon;
-      /** Muted text at the end of the row. */
+      /** Muted text at the end of the entry. */
       hint?: string;
-      /** Such as the reason why it is disabled. */
+      /** For example, why the entry is disabled. */
       tooltip?: string;
       danger?: boolean;
       disabled?: boolean;
@@ -21,28 +21,27 @@ export type MenuEntry =
   | 'separator';
 
 interface MenuProps {
-  /** The button that opens it. */
   trigger: ReactElement;
   entries: readonly MenuEntry[];
   /** A heading above the entries. */
   title?: string;
   side?: 'bottom' | 'right';
   align?: 'start' | 'center' | 'end';
-  /** Only for a menu that something other than its button opens too. */
+  /** Only for a menu that can also be opened by other means than its trigger. */
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
 }
 
-/** A list of actions under a button. */
+/** A drop-down menu of actions. */
 export function Menu({ trigger, entries, title, side, align = 'start', open, onOpenChange }: MenuProps) {
   const theme = useTheme();
-  // Runs once the focus is back on the button, so that a dialog it opens returns there too.
+  // Runs once the trigger has the focus again, so that a dialog it opens returns the focus there.
   const chosen = useRef<(() => void) | null>(null);
   return (
     <DropdownMenu.Root modal={false} open={open} onOpenChange={onOpenChange}>
       <DropdownMenu.Trigger asChild>{trigger}</DropdownMenu.Trigger>
       <DropdownMenu.Portal>
-        {/* The portal lies outside the page's landmarks. */}
+        {/* A landmark, since the portal is outside those of the page. */}
         <section aria-label="菜单">
           <DropdownMenu.Content
             className={styles.menu}

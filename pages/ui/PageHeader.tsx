@@ -4,13 +4,13 @@ import styles from './PageHeader.module.css';
 interface PageHeaderProps {
   title: string;
   subtitle?: string;
-  /** For a part of a page: smaller, as the second heading. */
+  /** For a section of a page: a smaller, second-level heading. */
   compact?: boolean;
-  /** Controls at the right. */
+  /** Controls on the right. */
   children?: ReactNode;
 }
 
-/** The head of a page: what it is, and what can be done with all of it. */
+/** The title of a page and the controls that apply to all of it. */
 export function PageHeader({ title, subtitle, compact = false, children }: PageHeaderProps) {
   const Heading = compact ? 'h2' : 'h1';
   return (

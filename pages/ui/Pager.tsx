@@ -10,7 +10,7 @@ interface PagerProps {
   pageCount: number;
   /** For example "共 128 条". */
   summary?: string;
-  /** In place of the usual page numbers; a text is the key of a gap. */
+  /** Replaces the default page numbers. A text marks a gap and is its key. */
   entries?: readonly (number | string)[];
   disabled?: boolean;
   onChange: (page: number) => void;

@@ -3,7 +3,7 @@ import styles from './Field.module.css';
 import { FieldFrame, type FieldFrameProps } from './FieldFrame';
 import { PasswordInput } from './PasswordInput';
 
-/** A password with its label inside the box. */
+/** A password input with its label inside the box. */
 export function PasswordField({
   label,
   error,

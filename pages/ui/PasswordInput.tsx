@@ -7,8 +7,8 @@ interface PasswordInputProps extends Omit<ComponentProps<'input'>, 'type' | 'onC
 }
 
 /**
- * A password with a button that shows it. The mark `data-secret` keeps it out of saved templates, also while it
- * is readable.
+ * A password input with a button that shows the text. `data-secret` keeps its value out of saved templates, also while
+ * it is shown.
  */
 export function PasswordInput({
   autoComplete = 'current-password',

@@ -7,26 +7,26 @@ import edge from './edged.module.css';
 import styles from './Picture.module.css';
 
 interface PictureProps {
-  /** Without an address the mat shows, with the icon when there is one. */
+  /** Without it, only the background and the icon are shown. */
   src?: string;
-  /** Empty for a picture that a text beside it names. */
+  /** Empty if a text beside the picture names it. */
   alt: string;
-  /** Stands in for what has no picture, such as a text or a sound. */
+  /** Shown for things without a picture, such as a text or a sound. */
   icon?: LucideIcon;
-  /** Width to height, such as "3 / 4". Without one the picture fills its place. */
+  /** The aspect ratio, such as "3 / 4". Without it the picture fills its container. */
   ratio?: string;
-  /** White-background shots are shown whole on white. */
+  /** Shows the whole picture on white, for white-background shots. */
   whole?: boolean;
-  /** One of many: fetched when it comes near, and no larger than it is shown. */
+  /** For long lists: loads the picture near the viewport, scaled to its displayed size. */
   lazy?: boolean;
-  /** Drawn together with all around it, not a moment later: for a small one that is there already. */
+  /** Decodes synchronously, so that a small local picture appears together with the rest of the page. */
   atOnce?: boolean;
   className?: string;
-  /** What lies on the picture: tags, bars, marks. */
+  /** Overlays: tags, bars and marks. */
   children?: ReactNode;
 }
 
-/** A picture on its mat, with a thin edge so that white shots end somewhere. */
+/** A picture with a background and a thin inner edge, which keeps white shots visible on white. */
 export function Picture({
   src,
   alt,
@@ -54,7 +54,7 @@ export function Picture({
           sizes={scaled && 'auto'}
           alt={alt}
           loading={lazy ? 'lazy' : 'eager'}
-          // With "async", a picture that replaces another would leave the place blank until it is decoded.
+          // With "async", a picture that replaces another would be blank until it is decoded.
           decoding={atOnce ? 'sync' : src === first ? 'async' : 'auto'}
           draggable={false}
           onError={() => setBroken(src)}

@@ -10,13 +10,13 @@ import { Tooltip } from './Tooltip';
 
 export interface TileAction {
   label: string;
-  /** Tells the action from others where its label changes, so that it keeps the focus. */
+  /** A stable key for an action whose label changes, so that its button keeps the focus. */
   kind?: string;
-  /** What its label doesn't say. */
+  /** Details that the label leaves out. */
   tooltip?: string;
   disabled?: boolean | string;
   onClick?: () => void;
-  /** Puts something around the button, such as the panel that it opens. */
+  /** Wraps the button, for example in the popover that it opens. */
   around?: (button: ReactElement) => ReactNode;
 }
 
@@ -27,22 +27,22 @@ interface PictureTileProps {
   ratio?: string;
   whole?: boolean;
   selected?: boolean;
-  /** Pressing the picture. */
+  /** Called on a click on the picture. */
   onOpen?: () => void;
-  /** The bar on the picture; shown under the pointer and with keyboard focus. */
+  /** Buttons on the picture, shown on hover and keyboard focus. */
   actions?: readonly TileAction[];
   onDismiss?: () => void;
-  /** Names the cross in the corner. */
+  /** The accessible name of the dismiss button. */
   dismissLabel?: string;
-  /** What it does, where its name doesn't say enough. */
+  /** The tooltip of the dismiss button. */
   dismissTip?: string;
-  /** Work on a picture that is not there yet: 0 to 100, or null while nobody knows. `src` covers it once loaded. */
+  /** The progress of a picture that is being generated: 0 to 100, or null if unknown. `src` covers it once loaded. */
   progress?: number | null;
-  /** Work on a picture that is there, such as "保存中…". */
+  /** The state of an existing picture, such as "保存中…". */
   busy?: string;
   /** Why there is no picture, in two to four characters, such as "生成失败". */
   failure?: string;
-  /** Stands in the frame in place of a picture. */
+  /** Shown in the frame in place of a picture. */
   children?: ReactNode;
 }
 

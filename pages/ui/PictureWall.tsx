@@ -4,34 +4,34 @@ import { columnsFor } from './columnsFor';
 import { frameRatio } from './frameRatio';
 import styles from './PictureWall.module.css';
 
-/** Scrolled so far, the cards in sight are chosen anew. */
+/** The rendered cards are updated each time the list has scrolled this far. */
 const STEP = 200;
-/** Cards this near are there already, so that their pictures come before the user does. */
+/** Cards this close to the viewport are rendered too, so that their pictures load in time. */
 const NEAR = 600;
-/** Of a picture that nobody has seen yet. */
+/** For pictures that have not been loaded yet. */
 const UNKNOWN_RATIO = 1;
 
 interface PictureWallProps<Item> {
   label: string;
   items: readonly Item[];
   keyOf: (item: Item) => string;
-  /** Width to height of a card that has no picture. */
+  /** The known aspect ratio of an item, if any. */
   ratioOf: (item: Item) => number | undefined;
-  /** What stands below each picture. */
+  /** The space below each picture. */
   captionHeight: number;
   columnWidth: number;
   maxColumns: number;
-  /** Names what is shown; with another name it begins at the top again. */
+  /** Identifies the list. A change scrolls back to the top. */
   view: string;
   /** Called when the last card comes near the viewport, for lists that load in pages. */
   onNearEnd?: () => void;
-  /** The card of an item, with the ratio that its picture has to take. */
+  /** Renders the card of an item, with the aspect ratio for its picture. */
   children: (item: Item, ratio: number) => ReactNode;
 }
 
 /**
- * Any number of pictures, each in its own shape, in columns filled row by row. It fills its place and scrolls by
- * itself; only the cards near the eye exist.
+ * A virtualised grid of pictures with different aspect ratios, in columns filled row by row. It fills its container and
+ * scrolls by itself. Renders only cards near the viewport.
  */
 export function PictureWall<Item>(props: PictureWallProps<Item>) {
   const { label, items, keyOf, ratioOf, captionHeight, view, children } = props;
@@ -52,7 +52,7 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
 
   useEffect(() => {
     const observer = new ResizeObserver(([entry]) => {
-      // A kept page that is not shown has no size.
+      // A hidden page has no size.
       if (entry?.contentRect.width) setSize(entry.contentRect);
     });
     if (frame.current) observer.observe(frame.current);
@@ -65,7 +65,7 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
     setScrolled(0);
   }, [view]);
 
-  // A window that changes its width keeps the place.
+  // Keeps the scroll position when the width changes.
   const before = useRef({ items, layout });
   useLayoutEffect(() => {
     const { current: last } = before;
@@ -80,7 +80,7 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
     const ratio = frameRatio(naturalWidth / naturalHeight);
     if (!ratio || ratioOf(item) || learned.get(keyOf(item)) === ratio) return;
     learned.set(keyOf(item), ratio);
-    // What the user has passed keeps its height for now, or everything below it would jump.
+    // Cards above the viewport keep their height for now; otherwise everything below them would jump.
     if (layout.bottom(index) < (frame.current?.scrollTop ?? 0)) return;
     layout.resize(index, card / ratio + captionHeight);
     redraw();
@@ -92,7 +92,7 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
   useEffect(() => {
     if (isNearEnd) props.onNearEnd?.();
   }, [isNearEnd, items]);
-  // The keyboard doesn't lose its place when the user looks elsewhere.
+  // Keeps the focused card rendered when it is scrolled out of view.
   const shown = items[focused] && !near.includes(focused) ? [...near, focused].sort((a, b) => a - b) : near;
   return (
     <div

@@ -1,6 +1,6 @@
 import styles from './PointPrice.module.css';
 
-/** What the button beside it will cost. */
+/** The price of the action beside it. */
 export function PointPrice({ points }: { points: string }) {
   return (
     <span className={styles.price}>

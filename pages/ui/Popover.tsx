@@ -5,22 +5,21 @@ import styles from './Popover.module.css';
 import { useTheme } from './Theme';
 
 interface PopoverProps {
-  /** The button that opens and closes it. */
   trigger: ReactElement;
-  /** Names the panel for screen readers. */
+  /** The accessible name of the panel. */
   label: string;
   open?: boolean;
   onOpenChange?: (open: boolean) => void;
   align?: 'start' | 'center' | 'end';
-  /** What the panel stands below, when that isn't the button. */
+  /** The element to align the panel with, if not the trigger. */
   anchor?: RefObject<HTMLElement | null>;
-  /** Stays open while the user works beside it, until the button or Escape is pressed. */
+  /** Closes only by its trigger or Escape, not by clicks outside. */
   stays?: boolean;
   className?: string;
   children: ReactNode;
 }
 
-/** A small panel beside a button, for details and a few controls. For a list of actions, take `Menu`. */
+/** A small panel for details and a few controls. For a list of actions, use `Menu`. */
 export function Popover({
   trigger,
   label,

@@ -2,9 +2,9 @@ import { classNames } from './classNames';
 import styles from './ProgressBar.module.css';
 
 interface ProgressBarProps {
-  /** What is under way. */
+  /** The accessible name. */
   label: string;
-  /** 0 to 100; null while nobody knows. */
+  /** 0 to 100, or null if unknown. */
   value: number | null;
   tone?: 'working' | 'success' | 'error';
 }

@@ -1,7 +1,7 @@
 import { classNames } from './classNames';
 import styles from './Ring.module.css';
 
-/** The turning ring of running work. It stands beside a word that names the work. */
+/** A spinner. Decorative, since a word beside it names the running work. */
 export function Ring({ small = false }: { small?: boolean }) {
   return <span className={classNames(styles.ring, small && styles.small)} aria-hidden />;
 }

@@ -7,7 +7,7 @@ interface SectionHeaderProps {
   right?: ReactNode;
 }
 
-/** The title row of a section; it wraps when narrow. */
+/** The title row of a section. It wraps when narrow. */
 export function SectionHeader({ title, subtitle, right }: SectionHeaderProps) {
   return (
     <div className={styles.header}>

@@ -8,7 +8,7 @@ interface SegmentedControlProps<Value extends string> {
   onChange: (value: Value) => void;
 }
 
-/** One of a few short choices, all in sight. */
+/** A choice between a few short options, all visible. */
 export function SegmentedControl<Value extends string>({
   label,
   options,

@@ -10,11 +10,11 @@ const signs = { neutral: Minus, success: Check, warning: TriangleAlert, error: X
 interface StatusChipProps {
   label: string;
   tone?: Tone;
-  /** Without a ground, for rows and cards. */
+  /** Without a background, for rows and cards. */
   bare?: boolean;
 }
 
-/** A state as a sign and a word. */
+/** A status as an icon and a word. */
 export function StatusChip({ label, tone = 'neutral', bare = false }: StatusChipProps) {
   const Sign = tone === 'working' ? null : signs[tone];
   return (

@@ -7,18 +7,18 @@ import tones from './tones.module.css';
 
 const signs = { neutral: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
 
-/** The tone of a text that comes without one. Writers know their tone and should pass it instead. */
+/** Guesses the tone of a text that comes without one. Callers that know the tone should pass it. */
 export const messageTextClass = (message: string): 'success' | 'error' =>
   /成功|已请求|已发送/.test(message) ? 'success' : 'error';
 
 interface StatusLineProps {
-  /** Nothing is drawn while it is empty. */
+  /** Empty renders nothing visible. */
   message: string;
   tone?: Tone;
   className?: string;
 }
 
-/** One message of a page, read aloud when it changes. */
+/** A message of a page, announced to screen readers when it changes. */
 export function StatusLine({ message, tone = messageTextClass(message), className }: StatusLineProps) {
   const Sign = tone === 'working' ? null : signs[tone];
   return (

@@ -14,7 +14,7 @@ interface StepperFieldProps extends FieldFrameProps {
 
 const isOffered = ({ disabled }: SelectOption): boolean => !disabled;
 
-/** A small amount: one step down or up, or any step from the list. */
+/** A small number, chosen with the buttons or from the list. */
 export function StepperField({ options, value, onChange, name, ...frame }: StepperFieldProps) {
   const position = options.findIndex((option) => option.value === value);
   const [before, after] =
@@ -27,7 +27,7 @@ export function StepperField({ options, value, onChange, name, ...frame }: Stepp
       <button
         type="button"
         className={styles.step}
-        // A press at the end of the row keeps the focus, so the way back is one key away.
+        // Not `disabled`, so that the button keeps the focus at the end of the range.
         aria-disabled={!target || Boolean(frame.disabled) || undefined}
         aria-label={`${words}${frame.label}`}
         onClick={() => target && !frame.disabled && onChange(target.value)}

@@ -6,33 +6,33 @@ export interface TableColumn {
   label: string;
   /** In pixels; columns without one share the rest. */
   width?: number;
-  /** Numbers and actions stand at the right. */
+  /** `end` for numbers and actions. */
   align?: 'start' | 'end';
 }
 
 export interface TableRow {
   key: string;
   cells: readonly ReactNode[];
-  /** For the mouse; one of the cells needs a button for the keyboard. */
+  /** For the mouse. One of the cells needs a button for the keyboard. */
   onClick?: () => void;
   /** Shown in a full-width well under the row. */
   expansion?: ReactNode;
 }
 
 interface TableProps {
-  /** Names the table for screen readers. */
+  /** The accessible name. */
   label: string;
   columns: readonly TableColumn[];
   rows: readonly TableRow[];
-  /** Said in place of the rows when there are none. */
+  /** Shown if there are no rows. */
   empty: ReactNode;
   /** Rows with a picture are higher. */
   pictures?: boolean;
   /** Below this width the table scrolls sideways. */
   minWidth?: number;
-  /** The column that stays in view while it does. */
+  /** The column that stays visible meanwhile. */
   pinned?: 'first' | 'last';
-  /** Takes the height that its flex column leaves, and scrolls its rows under the head. */
+  /** Fills the remaining height of a flex column and scrolls its rows under the header. */
   fills?: boolean;
 }
 
@@ -49,7 +49,7 @@ export function Table({
   return (
     <div
       className={classNames(styles.frame, fills && styles.fills)}
-      // What scrolls must be within reach of the keyboard.
+      // A scrolling region must be focusable, so that the keyboard can scroll it.
       {...(minWidth && { role: 'region', 'aria-label': label, tabIndex: 0 })}
     >
       <table

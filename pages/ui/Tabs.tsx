@@ -3,16 +3,16 @@ import type { ReactNode } from 'react';
 import styles from './Tabs.module.css';
 
 interface TabsProps<Value extends string> {
-  /** Names the row of tabs for screen readers. */
+  /** The accessible name of the tab list. */
   label: string;
   tabs: readonly { value: Value; label: ReactNode; disabled?: boolean }[];
   value: Value;
   onChange: (value: Value) => void;
-  /** What the chosen tab shows. */
+  /** The content of the selected tab. */
   children?: ReactNode;
 }
 
-/** Views of one place. For a choice that only filters, take `SegmentedControl`. */
+/** Tabs that switch between views. To filter one view, use `SegmentedControl`. */
 export function Tabs<Value extends string>({ label, tabs, value, onChange, children }: TabsProps<Value>) {
   return (
     <Radix.Root value={value} onValueChange={(next) => onChange(next as Value)}>

@@ -5,8 +5,7 @@ type ThemeName = 'light' | 'dark';
 const ThemeContext = createContext<ThemeName>('light');
 
 /**
- * Gives everything inside it a light or a dark look. Menus and dialogs are drawn outside their parent, so they
- * take the theme from here and not from the surrounding element.
+ * Sets the light or dark theme of its content. Menus and dialogs render in portals, so they read it from the context.
  */
 export function Theme({
   name,

@@ -1,7 +1,7 @@
-/** What a message or a mark says about its subject. Every tone has a sign and a colour; the words come from the writer. */
+/** The kind of a message or status mark. Each tone has an icon and a colour. */
 export type Tone = 'neutral' | 'working' | 'success' | 'warning' | 'error';
 
-/** A message with the tone that its writer gives it. An empty text shows nothing. */
+/** An empty text shows nothing. */
 export interface Message {
   readonly text: string;
   readonly tone: Tone;

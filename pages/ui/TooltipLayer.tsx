@@ -3,7 +3,7 @@ import { placeTip } from './placeTip';
 import styles from './TooltipLayer.module.css';
 import { watchTips } from './watchTips';
 
-/** The one bubble. It lies above dialogs and menus, and takes the theme of what it explains. */
+/** The shared tooltip, above dialogs and menus, in the theme of its target. */
 export function TooltipLayer() {
   const bubble = useRef<HTMLDivElement>(null);
   const [target, setTarget] = useState<HTMLElement | null>(null);
@@ -13,7 +13,7 @@ export function TooltipLayer() {
     if (!element || !target) return;
     element.showPopover();
     placeTip(element, target);
-    // A reason that no longer holds isn't left standing.
+    // Hides a text that no longer applies.
     const observer = new MutationObserver(() => setTarget(null));
     observer.observe(target, { attributeFilter: ['data-tip'] });
     return () => {
@@ -25,7 +25,7 @@ export function TooltipLayer() {
     <div
       ref={bubble}
       popover="manual"
-      // Screen readers have the text from the target's name or description.
+      // The target's name or description has the text for screen readers.
       aria-hidden
       className={styles.tip}
       data-theme={target?.closest<HTMLElement>('[data-theme]')?.dataset.theme ?? 'light'}

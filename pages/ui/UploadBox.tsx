@@ -10,7 +10,7 @@ interface UploadBoxProps {
   onFilesSelected: (files: File[]) => void;
 }
 
-/** Takes pictures and remembers only their names: the page keeps the files and shows them itself. */
+/** An upload area that shows only the names of its files; the page keeps the files and shows previews. */
 export function UploadBox({
   label,
   multiple = false,

@@ -7,7 +7,7 @@ import styles from './UploadDropCard.module.css';
 interface UploadDropCardProps {
   title: string;
   note: string;
-  /** Makes the note stand out. */
+  /** Highlights the note. */
   required?: boolean;
   wide?: boolean;
   compact?: boolean;
@@ -15,7 +15,7 @@ interface UploadDropCardProps {
   onFilesSelected: (files: File[]) => void;
 }
 
-/** A card for pictures of one kind, with a preview of the first. */
+/** An upload card for one kind of picture, with a preview of the first file. */
 export function UploadDropCard({
   title,
   note,

@@ -2,24 +2,24 @@ import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
 import { columnsFor } from './columnsFor';
 import styles from './Waterfall.module.css';
 
-/** The columns stay as they are first asked for. */
+/** Pass constant column settings: a change does not rearrange the cards. */
 interface WaterfallProps {
-  /** No column is narrower, unless there is only one. */
+  /** The minimum width, unless there is only one column. */
   columnWidth: number;
-  /** On large screens the cards grow instead of becoming more. */
+  /** On larger screens the cards grow instead. */
   maxColumns: number;
   children: ReactNode;
 }
 
 /**
- * Cards of different heights, each under the shortest column: none begins above an earlier one, so that the order of
- * the page, which the keyboard follows, is that of the eye. A card that grows moves only those below it.
+ * A masonry layout: each card goes to the shortest column, so no card starts above an earlier one and the tab order
+ * matches the visual order. A card that grows moves only those below it.
  */
 export function Waterfall({ columnWidth, maxColumns, children }: WaterfallProps) {
   const frame = useRef<HTMLDivElement>(null);
   const watch = useRef<{ observer: ResizeObserver; cards: readonly Element[] }>(null);
 
-  // After every drawing, since each may bring other cards; most bring none, and cost nothing here.
+  // Runs after each render, since the cards may have changed; usually they haven't, and it returns at once.
   useLayoutEffect(() => {
     const { current } = frame;
     if (!current) return;
@@ -57,7 +57,7 @@ interface Arrangement {
   columnOf: readonly number[];
 }
 
-/** Cards stay in the columns that they have, unless there is room for more or fewer of them. */
+/** Keeps the cards in their columns unless the number of columns changes. */
 function placeCards(
   frame: HTMLElement,
   columnWidth: number,
@@ -65,7 +65,7 @@ function placeCards(
   last: Arrangement,
 ): Arrangement {
   const { clientWidth: width } = frame;
-  // A kept page that is not shown has no size.
+  // A hidden page has no size.
   if (width === 0) return last;
   const { columns, card, gap } = columnsFor(width, columnWidth, maxColumns);
   frame.style.setProperty('--card', `${card}px`);

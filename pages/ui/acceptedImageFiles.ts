@@ -1,18 +1,18 @@
 import { isAccepted } from '../../contracts/values/isAccepted';
 
-/** For file choosers that take pictures. */
+/** The `accept` attribute of image inputs. */
 export const IMAGE_FILE_TYPES = 'image/jpeg,image/png,image/webp';
 
-/** The entries of a chooser or of a drop as a plain list. */
+/** The files of an input or a drop as an array. */
 export function selectedFiles(files: FileList | readonly File[] | null | undefined): File[] {
   return Array.from(files ?? []);
 }
 
-/** A chooser can be talked round, and a drop never asks it. */
+/** Applies `accept` again: the system's dialog can override it, and a drop ignores it. */
 export const filesAccepted = (files: FileList | readonly File[] | null | undefined, accept: string): File[] =>
   selectedFiles(files).filter((file) => isAccepted(file, accept));
 
-/** The pictures among the files, by their type or by the ending of their name. */
+/** The image files, recognised by type or extension. */
 export function acceptedImageFiles(files: FileList | readonly File[] | null | undefined): File[] {
   return filesAccepted(files, `${IMAGE_FILE_TYPES},.jpg,.jpeg,.png,.webp`);
 }

@@ -1,4 +1,4 @@
-/** Joins the class names that apply; conditions that fail leave nothing behind. */
+/** Joins the truthy class names. */
 export function classNames(...names: (string | false | null | undefined)[]): string {
   return names.filter(Boolean).join(' ');
 }

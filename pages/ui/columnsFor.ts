@@ -1,9 +1,8 @@
-/** Between cards, in both directions. */
 const gap = 16;
 
 /**
- * How many columns a width has room for, and how wide their cards are. None is narrower than asked, unless there is
- * only one; once there are as many as allowed, the cards grow.
+ * The number of columns that fit a width, and the width of their cards. Cards are at least `columnWidth` wide, except
+ * in a single column, and grow once there are `maxColumns`.
  */
 export function columnsFor(width: number, columnWidth: number, maxColumns: number) {
   const fitting = Math.floor((width + gap) / (columnWidth + gap));

@@ -1,6 +1,6 @@
 export type CopyOutcome = 'copied' | 'empty' | 'failed';
 
-/** Puts a text on the clipboard. Callers word the outcome; a text of blanks is not copied. */
+/** Copies a text to the clipboard. A blank text is not copied. Callers word the outcome. */
 export async function copyText(text: string): Promise<CopyOutcome> {
   if (!text.trim()) return 'empty';
   try {
@@ -11,12 +11,12 @@ export async function copyText(text: string): Promise<CopyOutcome> {
   }
 }
 
-/** The copy command still works where the clipboard's permission is refused. */
+/** The fallback when the clipboard permission is denied. */
 function copyBySelection(text: string): boolean {
   const focused = document.activeElement;
   const field = Object.assign(document.createElement('textarea'), { value: text, readOnly: true });
   field.style.cssText = 'position: fixed; left: -9999px';
-  // A modal dialog takes the focus back from anything outside it.
+  // A modal dialog takes the focus back from elements outside it.
   (focused?.closest('[role=dialog]') ?? document.body).append(field);
   try {
     field.select();

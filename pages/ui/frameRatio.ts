@@ -1,2 +1,2 @@
-/** Taller or wider pictures don't fit their frame, or they would push the others out of sight. */
+/** Limits the aspect ratio of a picture's frame, so that an extreme picture leaves room for the others. */
 export const frameRatio = (ratio: number): number => Math.min(2.5, Math.max(0.45, ratio));

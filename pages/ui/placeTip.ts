@@ -3,7 +3,7 @@ const EDGE = 8;
 
 const opposite = { top: 'bottom', bottom: 'top', left: 'right', right: 'left' } as const;
 
-/** Puts the bubble beside its target, on the other side where there is no room, and its tail at the middle. */
+/** Places the tooltip beside its target, on the opposite side if there is no room, with the arrow at the centre. */
 export function placeTip(bubble: HTMLElement, target: HTMLElement): void {
   const at = target.getBoundingClientRect();
   const { offsetWidth: width, offsetHeight: height } = bubble;

@@ -4,10 +4,10 @@ export interface SelectOption {
   disabled?: boolean;
 }
 
-/** From a table of values and their labels. */
+/** Options from a record of values and labels. */
 export const optionsOf = (labels: Readonly<Record<string, string>>): SelectOption[] =>
   Object.entries(labels).map(([value, label]) => ({ value, label }));
 
-/** For values that are their own labels; complete options stay as they are. */
+/** Uses plain values as their own labels; complete options are unchanged. */
 export const plainOptions = (values: readonly (string | SelectOption)[]): SelectOption[] =>
   values.map((value) => (typeof value === 'string' ? { value, label: value } : value));

@@ -1,7 +1,7 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
 import { selectedFiles } from './acceptedImageFiles';
 
-/** Lets an element take files by drop and by paste. `over` is true while files hang over it. */
+/** Handlers that let an element accept dropped and pasted files. `over` is true while files are dragged over it. */
 export function useFileDrop(onFiles: (files: File[]) => void, disabled = false) {
   const [over, setOver] = useState(false);
   const hover = (event: DragEvent) => {

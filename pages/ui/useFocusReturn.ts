@@ -1,8 +1,8 @@
 import { useRef } from 'react';
 
 /**
- * For dialogs that no trigger of theirs opens: the focus goes back to where it was, when that is still on the
- * page. Spread the result on the dialog's content.
+ * Returns the focus to the previously focused element when a dialog without a trigger of its own closes. Spread the
+ * result on the dialog's content.
  */
 export function useFocusReturn() {
   const origin = useRef<Element | null>(null);

@@ -1,8 +1,7 @@
 import { useCallback, useInsertionEffect, useRef } from 'react';
 
 /**
- * One function for good, which does what the last one given does. For handlers of parts that are drawn again only
- * when what they show has changed; call it from events, not while drawing.
+ * A stable function that calls the latest handler, for memoised components. Call it from events, not while rendering.
  */
 export function useHandler<Args extends unknown[], Result>(
   handler: (...args: Args) => Result,

@@ -1,4 +1,4 @@
-/** The page numbers that a pager offers: both ends and the neighbourhood, with a mark for each gap. */
+/** The page numbers that a pager shows: the first, the last and those near the current one, with markers for gaps. */
 export function visiblePageNumbers(page: number, pageCount: number): (number | 'gap-before' | 'gap-after')[] {
   const span = (from: number, to: number) =>
     Array.from({ length: Math.max(0, to - from + 1) }, (_, index) => from + index);

@@ -1,11 +1,11 @@
 const DELAY_MS = 450;
-/** Who just read one tip reads the next at once. */
+/** Within this time after one tooltip, the next one opens without a delay. */
 const STILL_READING_MS = 300;
 
 const tipOf = (target: EventTarget | null): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
 
-/** Tells which element's tip is to be shown, until the returned function is called. */
+/** Reports the element whose tooltip should be shown, until the returned function is called. */
 export function watchTips(show: (target: HTMLElement | null) => void): () => void {
   let shown: HTMLElement | null = null;
   let under: HTMLElement | null = null;
@@ -30,7 +30,7 @@ export function watchTips(show: (target: HTMLElement | null) => void): () => voi
       if (next) timer = setTimeout(() => change(next), reading ? 0 : DELAY_MS);
     },
     pointerout({ relatedTarget }) {
-      // Out of the window.
+      // The pointer left the window.
       if (relatedTarget) return;
       under = null;
       hide();
@@ -40,7 +40,7 @@ export function watchTips(show: (target: HTMLElement | null) => void): () => voi
     },
     focusout: hide,
     pointerdown({ target }) {
-      // Pressing what is off asks why; otherwise who acts has read enough, and the page may change under the tip.
+      // A press on a disabled control shows the reason at once. Any other press hides the tooltip.
       const tip = tipOf(target);
       change(tip?.getAttribute('aria-disabled') === 'true' ? tip : null);
     },

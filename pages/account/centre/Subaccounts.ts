@@ -88,7 +88,7 @@ export class Subaccounts {
         single_task_point_limit: parsePointLimit(draft.singleTaskLimit, '单次上限'),
         total_point_limit: parsePointLimit(draft.totalLimit, '总额度'),
       };
-      // The second click of a double click would find the form empty and complain.
+      // Otherwise, the second click of a double click would submit the emptied form and show an error.
       await withMinimumDuration(this.client.createSubaccount(account));
       return { draft: EMPTY_DRAFT, message: { text: '子账号已创建', tone: 'success', place: 'create' } };
     });

@@ -46,7 +46,7 @@ export function FeatureOverview({ groups, onSelect, onClose }: FeatureOverviewPr
               key={`${entry.key}:${entry.businessMode}`}
               type="button"
               className={styles.feature}
-              // A row with few features gives its first ones the room that is left.
+              // In a row with few features, the first ones are wider.
               data-wide={position < COLUMNS - items.length || undefined}
               onClick={() => open(entry)}
             >
@@ -76,7 +76,7 @@ export function FeatureOverview({ groups, onSelect, onClose }: FeatureOverviewPr
   );
 }
 
-/** The fuller lists get two of the columns. */
+/** The longest lists span two columns. */
 function spansOfLists(lists: readonly FeatureCatalogueSection[]): number[] {
   const fullest = [...lists].sort((a, b) => b.items.length - a.items.length);
   const wide = new Set(fullest.slice(0, Math.max(0, COLUMNS - lists.length)));

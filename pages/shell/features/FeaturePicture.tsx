@@ -18,7 +18,7 @@ const marks = {
 
 const address = (file: string) => `showcase/v6/${file}`;
 
-/** The browser lets go of pictures that nothing holds, and the overview would fill up one by one. */
+/** References to the preloaded pictures: without them the browser would discard them. */
 const held = new Map<string, HTMLImageElement>();
 
 export function fetchFeaturePictures(): void {
@@ -27,7 +27,7 @@ export function fetchFeaturePictures(): void {
   }
 }
 
-/** The picture of a feature. Its name stands beside it, so it says nothing to a screen reader. */
+/** The picture of a feature. Decorative, since the feature's name is beside it. */
 export function FeaturePicture({ page }: { page: PageKey }) {
   const art = featureArt[page];
   if (!art) return null;

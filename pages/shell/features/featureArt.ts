@@ -3,15 +3,15 @@ import type { PageKey } from '../../../contracts/values/pages';
 interface ArtPicture {
   /** In the folder `showcase/v6`. */
   file: string;
-  /** The part that stays in sight when the picture is cut. */
+  /** The part that stays visible when the picture is cropped. */
   position?: string;
   whole?: boolean;
-  /** How the picture differs from its neighbour: turned round, blurred, in another colour. */
+  /** How the picture differs from its neighbour: mirrored, blurred or recoloured. */
   change?: 'mirrored' | 'blurred' | 'recoloured';
 }
 
 export interface FeatureArt {
-  /** Stand side by side. */
+  /** Shown side by side. */
   pictures: readonly ArtPicture[];
   mark?: 'play' | 'subtitle' | 'corner' | 'pattern';
   frame?: 'row' | 'canvas' | 'chat';
@@ -21,7 +21,7 @@ const art = (...pictures: ArtPicture[]): FeatureArt => ({ pictures });
 
 const tumblers = ['stack-tumbler.jpg', 'ring-tumbler.jpg', 'beach-tumbler.jpg', 'shelf-tumbler.jpg'];
 
-/** What the overview shows for a page, so that it is found by eye. Pages without a picture are listed by name. */
+/** The overview's artwork for each page. Pages without it are listed by name. */
 export const featureArt: { readonly [page in PageKey]?: FeatureArt } = {
   dashboard: {
     frame: 'row',

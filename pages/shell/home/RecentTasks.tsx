@@ -18,7 +18,7 @@ const SHOWN_TASKS = 6;
 const tasksOrLegacyList = (tasks: readonly GenerationTask[]) =>
   tasks.length > 0 ? tasks : storedTasks(localStorage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY)));
 
-/** The newest tasks of this computer. */
+/** The newest tasks stored on this computer. */
 export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void }) {
   const tasks = useTasks(tasksOrLegacyList) as readonly PlainRecord[];
   const { running, failed } = taskCounts(tasks);

@@ -2,7 +2,6 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { SignedIn } from '../Shell';
 
 /**
- * A hook that runs from sign-in to sign-out, whatever page is shown. Each sign-in starts it anew; what it
- * starts, it ends in the effect's return.
+ * A hook that runs from sign-in to sign-out, whichever page is shown. Each sign-in remounts it; effects must clean up.
  */
 export type SignedInService = (login: SignedIn & { session: AccountSession }) => void;

@@ -38,7 +38,7 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
       .then((login) => {
         if (!here || !login.username || !account.current || !password.current) return;
         account.current.value ||= login.username;
-        // A password goes only with its own account.
+        // Never fill the password for another account.
         if (!login.password || account.current.value !== login.username) return;
         password.current.value = login.password;
         setRemember(true);

@@ -16,7 +16,7 @@ interface KeptWorkspaceRouteProps {
   shown: boolean;
 }
 
-/** One kept page. While hidden it stays mounted, and store changes don't render it. */
+/** One kept page. While hidden it stays mounted but doesn't render. */
 export const KeptWorkspaceRoute = memo(function KeptWorkspaceRoute({
   shown,
   ...page

@@ -4,7 +4,7 @@ import { developmentScreens } from '../screens/developmentScreens';
 import { screenFor } from '../screens/screens';
 import { LoadingPage } from './LoadingPage';
 
-/** Shows the page that a key stands for. */
+/** Renders the screen of a page key. */
 export function PageSwitch({ developmentPage = '', ...props }: ScreenProps & { developmentPage?: string }) {
   const Screen = developmentScreens[developmentPage]?.Screen ?? screenFor(props.page);
   return (

@@ -18,7 +18,7 @@ interface SettingsMenuProps {
   onLogout: () => void;
 }
 
-/** Opens under the pointer and with keyboard focus; the entries follow the button in the order of the Tab key. */
+/** Opens on hover and keyboard focus. The entries follow the button in the tab order. */
 export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: SettingsMenuProps) {
   const place = useRef<HTMLDivElement>(null);
   const [open, setOpen] = useState(false);

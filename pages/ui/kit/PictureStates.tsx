@@ -9,7 +9,7 @@ import { PointPrice } from '../PointPrice';
 import { Waterfall } from '../Waterfall';
 import styles from './kit.module.css';
 
-/** Drawn here, so that the page needs no files of its own. */
+/** Generated, so that the page needs no image files. */
 const sample = (hue: number) =>
   `data:image/svg+xml,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" width="600" height="800"><rect width="600" height="800" fill="hsl(${hue} 30% 78%)"/><circle cx="300" cy="420" r="170" fill="hsl(${hue} 45% 52%)"/></svg>`,

@@ -1,4 +1,4 @@
-// The development page of the kit: every piece in all its states, light and dark. It runs with `npx vite` under
+// The development page of the kit: every component in all its states, light and dark. It runs with `npx vite` under
 // /ui/kit/ and is no part of the built client.
 import { createRoot } from 'react-dom/client';
 import '../tokens.css';
