@@ -3,11 +3,11 @@ import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { Menu, type MenuEntry } from '../../ui/Menu';
 import { NODE_KIND_ICONS } from '../cards/nodeKindIcon';
+import { copyNodeInfo } from '../commands/copyNodeInfo';
+import { type InsertKind, insertNode } from '../commands/insertNode';
 import styles from './BoardMenus.module.css';
-import { copyNodeInfo } from './copyNodeInfo';
 import type { Editor } from './createEditor';
 import { type InsertPoint, pendingInsertPoint } from './editorState';
-import { type InsertKind, insertNode } from './insertNode';
 import { useEditor } from './useEditor';
 
 const INSERT_NODE_KINDS: readonly { kind: InsertKind; label: string }[] = [

@@ -7,7 +7,7 @@ import { Logo } from '../../ui/Logo';
 import { Menu } from '../../ui/Menu';
 import { StatusChip } from '../../ui/StatusChip';
 import { Tooltip } from '../../ui/Tooltip';
-import { agentHandoff } from './agentHandoff';
+import { agentHandoff } from '../commands/agentHandoff';
 import type { CanvasEditorProps } from './CanvasEditor';
 import styles from './EditorTopBar.module.css';
 import floating from './floating.module.css';

@@ -4,8 +4,8 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { StatusLine } from '../../ui/StatusLine';
+import { saveTextEdit } from '../commands/saveTextEdit';
 import styles from './ExpandedTextEditor.module.css';
-import { saveTextEdit } from './saveTextEdit';
 import { useEditor } from './useEditor';
 
 /** Edits the text of a card in a dialog. The draft stays when saving fails. */

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
-import { insertNode } from './insertNode';
-import { openTextEdit, saveTextEdit, writeNodeText } from './saveTextEdit';
+import { insertNode } from '../commands/insertNode';
+import { openTextEdit, saveTextEdit, writeNodeText } from '../commands/saveTextEdit';
 import { aNode, anEdge, openTestEditor } from './testing/openTestEditor';
 
 const nodes = [aNode('a'), aNode('b', 500), aNode('c', 1000)];

@@ -5,7 +5,7 @@ import { boxStyle } from '../board/boardElements';
 import { boundingBox, growBox, nodeBoxOf } from '../board/boardGeometry';
 import { ConnectionHandle } from '../board/ConnectionHandle';
 import { BoardAnchor } from '../board/NodeAnchor';
-import { deleteMultiSelection } from '../editor/deleteMultiSelection';
+import { deleteMultiSelection } from '../commands/deleteMultiSelection';
 import { useEditor } from '../editor/useEditor';
 import styles from './MultiSelection.module.css';
 import { MultiSelectionToolbar } from './MultiSelectionToolbar';

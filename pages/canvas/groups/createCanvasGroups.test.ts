@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
-import { deleteMultiSelection } from '../editor/deleteMultiSelection';
+import { deleteMultiSelection } from '../commands/deleteMultiSelection';
 import { aNode, openTestEditor } from '../editor/testing/openTestEditor';
 
 const nodes = [aNode('a'), aNode('b', 500, 100), aNode('c', 1000)];

@@ -1,5 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import type { Editor } from './createEditor';
+import type { Editor } from '../editor/createEditor';
 
 /** Stops at the first node that the service keeps; it and the remaining ones stay selected. */
 export async function deleteMultiSelection({ document, history, selection, groups }: Editor) {

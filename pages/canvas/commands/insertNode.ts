@@ -1,7 +1,7 @@
 import type { CanvasBox, CanvasNodeType, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { NEW_NODE_SIZE } from '../document/canvasNodes';
-import type { Editor } from './createEditor';
-import { BRIEF_NOTICE_MS, type InsertPoint } from './editorState';
+import type { Editor } from '../editor/createEditor';
+import { BRIEF_NOTICE_MS, type InsertPoint } from '../editor/editorState';
 
 /** An audio node is stored as a video node. */
 export type InsertKind = CanvasNodeType | 'audio';

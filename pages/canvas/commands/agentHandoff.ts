@@ -1,6 +1,6 @@
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
+import type { Editor } from '../editor/createEditor';
 import { nodeAssetRecord } from '../media/nodeMedia';
-import type { Editor } from './createEditor';
 
 /** The selected pictures that the agent can fetch, which are those with an https address. */
 export function agentHandoff({ document, state, selection }: Editor): CanvasAgentHandoff {

@@ -2,8 +2,8 @@ import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoutes } from '../../../contracts/canvas/CanvasModelRoutes';
 import { copyText } from '../../ui/copyText';
 import { isAudioNode, NODE_KIND_LABELS, nodeText } from '../document/canvasNodes';
+import type { Editor } from '../editor/createEditor';
 import { modelsForNode } from '../models/modelRoutes';
-import type { Editor } from './createEditor';
 
 export async function copyNodeInfo({ document, notify }: Editor, nodeId: string) {
   const node = document.findNode(nodeId);

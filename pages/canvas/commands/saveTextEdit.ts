@@ -1,5 +1,5 @@
 import { nodeText } from '../document/canvasNodes';
-import type { Editor } from './createEditor';
+import type { Editor } from '../editor/createEditor';
 
 export async function openTextEdit({ document, state }: Editor, nodeId: string): Promise<void> {
   // Waits for the queue, which may hold the text just typed into the card.

@@ -1,5 +1,5 @@
 import type { CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
-import type { Editor } from './createEditor';
+import type { Editor } from '../editor/createEditor';
 
 const DIRECTIONS = new Map<string, CanvasPoint>([
   ['ArrowLeft', { x: -1, y: 0 }],
