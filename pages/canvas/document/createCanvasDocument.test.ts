@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import { beginAccountScope } from '../../base/accountScope';
@@ -138,4 +138,13 @@ test("a video's length is written once, and not onto other media", async () => {
 
   void document.writeNodePayload(id, { url: 'https://photos.test/b.mp4' });
   expect(await document.persistVideoMetadata(measured, 5)).toBe(false);
+});
+
+test('a model list that failed to load is asked for again', async () => {
+  const { api, open, pass } = await openPracticeCanvas();
+  vi.spyOn(api, 'getCanvasModelRoutes').mockRejectedValueOnce(new Error());
+  const document = await open();
+  expect(document.getState()).toMatchObject({ models: null, modelsError: '模型清单加载失败' });
+  await pass(15_000);
+  expect(document.getState()).toMatchObject({ models: { image: {} }, modelsError: '' });
 });

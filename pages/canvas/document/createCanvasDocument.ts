@@ -1,5 +1,6 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
+import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { createNodeGeneration } from '../runs/createNodeGeneration';
 import { NodeRuns } from '../runs/NodeRuns';
@@ -8,6 +9,8 @@ import { canvasErrorMessage } from './canvasProtocol';
 import { createCanvasEdits } from './createCanvasEdits';
 import { createDurationWriter } from './createDurationWriter';
 import { createLayoutSaver } from './createLayoutSaver';
+
+const MODELS_RETRY_MS = 15_000;
 
 export interface CanvasDocumentOptions {
   /** Saved in a node's settings when it is generated. */
@@ -28,11 +31,14 @@ export function createCanvasDocument(
   const edits = createCanvasEdits(replica, layout);
   const runs = new NodeRuns(replica, layout, options.onQuotaChanged);
 
+  /** Without models no node can be generated, so a failed load is repeated. */
   async function loadModels(): Promise<void> {
+    if (!replica.isCurrent()) return;
     try {
       setState({ models: await apiClient.getCanvasModelRoutes(), modelsError: '' });
     } catch (error) {
       setState({ modelsError: canvasErrorMessage(error, '模型清单加载失败') });
+      surroundings.after(MODELS_RETRY_MS, () => void loadModels());
     }
   }
 
