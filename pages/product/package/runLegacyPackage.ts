@@ -11,6 +11,7 @@ import { defaultTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import type { Tone } from '../../ui/Tone';
+import { createSharedUploads, type SharedUploads } from '../createSharedUploads';
 import { runSkuImageTask, type SkuImageApi } from '../sku/skuImageRequest';
 import { SKU_SIZE_TIER } from '../sku/skuPresets';
 import {
@@ -29,7 +30,7 @@ import {
   pointsSum,
   writePackageFiles,
 } from './packageFiles';
-import { legacyStepRequest, type PreparedProduct, uploadPackageProductImage } from './packageRequests';
+import { legacyStepRequest, type PreparedProduct } from './packageRequests';
 import { PACKAGE_STEP_FOLDERS, PACKAGE_STEP_LABELS, type PackageStep } from './packageSteps';
 import { packageTask, skuChoiceOf } from './packageTasks';
 import { type RequestEnd, waitForRecovery } from './waitForRecovery';
@@ -43,6 +44,7 @@ export interface LegacyPackageView {
 
 interface LegacyRun {
   api: SkuImageApi;
+  upload: SharedUploads;
   order: PackageOrder;
   view: LegacyPackageView;
   startedAt: number;
@@ -57,7 +59,7 @@ const localNow = (): string => localIsoWithOffset(new Date(surroundings.now()));
 
 /** Sends the requests of one step. Each has a record, by which recovery finishes it after a lost reply or a restart. */
 function submitStep(
-  { api, order, view }: LegacyRun,
+  { api, upload, order, view }: LegacyRun,
   step: PackageStep,
   product: PreparedProduct,
   productFile: File,
@@ -82,6 +84,7 @@ function submitStep(
       const { ended } = runSkuImageTask({
         ...skuChoiceOf(order, quantity),
         apiClient: api,
+        upload,
         task,
         model,
         productFile,
@@ -179,11 +182,11 @@ class LegacyProductRun {
   }
 
   private async upload(): Promise<boolean> {
-    const { api, order, view } = this.context;
+    const { upload, order, view } = this.context;
     view.log(`${this.label}/${order.products.length}：${this.product.name} 正在上传商品图`, 'working');
     for (const record of this.steps) this.show(record, 'uploading', '正在上传商品图');
     try {
-      this.product.url = await uploadPackageProductImage(api, this.item.file);
+      this.product.url = await upload(this.item.file, 'product');
       return true;
     } catch (error) {
       this.fail(this.steps, '上传商品图', customerMessage(error));
@@ -280,7 +283,8 @@ export async function runLegacyPackage(
   order: PackageOrder,
   view: LegacyPackageView,
 ): Promise<void> {
-  const context = { api, order, view, startedAt: surroundings.now(), isCurrent: makeScopeGuard() };
+  const upload = createSharedUploads(api);
+  const context = { api, upload, order, view, startedAt: surroundings.now(), isCurrent: makeScopeGuard() };
   const runs = order.products.map((item, index) => new LegacyProductRun(context, item, index));
   await Promise.all(runs.map((run) => run.run().catch((error) => run.abort(error))));
 

@@ -14,6 +14,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import type { Message } from '../../ui/Tone';
+import { createSharedUploads } from '../createSharedUploads';
 import { type SkuForm, skuDraftKey, skuQuantities } from './SkuForm';
 import { buildSkuImageRequest, runSkuImageTask, type SkuImageApi } from './skuImageRequest';
 import { skuPackLabel, skuReferenceModeName, skuTemplateName } from './skuPresets';
@@ -91,12 +92,14 @@ export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?:
     const details = { ...run.details, taskRole: 'split_summary', 计费展示: '见独立子任务' };
     upsertGenerationTask({ ...run, details });
   }
+  const upload = createSharedUploads(apiClient);
   const requests = quantities.map((skuQuantity, index) => {
     const task = skuTask(order, `${runId}-${twoDigits(index + 1)}`, skuQuantity);
     const split = isSplit && { parentRequestId: runId, sourceIndex: String(index), taskRole: 'split_child' };
     const submission = runSkuImageTask({
       ...order,
       apiClient,
+      upload,
       task: { ...task, createdAt: run.createdAt, details: { ...task.details, ...split } },
       skuQuantity,
       baseName: skuFileName(order, skuQuantity),

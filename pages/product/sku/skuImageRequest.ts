@@ -2,9 +2,10 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { uploadFiles } from '../../api/uploads/uploads';
+import type { uploadFiles } from '../../api/uploads/uploads';
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { SharedUploads } from '../createSharedUploads';
 import { SKU_SIZE_TIER, skuPackLabel } from './skuPresets';
 
 /** What the user chooses for one SKU picture. */
@@ -79,6 +80,8 @@ export type SkuImageApi = Parameters<typeof uploadFiles>[0] & LegacyPageApi;
 
 interface SkuImageTaskOptions extends SkuImageChoice {
   apiClient: SkuImageApi;
+  /** Shared by all quantities of a run. */
+  upload: SharedUploads;
   /** The record as it stands at the click. It gives the request its id, business mode and output folder. */
   task: GenerationTask;
   productFile: File;
@@ -93,7 +96,15 @@ interface SkuImageTaskOptions extends SkuImageChoice {
  * points and saved files are in the stored record.
  */
 export function runSkuImageTask(options: SkuImageTaskOptions) {
-  const { apiClient: api, task, productFile, referenceFiles, baseName = 'sku_image', subDirs } = options;
+  const {
+    apiClient: api,
+    upload,
+    task,
+    productFile,
+    referenceFiles,
+    baseName = 'sku_image',
+    subDirs,
+  } = options;
   const stage = (status: string, progress: number, message: string) => {
     options.onStage?.(message);
     return { status, progress, message };
@@ -104,10 +115,9 @@ export function runSkuImageTask(options: SkuImageTaskOptions) {
     files: { baseName, subDirs },
     async prepare(say) {
       say(stage('上传素材', 20, '正在上传商品图'));
-      const [productImageUrl] = await uploadFiles(api, [productFile], 'product');
-      if (!productImageUrl) throw new UserRefusal('商品图上传失败，请稍后重试');
+      const productImageUrl = await upload(productFile, 'product');
       if (referenceFiles.length > 0) say(stage('上传素材', 25, '正在上传参考风格图'));
-      const referenceImageUrls = await uploadFiles(api, referenceFiles, 'reference');
+      const referenceImageUrls = await Promise.all(referenceFiles.map((file) => upload(file, 'reference')));
       say(stage('提交中', 35, '正在提交 SKU 图片任务'));
       const { id: clientRequestId, businessMode } = task;
       return buildSkuImageRequest({
