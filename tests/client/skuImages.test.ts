@@ -46,7 +46,8 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     await button(/生成 SKU 图$/).click();
     await expect.poll(files, { timeout: 30_000 }).toHaveLength(3);
     await expect.poll(sent).toEqual([PAID_ONCE, PAID_ONCE, REFUNDED, PAID_ONCE]);
-    if (model === 'image_gpt') await inPage().getByText('部分失败：已生成 1/2 张').waitFor();
+    await inPage('article').getByText('生成失败').first().waitFor();
+    expect(await inPage('article').count()).toBe(model === 'image_gpt' ? 4 : 8);
     await screenshots(`sku-${model}`);
     expect(await axeViolations()).toEqual([]);
     expect(await unreachableControls()).toEqual([]);

@@ -3,11 +3,11 @@ import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import { type Message, noMessage } from '../../ui/Tone';
+import { usePaidPress } from '../layout/usePaidPress';
 import { type BatchForm, newBatchForm, usesVessa35 } from './BatchForm';
 import type { BatchKind } from './BatchKind';
 import { type BatchDraft, writeBatchDraft } from './batchDraft';
@@ -33,9 +33,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const [run, setRun] = useState<CurrentRun>();
   const [saveFolder, setSaveFolder] = useState('');
   const [message, setMessage] = useState<Message>(noMessage);
-  const [isStarting, setIsStarting] = useState(false);
-  /** Set synchronously, so that the second click of a double click sees it. */
-  const starting = useRef(false);
+  const [isStarting, press] = usePaidPress();
   const { kind, draft } = form;
 
   const templates = useTickedTemplates(kind, businessMode);
@@ -74,7 +72,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const clearTable = () => setRun((current) => current && { ...current, isOutdated: true });
 
   async function startV2(): Promise<void> {
-    if (unsent && unsent.generationBatchId !== run?.groupId) setRun({ groupId: unsent.generationBatchId });
+    // The table shows what is sent, also when the form has changed since.
+    if (unsent) {
+      const { generationBatchId: groupId } = unsent;
+      setRun((current) => (current?.groupId === groupId ? { ...current, isOutdated: false } : { groupId }));
+    }
     await runner.beginQuote(async () => {
       const { requests, ...built } = await buildDetailGpt25Lines(apiClient, session, form, runner.capability);
       setRun(built);
@@ -131,19 +133,14 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       setRun(undefined);
       setSaveFolder('');
     },
-    async start() {
-      if (starting.current) return;
-      starting.current = true;
-      setIsStarting(true);
-      setMessage(noMessage);
-      try {
-        await withMinimumDuration(isV2 ? startV2() : startLegacy());
-      } catch (error) {
-        setMessage({ text: customerMessage(error), tone: 'error' });
-      } finally {
-        starting.current = false;
-        setIsStarting(false);
-      }
-    },
+    start: () =>
+      press(async () => {
+        setMessage(noMessage);
+        try {
+          await (isV2 ? startV2() : startLegacy());
+        } catch (error) {
+          setMessage({ text: customerMessage(error), tone: 'error' });
+        }
+      }),
   };
 }

@@ -81,6 +81,7 @@ export function SkuImagePage(props: ProductPageProps) {
           page="sku_image"
           businessMode={businessMode}
           appearance="workspace"
+          hidesSummaries
           headingTitle="SKU 组合结果"
           emptyTitle="暂无 SKU 任务"
           emptyDescription="添加商品和规格后开始生成。"

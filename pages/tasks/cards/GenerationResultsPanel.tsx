@@ -31,6 +31,8 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
   /** Rendered before the heading, such as a filter. */
   beforeHeading?: ReactNode;
   statusFilter?: CardFilter;
+  /** A press that sent several requests shows only their own cards, so that each picture stands there once. */
+  hidesSummaries?: boolean;
   /** The task that the page works with. */
   selectedTaskId?: string;
   emptyTitle?: string;
@@ -85,6 +87,7 @@ export function GenerationResultsPanel({
   headingNote,
   beforeHeading,
   statusFilter = '全部',
+  hidesSummaries = false,
   selectedTaskId,
   emptyTitle = '暂无任务',
   emptyDescription = '提交任务后，会在这里显示生成进度、结果缩略图和失败原因。',
@@ -92,7 +95,7 @@ export function GenerationResultsPanel({
   onResave,
   onRegenerate,
 }: GenerationResultsPanelProps) {
-  const cards = useResultCards({ page, businessMode, limit, filter: statusFilter });
+  const cards = useResultCards({ page, businessMode, limit, filter: statusFilter, hidesSummaries });
   const { tasks, shown, closedCount, isClosedShown } = cards;
   const holdStray = useSteadyPresses();
   const scroller = useRef<HTMLDivElement>(null);

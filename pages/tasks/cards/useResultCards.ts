@@ -4,7 +4,7 @@ import type { PageKey } from '../../../contracts/values/pages';
 import { type AccountScope, currentAccountScope, taskAccountScope } from '../../base/accountScope';
 import { poseGenerationTasks, sortPoseGenerationTasks } from '../pose-receipts/poseGenerationTasks';
 import { byAge } from '../records/byAge';
-import type { GenerationTask } from '../records/GenerationTask';
+import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import { isOfPage } from '../records/generationTaskStore';
 import { useTasks } from '../records/useTasks';
 import { dismissedTaskIds, dismissTaskCard } from './dismissedTaskCards';
@@ -20,10 +20,11 @@ interface CardChoice {
   /** 0 for all. */
   limit: number;
   filter: CardFilter;
+  hidesSummaries: boolean;
 }
 
 /** A page's tasks that currently have a card, newest first, with actions to close and restore cards. */
-export function useResultCards({ page, businessMode, limit, filter }: CardChoice) {
+export function useResultCards({ page, businessMode, limit, filter, hidesSummaries }: CardChoice) {
   const isPose = page === 'pose_generation';
   const merged = (all: readonly GenerationTask[]) =>
     poseGenerationTasks(all.filter(isOfPage(page, businessMode)), businessMode);
@@ -37,7 +38,12 @@ export function useResultCards({ page, businessMode, limit, filter }: CardChoice
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: closing a card changes the stored list
   const closedIds = useMemo(() => dismissedTaskIds(scope), [scope, tasks, closings]);
-  const open = tasks.filter((task) => (isClosedShown || !closedIds.has(task.id)) && passes(task, filter));
+  const open = tasks.filter(
+    (task) =>
+      (isClosedShown || !closedIds.has(task.id)) &&
+      passes(task, filter) &&
+      !(hidesSummaries && isSplitSummary(task)),
+  );
   return {
     /** All tasks of the page, shown or not. */
     tasks,
