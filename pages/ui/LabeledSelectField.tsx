@@ -3,10 +3,7 @@ import { classNames } from './classNames';
 import field from './Field.module.css';
 import { FieldFrame, type FieldFrameProps } from './FieldFrame';
 import styles from './Select.module.css';
-
 import type { SelectOption } from './selectOptions';
-
-export type { SelectOption };
 
 interface LabeledSelectFieldProps
   extends FieldFrameProps,

@@ -1,9 +1,9 @@
 import { Minus, Plus } from 'lucide-react';
 import { classNames } from './classNames';
 import { FieldFrame, type FieldFrameProps } from './FieldFrame';
-import type { SelectOption } from './LabeledSelectField';
 import select from './Select.module.css';
 import styles from './StepperField.module.css';
+import type { SelectOption } from './selectOptions';
 
 interface StepperFieldProps extends FieldFrameProps {
   options: readonly SelectOption[];

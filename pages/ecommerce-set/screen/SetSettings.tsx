@@ -9,7 +9,8 @@ import {
 } from '../../../contracts/ecommerce-set/setModels';
 import { useSelector } from '../../base/useSelector';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
-import { LabeledSelectField, type SelectOption } from '../../ui/LabeledSelectField';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import type { SelectOption } from '../../ui/selectOptions';
 import { plainOptions } from '../../ui/selectOptions';
 import { changeSetModel, changeSetRatio } from '../form/formActions';
 import type { SetDesigner } from '../state/SetDesigner';

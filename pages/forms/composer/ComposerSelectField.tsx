@@ -1,7 +1,8 @@
 import { memo } from 'react';
 import { isSameJson } from '../../../contracts/values/records';
-import { LabeledSelectField, type SelectOption } from '../../ui/LabeledSelectField';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { StepperField } from '../../ui/StepperField';
+import type { SelectOption } from '../../ui/selectOptions';
 import { useHandler } from '../../ui/useHandler';
 import styles from './ComposerParameters.module.css';
 

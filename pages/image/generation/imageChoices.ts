@@ -11,7 +11,7 @@ import {
   capabilityResolutionOptions,
 } from '../../forms/capabilityOptions';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
-import type { SelectOption } from '../../ui/LabeledSelectField';
+import type { SelectOption } from '../../ui/selectOptions';
 import type { ImageForm } from './imageForm';
 
 /** The form's current options. Unavailable ones are listed with their reason. */

@@ -1,6 +1,7 @@
 import { type ImageModelId, isOrdinaryImageModel } from '../../../contracts/values/imageModels';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
-import { LabeledSelectField, type SelectOption } from '../../ui/LabeledSelectField';
+import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import type { SelectOption } from '../../ui/selectOptions';
 import styles from './ModelSettings.module.css';
 
 interface Selection {

@@ -2,7 +2,7 @@ import { crossLanguageOptions, crossPlatforms } from '../../../../contracts/valu
 import { productRatiosForModel } from '../../../../contracts/values/imageModels';
 import { videoModelHasFormatOptions } from '../../../../contracts/video/videoFormOptions';
 import type { FieldTexts } from '../../../forms/formDrafts';
-import type { SelectOption } from '../../../ui/LabeledSelectField';
+import type { SelectOption } from '../../../ui/selectOptions';
 import { type FormField, input, select, selectedValue, textarea } from './FormField';
 import {
   DETAIL_RATIOS,
