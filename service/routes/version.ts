@@ -6,6 +6,7 @@ import { orderedValue } from '../scenarios/ScenarioBook';
 /** Stands in for an installer: the start of a Windows program, and nothing that would run. */
 const installer = Buffer.concat([Buffer.from('MZ'), Buffer.alloc(256 * 1024, 'practice ')]);
 const digest = createHash('sha256').update(installer).digest('hex');
+const otherDigest = createHash('sha256').update('another installer').digest('hex');
 const installerPath = '/downloads/orvanta-setup.exe';
 
 export const versionRoutes: Route[] = [
@@ -36,7 +37,7 @@ function version(call: Call) {
     latestVersion: offer === null ? current : nextVersion(current),
     downloadUrl: `${call.state.origin}${installerPath}`,
     forceUpdate: offer === 'forced',
-    sha256: offer === 'wrongDigest' ? digest.replace(/^./, (first) => (first === '0' ? '1' : '0')) : digest,
+    sha256: offer === 'noDigest' ? '' : offer === 'wrongDigest' ? otherDigest : digest,
     size: installer.length + (offer === 'wrongSize' ? 1 : 0),
     title: offer === null ? '已是最新版本' : '新版本',
     changelog: offer === null ? '' : '生成更快，保存更稳。',

@@ -1,4 +1,4 @@
 import type { Scenario } from './Scenario';
 
-/** A newer client is offered: `value` is good, forced, wrongDigest or wrongSize. The version route makes it. */
+/** A newer client is offered: `value` is good, forced, noDigest, wrongDigest or wrongSize. The version route makes it. */
 export const updateOffered: Scenario = { on: ['version'] };

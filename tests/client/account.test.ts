@@ -99,6 +99,10 @@ test('a main account creates, limits and deletes a sub-account; a sub-account ca
   await see('子账号已删除或停用');
   expect(await row.getByRole('button', { name: '编辑' }).isDisabled()).toBe(true);
 
+  await button('网页修改密码').click();
+  await see('已打开账号网页，请在网页完成修改密码。');
+  expect(client.user.opened().at(-1)).toMatch(/\/account\/password\/page\?scene=change_password$/);
+
   await switchTo('sub');
   await openPage('子账号管理');
   await see('未能读取子账号列表');
@@ -163,6 +167,8 @@ test('a recharge becomes a ticket that only its account sees, and an answer rais
   expect(await button('我知道了').count()).toBe(0);
   await switchTo('main');
   await openPage('工单');
+  // The list opens the ticket only while its notice is there.
+  await button('返回工单列表').waitFor();
   await button('我知道了').click();
   await button('返回工单列表').click();
   await client.page.getByRole('cell', { name: '3600 点已到账。' }).waitFor();

@@ -37,6 +37,18 @@ test.each([
   expect(client.user.opened()).toEqual([]);
 });
 
+test('an installer without a digest is left to the browser, and the client quits for it', async () => {
+  await offer('noDigest');
+  await button('下载安装包').click();
+  await client.page.getByRole('status').getByText('已打开下载页面。').waitFor();
+  expect(client.user.opened()).toEqual(['https://service.orvanta.test/downloads/orvanta-setup.exe']);
+  expect(downloads()).toEqual([]);
+  const host = `/proc/${client.pid}`;
+  await button('退出软件').click();
+  await expect.poll(() => existsSync(host)).toBe(false);
+  await client.start();
+});
+
 test('a forced update is offered although skipped, cannot be dismissed, and opens the verified installer', async () => {
   await offer('good');
   await button('跳过本次').click();
@@ -48,7 +60,7 @@ test('a forced update is offered although skipped, cannot be dismissed, and open
   expect(await button(/关闭更新提醒|稍后再说|跳过本次/).count()).toBe(0);
   expect(await client.page.getByLabel('密码', { exact: true }).count()).toBe(0);
   await button('下载安装包').click();
-  await expect.poll(() => client.user.opened()).toEqual([expect.stringMatching(/orvanta-setup\.exe$/)]);
+  await expect.poll(() => client.user.opened().at(-1)).toMatch(/updates.*orvanta-setup\.exe$/);
   expect(downloads()).toHaveLength(1);
   expect(await axeViolations()).toEqual([]);
 });
