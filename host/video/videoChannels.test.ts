@@ -6,7 +6,6 @@ import { expect, test, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { testServer, testService } from '../cloud/testing/testService';
-import { removeAbandonedFolders } from '../results/temporaryFolders';
 import { registerVideoChannels } from './registerVideoChannels';
 
 const mp4 = Buffer.concat([
@@ -80,13 +79,14 @@ test.each([
   expect([readdirSync(folder), readFileSync(target, 'utf8')]).toEqual([['a.mp4'], 'older']);
 });
 
-test('the next start removes what a killed download has left beside its target', async () => {
+test('a download to a chosen path is noted, so that the next start removes what a kill leaves of it', async () => {
   const { host, folder, web } = await start();
   host.desktop.answers.save.push(join(folder, 'a.mp4'));
   void host.call(channels.saveVideoToolResult, { url: web('/stalled'), kind: 'video', fileName: 'a.mp4' });
   await vi.waitUntil(() => readdirSync(folder).length > 0);
-  await removeAbandonedFolders(host);
-  expect(readdirSync(folder)).toEqual([]);
+  const notes = join(host.userData, 'unfinished-saves');
+  const noted = readdirSync(notes).map((name) => readFileSync(join(notes, name), 'utf8'));
+  expect(noted).toEqual(readdirSync(folder).map((name) => join(folder, name)));
 });
 
 test('a direct link is downloaded with progress, and never over an earlier file', async () => {
