@@ -5,7 +5,7 @@ import { closeSync, cpSync, openSync, readFileSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { installMissing } from './installMissing.mjs';
 import { projectRoot } from './projectRoot.mjs';
-import { installForWindows, windowsCache } from './windows/installForWindows.mjs';
+import { installForWindows, installProgram, windowsCache } from './windows/installForWindows.mjs';
 import { prepareWine } from './windows/prepareWine.mjs';
 
 const sources = ['contracts', 'desktop', 'host', 'scripts', 'service'];
@@ -13,7 +13,12 @@ const settings = ['package.json', 'tsconfig.json', 'tsconfig.base.json', 'vitest
 
 await installMissing({ wine: true });
 const { node, packages: copy } = await installForWindows();
-const env = { ...process.env, ...(await prepareWine()) };
+const videoPrograms = [await installProgram('ffmpeg'), await installProgram('ffprobe')];
+const env = {
+  ...process.env,
+  ...(await prepareWine()),
+  WINEPATH: videoPrograms.map((folder) => `Z:${folder.replaceAll('/', '\\')}`).join(';'),
+};
 for (const name of [...sources, ...settings]) {
   rmSync(join(copy, name), { recursive: true, force: true });
   cpSync(join(projectRoot, name), join(copy, name), { recursive: true });

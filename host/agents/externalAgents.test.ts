@@ -19,6 +19,7 @@ import { testHost } from '../bridge/testing/testHost';
 import { hotProductsLocalStorePath } from '../hot-collector/library/hotProductStore';
 import { probeVideoFile } from '../video/ffmpeg';
 import { mergeDirectorVideos } from '../video/mergeDirectorVideos';
+import { authorizeByFolder } from './operations/authorizeByFolder';
 import { startRunner, writeClip } from './testing/startRunner';
 import { validateExternalUploadTarget } from './uploads/validateExternalUploadTarget';
 import { withUnlinkedFile } from './uploads/withUnlinkedFile';
@@ -51,17 +52,10 @@ test('every operation completes inside its grants', async () => {
   writeClip(join(folder, "it's.mp4"));
   const url = await publish('a.png', 'image/png', png);
 
-  const [{ id, relative_path: stored } = { id: '', relative_path: '' }] = (
-    await done('asset_library/import', { files: [file('a.png')] })
-  ).items;
+  const id = (await done('asset_library/import', { files: [file('a.png')] })).items[0]?.id;
   expect(await done('asset_library/update', { id, name: 'Mug' })).toMatchObject({ item: { name: 'Mug' } });
   expect(await done('asset_library/list', { query: 'mu' })).toMatchObject({ total: 1, next_offset: null });
   expect((await run('asset_library/list', {})).result).toMatchObject({ total: 0 });
-  const copy = join(host.userData, stored);
-  renameSync(copy, `${copy}.moved`);
-  symlinkSync(`${copy}.moved`, copy);
-  expect(await done('asset_library/list', {})).toMatchObject({ total: 0 });
-  renameSync(`${copy}.moved`, copy);
   expect((await run('asset_library/read', { id })).status).toBe('unknown');
   expect(await done('asset_library/read', { id, offset: 1, max_bytes: 3 })).toMatchObject({
     data_base64: btoa('PNG'),
@@ -211,7 +205,8 @@ test('an upload whose reply is lost is sent once', async () => {
   expect(log.match(/"path":"\/storage\//g)).toHaveLength(1);
 });
 
-test('a file that is swapped for a link after its check is not uploaded', async () => {
+// Wine makes no symbolic links.
+test.skipIf(process.env.WINEPREFIX)('a link in place of a file is neither uploaded nor listed', async () => {
   const folder = realpathSync(testHost().userData);
   const [path, secret] = [join(folder, 'a.png'), join(folder, 'secret.png')];
   const refusal = new Error('refused');
@@ -223,6 +218,9 @@ test('a file that is swapped for a link after its check is not uploaded', async 
     expect(await isUnchanged()).toBe(false);
   });
   await expect(withUnlinkedFile(path, refusal, async () => {})).rejects.toBe(refusal);
+  const locate = authorizeByFolder(async () => ({ directory_id: 'd', relative_path: 'x' }));
+  expect(await locate(secret)).toEqual({ directory_id: 'd', relative_path: 'x/secret.png' });
+  await expect(locate(path)).rejects.toThrow('SYMLINK_NOT_ALLOWED');
 });
 
 test('an expired lease and an unreadable journal block only their own run', async () => {
@@ -260,7 +258,8 @@ test('clips that differ, or whose name has a line break, are not merged', async 
     ['fast.mp4', '64x48', 20, '帧率不一致'],
     ['a\nb.mp4', '64x48', 10, '路径不合法'],
   ] as const) {
-    writeClip(join(folder, name), size, rate);
+    // Windows has no such names at all.
+    if (!name.includes('\n')) writeClip(join(folder, name), size, rate);
     const videos = ['a.mp4', name].map((file) => ({ path: join(folder, file) }));
     await expect(mergeDirectorVideos(host, { projectDir: folder, videos })).rejects.toThrow(message);
   }

@@ -173,27 +173,23 @@ test('a batch saves what it can into a new folder and names what failed', async 
   expect(readdirSync(reply.path)).toEqual(['暗水印去除_01.mp4', '暗水印去除_04.mp4']);
 });
 
-// The Wine prefix has no FFmpeg for Windows.
-test.skipIf(process.env.WINEPREFIX)(
-  'a picked video is measured; other files and playlists are refused',
-  async () => {
-    const { host, folder } = await start();
-    const probe = (name: string) => host.call(channels.probeVideoToolFile, join(folder, name));
-    const video = join(folder, '视频.MP4');
-    execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=s=64x48:r=30000/1001:d=1', video]);
-    expect(await probe('视频.MP4')).toEqual({
-      durationSeconds: expect.closeTo(1, 1),
-      fps: expect.closeTo(29.97),
-      width: 64,
-      height: 48,
-    });
+test('a picked video is measured; other files and playlists are refused', async () => {
+  const { host, folder } = await start();
+  const probe = (name: string) => host.call(channels.probeVideoToolFile, join(folder, name));
+  const video = join(folder, '视频.MP4');
+  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=s=64x48:r=30000/1001:d=1', video]);
+  expect(await probe('视频.MP4')).toEqual({
+    durationSeconds: expect.closeTo(1, 1),
+    fps: expect.closeTo(29.97),
+    width: 64,
+    height: 48,
+  });
 
-    writeFileSync(join(folder, 'empty.mp4'), '');
-    writeFileSync(join(folder, 'a.txt'), readFileSync(video));
-    writeFileSync(join(folder, 'list.mp4'), "ffconcat version 1.0\nfile 'plain.mp4'\nduration 1\n");
-    writeFileSync(join(folder, 'plain.mp4'), readFileSync(video));
-    for (const name of ['empty.mp4', 'a.txt', 'missing.mp4'])
-      await expect(probe(name)).rejects.toThrow('invalid_video_file');
-    await expect(probe('list.mp4')).rejects.toThrow('invalid_video_metadata');
-  },
-);
+  writeFileSync(join(folder, 'empty.mp4'), '');
+  writeFileSync(join(folder, 'a.txt'), readFileSync(video));
+  writeFileSync(join(folder, 'list.mp4'), "ffconcat version 1.0\nfile 'plain.mp4'\nduration 1\n");
+  writeFileSync(join(folder, 'plain.mp4'), readFileSync(video));
+  for (const name of ['empty.mp4', 'a.txt', 'missing.mp4'])
+    await expect(probe(name)).rejects.toThrow('invalid_video_file');
+  await expect(probe('list.mp4')).rejects.toThrow('invalid_video_metadata');
+});

@@ -59,7 +59,7 @@ export const assetOperations = {
           (!types || types.includes(asset.type)) &&
           (!favorite_only || asset.favorite),
       );
-      const authorize = authorizeByFolder(run);
+      const authorize = authorizeByFolder(run.authorize);
       const granted = [];
       for (const asset of matching) {
         const result = await assetResult(asset, authorize).catch(() => run.login.assertCurrent());

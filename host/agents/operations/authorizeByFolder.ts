@@ -2,11 +2,11 @@ import { readdir } from 'node:fs/promises';
 import { normalize, parse, posix } from 'node:path';
 import type { RunScope } from './RunScope';
 
-/** `run.authorize` for the thousands of files of a library: each folder is checked and read only once. */
-export function authorizeByFolder(run: RunScope): RunScope['authorize'] {
+/** Authorizes the thousands of files of a library: each folder is checked and read only once. */
+export function authorizeByFolder(authorize: RunScope['authorize']): RunScope['authorize'] {
   const folders = new Map<string, ReturnType<typeof open>>();
   async function open(folder: string) {
-    const place = await run.authorize(folder);
+    const place = await authorize(folder);
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     const links = new Set(entries.filter((entry) => entry.isSymbolicLink()).map(({ name }) => name));
     return { place, links };

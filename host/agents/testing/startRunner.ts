@@ -94,7 +94,7 @@ export async function startRunner({ service, control, scopes }: PracticeService)
 interface Result {
   relative_path: string;
   files: { relative_path: string }[];
-  items: { id: string; relative_path: string }[];
+  items: { id: string }[];
 }
 
 export function writeClip(path: string, size = '64x48', rate = 10): void {
