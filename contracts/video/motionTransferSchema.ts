@@ -1,3 +1,4 @@
+import { bothCases } from '../values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../values/records';
 import {
   CHOICE_LISTS,
@@ -24,15 +25,12 @@ export const MAX_MOTION_REFERENCE_IMAGES = 7;
 const DEFAULT_FIELDS = ['default', 'default_value', 'defaultValue'];
 const MAX_IMAGE_FIELDS = ['max_reference_images', 'maxReferenceImages'];
 
-const withCamelCase = (names: string[]): string[] =>
-  names.flatMap((name) => [name, name.replace(/_(.)/g, (_match, letter: string) => letter.toUpperCase())]);
-
-const STRICT_INCREASING_FLAGS = withCamelCase([
+const STRICT_INCREASING_FLAGS = bothCases(
   'strict_increasing',
   'strictly_increasing',
   'require_strict_increasing',
-]);
-const START_TIME_STRICT_FLAGS = withCamelCase([
+);
+const START_TIME_STRICT_FLAGS = bothCases(
   'start_time_strict_increasing',
   'start_times_strictly_increasing',
   'strict_increasing_start_times',
@@ -40,7 +38,7 @@ const START_TIME_STRICT_FLAGS = withCamelCase([
   'start_time_seconds_strict_increasing',
   'require_strict_increasing_start_times',
   'require_strictly_increasing_start_times',
-]);
+);
 
 /** A stated null hides the later sources. */
 export const firstStated = (sources: unknown[], names: readonly string[]): unknown =>
