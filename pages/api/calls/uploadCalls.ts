@@ -21,14 +21,18 @@ export interface UploadCompletion {
   upload_id?: string;
 }
 
+/** For preparing and completing an upload. Both are free and repeated; a silent connection must not block a request. */
+const SLOT_TIMEOUT_MS = 60_000;
 const STORAGE_TIMEOUT_MS = 180_000;
 const VIDEO_TOOLS_TIMEOUT_MS = 900_000;
 
 /** The two upload channels: directly to object storage, or through the service. */
 export const uploadCalls = (service: ServiceConnection) => ({
   fetchUploadConfig: () => service.get('/client/upload/config'),
-  prepareUpload: (preparation: UploadPreparation) => service.post('/client/upload/prepare', preparation),
-  completeUpload: (completion: UploadCompletion) => service.post('/client/upload/complete', completion),
+  prepareUpload: (preparation: UploadPreparation) =>
+    service.post('/client/upload/prepare', preparation, { timeoutMs: SLOT_TIMEOUT_MS }),
+  completeUpload: (completion: UploadCompletion) =>
+    service.post('/client/upload/complete', completion, { timeoutMs: SLOT_TIMEOUT_MS }),
   uploadViaServer: (url: string, file: File, kind: string) =>
     postMultipartFile(service.resolveApiUrl(url), file, kind, service.accessToken),
   uploadToOss,

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import type { ApiClient } from '../ApiClient';
+import { type ApiClient, createApiClient } from '../ApiClient';
+import { fakeService, SERVICE } from '../testing/fakeService';
 import { uploadAssetFile } from './uploadAssetFile';
 import { uploadErrorDetail } from './uploadFailures';
 import { uploadFiles } from './uploads';
@@ -49,6 +50,7 @@ beforeEach(() => {
 });
 afterEach(() => {
   vi.useRealTimers();
+  vi.unstubAllGlobals();
 });
 
 /** The outcome of an upload whose pauses take no time. */
@@ -87,6 +89,29 @@ test('falls back to the service when the storage refuses', async () => {
   const { client, steps } = uploadClient({ put: [new Error('素材直传失败（HTTP 403）')] });
   expect(await outcomeOf(uploadFiles(client, [aFile()]))).toEqual(['https://cdn.test/1.png']);
   expect(steps.at(-1)).toBe('server');
+});
+
+test('a step that the service never answers is repeated', async () => {
+  const slotReply = { ...slot, upload_url: `${SERVICE}/store` };
+  const { calls } = fakeService({
+    'POST /client/upload/prepare': [200, slotReply],
+    'POST /client/upload/complete': [200, asset],
+  });
+  const { apiRequest } = orvanta;
+  const silent = ['/client/upload/prepare', '/client/upload/complete'];
+  orvanta.apiRequest = (request) => {
+    const place = silent.findIndex((path) => request.url.endsWith(path));
+    if (place < 0) return apiRequest({ ...request, body: undefined });
+    silent.splice(place, 1);
+    return new Promise(() => {});
+  };
+  const client = createApiClient({ baseUrl: SERVICE });
+  expect(await outcomeOf(uploadAssetFile(client, aFile(), 'product'))).toMatchObject({ asset_id: 'a1' });
+  expect(calls().slice(-3)).toEqual([
+    'POST /client/upload/prepare',
+    'PUT /store',
+    'POST /client/upload/complete',
+  ]);
 });
 
 test('the delay grows between attempts', async () => {
