@@ -73,6 +73,20 @@ test.each([
   expect(await read).toBe(outcome);
 });
 
+test('a generation-v2 task is known by its id, also to a client that did not submit it', async () => {
+  const path = '/client/generation-v2/tasks/v2_1';
+  const url = 'https://a.test/1';
+  const task = { success: true, model_id: 'image_gpt_2_5', task_id: 'v2_1', query_path: path };
+  const ended = { status: 'completed', terminal: true, charged_points: 1 };
+  const data = { status: 2, result_urls: [url] };
+  fakeService({ [`GET ${path}`]: [200, { ...task, ...ended, data }] });
+  expect(await newClient().queryPoseTask('v2_1')).toMatchObject({
+    status: 'completed',
+    chargedPoints: '1',
+    subTasks: [{ genericResultUrl: url }],
+  });
+});
+
 test.each([
   [false, 'submission_unknown'],
   [true, 'needs_reconcile'],

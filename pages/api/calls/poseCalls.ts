@@ -44,12 +44,6 @@ const isHeld = (reply: PlainRecord) => reply.status === 'needs_reconcile' && rep
 export const poseCalls = (service: ServiceConnection) => {
   const { queryTask } = legacyCalls(service);
   const { fetchAccountHistory } = accountCalls(service);
-  const v2PoseTaskIds = new Set<string>();
-
-  function rememberRoute<Task extends Pick<PoseTask, 'mainTaskId' | 'queryRoute'>>(task: Task): Task {
-    if (task.queryRoute === 'v2') v2PoseTaskIds.add(task.mainTaskId);
-    return task;
-  }
 
   async function queryV2Task(taskId: string): Promise<PoseTask> {
     const receipt = asPlainObject(await queryTask(taskId, 'v2', DIRECT_POSE_MODEL));
@@ -82,7 +76,7 @@ export const poseCalls = (service: ServiceConnection) => {
       const namesRequest = fields.client_request_id === poseWireRequestId(request.clientRequestId);
       if (namesRequest && isHeld(fields)) throw new ApiRequestError(202, reply, '正在恢复连接');
       if (isDirect && !namesRequest) throw new UserRefusal('任务回执暂未同步');
-      return rememberRoute(readPoseSubmitReceipt(isDirect ? reply : normalizeTaskReceipt(reply)));
+      return readPoseSubmitReceipt(isDirect ? reply : normalizeTaskReceipt(reply));
     },
 
     /** Null while the service holds the request without a task; a request that it doesn't know is a 404. */
@@ -93,15 +87,13 @@ export const poseCalls = (service: ServiceConnection) => {
       const fields = asPlainObject(reply);
       if (fields.client_request_id !== poseWireRequestId(clientRequestId)) throw invalidPoseReceipt();
       if (isHeld(fields)) return null;
-      const { mainTaskId, chargedPoints, queryRoute } = rememberRoute(readPoseSubmitReceipt(reply));
+      const { mainTaskId, chargedPoints, queryRoute } = readPoseSubmitReceipt(reply);
       const task = poseTaskFromReceipt(mainTaskId, { status: fields.status ?? 'submitted', chargedPoints });
       return queryRoute ? { ...task, queryRoute } : task;
     },
 
-    /** `queryRoute` names the route of a task that this client instance has not seen yet. */
     async queryPoseTask(taskId: string, queryRoute?: 'v2'): Promise<PoseTask> {
-      rememberRoute({ mainTaskId: taskId, queryRoute });
-      if (v2PoseTaskIds.has(taskId)) return queryV2Task(taskId);
+      if (queryRoute === 'v2' || taskId.startsWith('v2_')) return queryV2Task(taskId);
       const task = await queryTask(taskId).then(
         (reply) => poseTaskFromReceipt(taskId, reply),
         nullWhenMissing,
@@ -126,10 +118,7 @@ export const poseCalls = (service: ServiceConnection) => {
       const generic = poseHistoryFromAccountHistory(accountHistory, genericOffset);
       const { items, nextCursor } = asPlainObject(taskList);
       return {
-        items: mergePoseHistory([
-          ...generic.items.map(rememberRoute),
-          ...(Array.isArray(items) ? items : []),
-        ]),
+        items: mergePoseHistory([...generic.items, ...(Array.isArray(items) ? items : [])]),
         nextCursor: formatPoseHistoryCursor({
           genericOffset: generic.nextOffset,
           genericDone: !generic.hasMore,
