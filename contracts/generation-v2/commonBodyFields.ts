@@ -1,5 +1,6 @@
 import { UserRefusal } from '../errors/customerMessage';
 import type { WireBusinessMode } from '../values/businessMode';
+import { isNonBlankText } from '../values/fieldText';
 import type { PlainRecord } from '../values/records';
 import { allowedKeys, isGiven } from './fieldChecks';
 
@@ -46,6 +47,6 @@ export function checkRequestId(
 ): { client_request_id?: string } {
   const id = input.client_request_id;
   if (mode !== 'submit' && !isGiven(input, 'client_request_id')) return {};
-  if (typeof id === 'string' && id.trim() !== '' && id.length <= 120) return { client_request_id: id };
+  if (isNonBlankText(id) && id.length <= 120) return { client_request_id: id };
   throw new UserRefusal('client_request_id 请求标识必须为 1–120 字符');
 }

@@ -1,7 +1,7 @@
 import { UserRefusal } from '../errors/customerMessage';
+import { isNonBlankText } from '../values/fieldText';
 import { filterPoseCapabilities } from './filterPoseCapabilities';
 import { MANNEQUIN_REQUEST_ID_PATTERN } from './mannequinReceipts';
-import { isFilledText } from './poseAssets';
 import {
   DIRECT_POSE_MODEL,
   type PoseCapabilities,
@@ -20,7 +20,7 @@ export function isValidPoseSource(source: PoseSource, conditionKind?: 'mannequin
   const { templateId, conditionReceiptId, depthReceiptId } = source;
   const given = [templateId, conditionReceiptId, depthReceiptId].filter((id) => id !== undefined);
   return (
-    given.length === 1 && isFilledText(templateId ?? (conditionKind ? conditionReceiptId : depthReceiptId))
+    given.length === 1 && isNonBlankText(templateId ?? (conditionKind ? conditionReceiptId : depthReceiptId))
   );
 }
 
@@ -38,8 +38,8 @@ function problemOf(draft: PoseSubmitBody, capabilities: PoseCapabilities): strin
   if (capabilities.mode !== mode) return '当前模式的模型能力尚未就绪';
   if (mode === 'text' && conditionKind) return '文字换姿不使用人偶条件';
   if (!POSE_REQUEST_ID_PATTERN.test(draft.clientRequestId)) return '请求标识无效';
-  if (modelId !== DIRECT_POSE_MODEL && !isFilledText(draft.pricingKey)) return '报价已失效，请重新确认';
-  if (!isFilledText(draft.customerAssetId) || !isFilledText(modelId)) return '请先上传模特图片并选择模型';
+  if (modelId !== DIRECT_POSE_MODEL && !isNonBlankText(draft.pricingKey)) return '报价已失效，请重新确认';
+  if (!isNonBlankText(draft.customerAssetId) || !isNonBlankText(modelId)) return '请先上传模特图片并选择模型';
   const model = filterPoseCapabilities(capabilities).models.find((each) => each.modelId === modelId);
   if (!model) return '当前图片模型不可用';
   const isOffered = model.options.some(
@@ -51,7 +51,7 @@ function problemOf(draft: PoseSubmitBody, capabilities: PoseCapabilities): strin
   );
   // The filter leaves only the counts that a mode allows, so the count needs no check of its own.
   if (!isOffered) return '当前模型不支持所选参数组合';
-  if (mode === 'text') return isFilledText(draft.textPrompt) ? '' : '请输入换姿文字';
+  if (mode === 'text') return isNonBlankText(draft.textPrompt) ? '' : '请输入换姿文字';
   if (
     poseSources?.length === count &&
     poseSources.every((source) => isValidPoseSource(source, conditionKind))

@@ -3,9 +3,6 @@
 export const isPoseId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9_-]{1,80}$/.test(value);
 
-export const isFilledText = (value: unknown): value is string =>
-  typeof value === 'string' && value.trim() !== '';
-
 export const MANNEQUIN_VERSION_OPAQUE = 'pose-mannequin-condition-v1';
 /** Has an alpha channel. The pose-change service can't generate with it. */
 export const MANNEQUIN_VERSION_TRANSPARENT = 'pose-mannequin-condition-v2-transparent';

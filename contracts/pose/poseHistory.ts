@@ -1,7 +1,7 @@
 import { UserRefusal } from '../errors/customerMessage';
+import { isNonBlankText } from '../values/fieldText';
 import { asPlainObject } from '../values/records';
 import { isPoseChangeMode, type PoseHistoryItem } from './PoseTask';
-import { isFilledText } from './poseAssets';
 import { optionalPointsString, poseTaskStatus, requirePoseReceiptObject } from './poseReceipts';
 import { DIRECT_POSE_MODEL } from './poseRequests';
 
@@ -41,7 +41,7 @@ function historyItem(value: unknown): PoseHistoryItem[] {
   const item = requirePoseReceiptObject(value);
   const { client_request_id: clientRequestId, pose_mode: mode, created_at: createdAt } = item;
   const mainTaskId = item.task_id ?? item.taskId;
-  if (item.task_kind !== 'pose' || !isFilledText(mainTaskId)) return [];
+  if (item.task_kind !== 'pose' || !isNonBlankText(mainTaskId)) return [];
   if (typeof clientRequestId !== 'string' || !clientRequestId.startsWith('pose:')) return [];
   const isV2 = item.model_id === DIRECT_POSE_MODEL;
   if (isV2 && !(mainTaskId.startsWith('v2_') && isPoseChangeMode(mode))) return [];

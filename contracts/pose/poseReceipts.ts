@@ -1,8 +1,8 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { hasLogin, parseWebAddress } from '../values/addresses';
+import { isNonBlankText } from '../values/fieldText';
 import { asPlainObject, isSameJson, type PlainRecord, record } from '../values/records';
 import { isQueuedPoseTaskId, type PoseChangeMode, type PoseTask } from './PoseTask';
-import { isFilledText } from './poseAssets';
 import {
   DIRECT_POSE_MODEL,
   type PoseCapabilities,
@@ -32,7 +32,7 @@ export const optionalPointsString = (value: unknown): string =>
   value === undefined || value === null ? '' : pointsString(value);
 
 function requirePoseTaskId(value: unknown): string {
-  if (!isFilledText(value)) throw invalidPoseReceipt();
+  if (!isNonBlankText(value)) throw invalidPoseReceipt();
   return value;
 }
 
@@ -82,7 +82,7 @@ export function readPoseQuote(reply: unknown, modelId: string): PoseQuote {
   const quote = asPlainObject(reply);
   const isValid =
     quote.modelId === modelId &&
-    isFilledText(quote.pricingKey) &&
+    isNonBlankText(quote.pricingKey) &&
     typeof quote.expiresAt === 'string' &&
     isDecimalText(quote.estimatedGenerationPoints) &&
     isDecimalText(quote.depthPointsDue) &&

@@ -1,7 +1,7 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import { isRunningStatus } from '../../../contracts/errors/taskStatusWords';
-import { contentFieldText, recordText } from '../../../contracts/values/fieldText';
+import { contentFieldText, isNonBlankText, recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 import { TASK_MESSAGE_FIELDS, TASK_STATUS_CODE_FIELDS, TASK_STATUS_FIELDS } from '../taskReply';
 import { unwrapEnvelope } from '../transport/requestJson';
@@ -142,5 +142,5 @@ function agreesOnLostRequest(outer: PlainRecord, inner: PlainRecord): boolean {
 /** All ids given anywhere are the same one. */
 function namesOne(levels: readonly PlainRecord[], fields: readonly string[]): boolean {
   const ids = levels.flatMap((level) => fields.map((field) => level[field]));
-  return new Set(ids.filter((id) => typeof id === 'string' && id.trim() !== '')).size <= 1;
+  return new Set(ids.filter(isNonBlankText)).size <= 1;
 }

@@ -2,6 +2,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { parseJsonBody, transportError } from '../../../contracts/errors/transportError';
+import { isNonBlankText } from '../../../contracts/values/fieldText';
 import { asPlainObject, record } from '../../../contracts/values/records';
 import { announceQuotaChange, notifyQuotaChange } from '../quotaChange';
 import { beginCancellation, type CallCancellation } from './callCancellation';
@@ -137,7 +138,7 @@ function asTransportError(error: unknown): ApiRequestError {
 
 function isSuccessCode(code: unknown): boolean {
   if (code === undefined || code === 0 || code === '0') return true;
-  const isNumeric = typeof code === 'number' || (typeof code === 'string' && code.trim() !== '');
+  const isNumeric = typeof code === 'number' || isNonBlankText(code);
   return isNumeric && Number(code) >= 200 && Number(code) <= 299;
 }
 
@@ -148,7 +149,7 @@ export function isAcceptedTask(reply: unknown): boolean {
   const status = String(envelope.status ?? data.status ?? '').toLowerCase();
   const taskId = [envelope.task_id, envelope.taskId, data.task_id, data.taskId].find(Boolean);
   const isAdmitted = envelope.allowed === true || status === 'submitted' || status === '1';
-  return typeof taskId === 'string' && taskId.trim() !== '' && isAdmitted;
+  return isNonBlankText(taskId) && isAdmitted;
 }
 
 /** The result inside `{ code, data }`. A failing code beside an accepted task counts as accepted. */

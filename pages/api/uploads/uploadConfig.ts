@@ -1,5 +1,5 @@
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
-import { recordText } from '../../../contracts/values/fieldText';
+import { isNonBlankText, recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { isWithin } from '../../base/isWithin';
 import { surroundings } from '../../base/surroundings';
@@ -30,7 +30,7 @@ function readFlag(reply: PlainRecord, names: readonly string[]): boolean {
     const value = reply[name];
     if (typeof value === 'boolean') return value;
     if (typeof value === 'number') return value !== 0;
-    if (typeof value === 'string' && value.trim() !== '') {
+    if (isNonBlankText(value)) {
       return !/^(?:0|false|off|disabled|no)$/i.test(value.trim());
     }
   }

@@ -1,6 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import {
-  isFilledText,
   isMannequinCondition,
   isPoseId,
   MANNEQUIN_VERSION_TRANSPARENT,
@@ -8,6 +7,7 @@ import {
   type PoseListPage,
   type PoseTemplate,
 } from '../../../contracts/pose/poseAssets';
+import { isNonBlankText } from '../../../contracts/values/fieldText';
 import type { ApiClient } from '../../api/ApiClient';
 import { whileCurrent } from '../assertStillCurrent';
 
@@ -129,7 +129,7 @@ export async function listPoseLibraryTemplates(
     const { templateId, enabled, mannequinAssetId, mannequinPreviewUrl } = template;
     const isUsable =
       enabled !== false && hasReadyMannequin(template) && mannequinAssetId && isHttps(mannequinPreviewUrl);
-    if (isUsable && isFilledText(templateId) && !templates.has(templateId))
+    if (isUsable && isNonBlankText(templateId) && !templates.has(templateId))
       templates.set(templateId, template);
   }
   return [...templates.values()];

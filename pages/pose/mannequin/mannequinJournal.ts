@@ -1,6 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { MANNEQUIN_REQUEST_ID_PATTERN } from '../../../contracts/pose/mannequinReceipts';
-import { isFilledText } from '../../../contracts/pose/poseAssets';
+import { isNonBlankText } from '../../../contracts/values/fieldText';
 import { asPlainObject } from '../../../contracts/values/records';
 import { writeJournal } from '../../base/storageReserve';
 import type { PageStorage } from '../../base/surroundings';
@@ -25,7 +25,7 @@ export const isMannequinRequestId = (value: unknown): value is string =>
 function isEntry(value: unknown): value is MannequinPreparation {
   const { clientRequestId, referenceAssetId, phase } = asPlainObject(value);
   const isKnownPhase = phase === 'preparing' || phase === 'prepared' || phase === 'confirming';
-  return isMannequinRequestId(clientRequestId) && isFilledText(referenceAssetId) && isKnownPhase;
+  return isMannequinRequestId(clientRequestId) && isNonBlankText(referenceAssetId) && isKnownPhase;
 }
 
 function isArchived(value: unknown): value is ArchivedPreparation {

@@ -1,12 +1,12 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import {
-  isFilledText,
   isMannequinCondition,
   MANNEQUIN_VERSION_OPAQUE,
   type PoseAsset,
   type PoseListPage,
   type PoseTemplate,
 } from '../../../../contracts/pose/poseAssets';
+import { isNonBlankText } from '../../../../contracts/values/fieldText';
 import type { ApiClient } from '../../../api/ApiClient';
 import { whileCurrent } from '../../assertStillCurrent';
 import { filterUsablePoseTemplates, mergeByKey } from '../../library/poseLibrary';
@@ -37,8 +37,9 @@ const toReadyMannequinPoses = (assets: readonly PoseAsset[]): ReadyMannequinPose
       referencePreviewUrl,
       conditionVersion = '',
     } = asset;
-    const isReady = asset.status === 'ready' && isMannequinCondition(asset) && isFilledText(referenceAssetId);
-    return isReady && isFilledText(receiptId)
+    const isReady =
+      asset.status === 'ready' && isMannequinCondition(asset) && isNonBlankText(referenceAssetId);
+    return isReady && isNonBlankText(receiptId)
       ? [{ receiptId, referenceAssetId, referencePreviewUrl, conditionVersion }]
       : [];
   });
@@ -54,7 +55,7 @@ function readPage<Sent, Item>(
 
 export async function loadUploadedPosePage(api: Pick<ApiClient, 'listPoseUploadedReferences'>, cursor = '') {
   return readPage(await api.listPoseUploadedReferences(cursor), '云端姿势原图列表回执无效', (items) =>
-    items.filter(({ status, referenceAssetId }) => status === 'uploaded' && isFilledText(referenceAssetId)),
+    items.filter(({ status, referenceAssetId }) => status === 'uploaded' && isNonBlankText(referenceAssetId)),
   );
 }
 

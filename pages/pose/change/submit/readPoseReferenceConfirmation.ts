@@ -1,5 +1,5 @@
 import { POSE_REQUEST_ID_PATTERN } from '../../../../contracts/pose/buildPoseSubmitBody';
-import { isFilledText } from '../../../../contracts/pose/poseAssets';
+import { isNonBlankText } from '../../../../contracts/values/fieldText';
 import { asPlainObject } from '../../../../contracts/values/records';
 import { readStoredJson } from '../../../base/readStoredJson';
 
@@ -7,6 +7,6 @@ import { readStoredJson } from '../../../base/readStoredJson';
 export function readPoseReferenceConfirmation(accountScope: string): { referenceAssetId: string } | null {
   const stored = asPlainObject(readStoredJson(`pose:reference-confirm:${accountScope}`));
   const { clientRequestId, referenceAssetId, depthAssetId } = stored;
-  const isValid = POSE_REQUEST_ID_PATTERN.test(String(clientRequestId)) && isFilledText(depthAssetId);
-  return isValid && isFilledText(referenceAssetId) ? { referenceAssetId } : null;
+  const isValid = POSE_REQUEST_ID_PATTERN.test(String(clientRequestId)) && isNonBlankText(depthAssetId);
+  return isValid && isNonBlankText(referenceAssetId) ? { referenceAssetId } : null;
 }
