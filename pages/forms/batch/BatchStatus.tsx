@@ -2,11 +2,11 @@ import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { Button } from '../../ui/Button';
 import { StatusLine } from '../../ui/StatusLine';
 import styles from './BatchStatus.module.css';
-import type { PictureBatch } from './usePictureBatch';
+import type { PictureBatchView } from './usePictureBatch';
 
 interface BatchStatusProps {
   batch: Pick<
-    PictureBatch,
+    PictureBatchView,
     'pending' | 'cancelUnsent' | 'resave' | 'isBusy' | 'message' | 'isV2' | 'capability'
   >;
   resaveLabel: string;

@@ -103,7 +103,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
         orderedAt: isoNow(),
       });
       const isWanted = makeScopeGuard(undefined, batch.isCurrentForm());
-      void batch.press({
+      batch.press({
         legacy: (files) => sendClones(apiClient, orderOf(files)),
         v2: (files) => prepareClones(apiClient, orderOf(files), { draftKey: draftKey ?? '', isWanted }),
       });

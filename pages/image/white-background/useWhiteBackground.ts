@@ -92,7 +92,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
         operator: session.actor_user_name || '当前账号',
         orderedAt: isoNow(),
       });
-      void batch.press({
+      batch.press({
         legacy: (files) => sendWhitePhotos(apiClient, orderOf(files)),
         v2: (files) =>
           prepareWhitePhotos(apiClient, orderOf(files), {

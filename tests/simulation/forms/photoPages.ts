@@ -35,11 +35,13 @@ export function fillWhitePage(wish: Wish): FilledBatch {
   const draftKey = whiteDraftKey(form, photos);
   const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
   return {
-    photos,
+    sources: photos,
     keyOf: (photo) => photoKey(form, photo),
     draftKey: isV2 ? draftKey : undefined,
-    legacy: (api, chosen) => sendWhitePhotos(api, order(chosen)),
-    v2: (api, chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
+    routes: (api) => ({
+      legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
+      v2: (chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
+    }),
   };
 }
 
@@ -66,10 +68,12 @@ export function fillClonePage(wish: Wish): FilledBatch {
     ...press('/clone'),
   });
   return {
-    photos,
+    sources: photos,
     keyOf: (photo) => cloneKey(form, product, photo),
     draftKey: isV2 ? draftKey : undefined,
-    legacy: (api, chosen) => sendClones(api, order(chosen)),
-    v2: (api, chosen) => prepareClones(api, order(chosen), { draftKey, isWanted: () => true }),
+    routes: (api) => ({
+      legacy: (chosen) => sendClones(api, order(chosen)),
+      v2: (chosen) => prepareClones(api, order(chosen), { draftKey, isWanted: () => true }),
+    }),
   };
 }
