@@ -99,17 +99,23 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     centredSize: position && options.size,
     listenersName: line,
     async prepare(window, windowOptions) {
-      await preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
+      const prepared = preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
       await cookieSet;
-      if (window.id > 1) return;
+      if (window.id > 1) return prepared;
       const { iconPath } = windowOptions;
       if (iconPath) {
         server.mount('/favicon.ico', {
           request: (request, response) => sendFile(request, response, iconPath),
         });
       }
-      // The browser has already requested the first page; loading it only releases the held response.
-      window.page.begun = { address: origin.href, admit: () => server.open() };
+      // The browser follows what it was told before it runs the first page, which waits for the last command. So the
+      // page is answered while its process still starts.
+      prepared.catch(() => {});
+      const admit = () => {
+        server.open();
+        return prepared;
+      };
+      window.page.begun = { address: origin.href, admit };
     },
   });
 

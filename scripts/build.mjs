@@ -54,9 +54,13 @@ const isUpToDate = (name) => readIfThere(join(dist, name, '.sources')) === sourc
 function sourcesOf(name) {
   const part = parts[name];
   if (!part) throw new Error(`There is no part "${name}", only ${Object.keys(parts).join(', ')}.`);
-  const common = ['build.mjs', 'kitLayer.mjs', 'listSources.mjs', 'pageScriptPlugin.mjs'].map(
-    (file) => `scripts/${file}`,
-  );
+  const common = [
+    'build.mjs',
+    'kitLayer.mjs',
+    'listSources.mjs',
+    'pageScriptPlugin.mjs',
+    'undiciParts.mjs',
+  ].map((file) => `scripts/${file}`);
   const paths = [...part.sources, ...common, 'package.json', 'package-lock.json'];
   return fingerprint(paths, part.packaged ? releaseService + releaseStorageDomain : '');
 }
@@ -94,12 +98,13 @@ async function buildPages(outDir) {
 async function buildProgram(entry, outDir, packaged = false) {
   const { build } = await import('vite');
   const { pageScriptPlugin } = await import('./pageScriptPlugin.mjs');
+  const { undiciParts } = await import('./undiciParts.mjs');
   const isHost = entry.startsWith('host/');
   await build({
     root: projectRoot,
     configFile: false,
     logLevel: 'warn',
-    plugins: [pageScriptPlugin()],
+    plugins: [pageScriptPlugin(), ...(isHost ? [undiciParts()] : [])],
     define: {
       PACKAGED: JSON.stringify(packaged),
       RELEASE_SERVICE: JSON.stringify(packaged ? releaseService : ''),

@@ -37,6 +37,8 @@ const makerHosts = [
 /** Browser features that this program doesn't need. */
 const features = [
   'AutofillServerCommunication',
+  // It ignores the stored compiled code of modules, so that every start would compile the pages again.
+  'BackgroundResourceFetch',
   'HttpsUpgrades',
   'MediaRouter',
   'OptimizationHints',

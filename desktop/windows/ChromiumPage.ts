@@ -20,7 +20,7 @@ export class ChromiumPage implements Page {
   private reason: string | undefined;
   private stopWatching: (() => void) | null = null;
   /** A load that the browser started itself, whose response is held until `admit`. */
-  begun: { address: string; admit(): void } | null = null;
+  begun: { address: string; admit(): Promise<void> } | null = null;
 
   /** `listenersName` is the global under which a document exposes its listeners to the shell. */
   constructor(session: ProtocolSession, listenersName: string) {
@@ -73,7 +73,7 @@ export class ChromiumPage implements Page {
     this.begun = null;
     await this.finishLoad(async () => {
       if (begun?.address === address) {
-        begun.admit();
+        await begun.admit();
         return true;
       }
       const { errorText, loaderId } = await this.session.send('Page.navigate', { url: address });

@@ -129,7 +129,8 @@ export class ChromiumWindows implements Windows {
 /** While the window is still empty, so that nobody sees it move. */
 async function place(window: ChromiumWindow, options: WindowOptions, isCentred: boolean): Promise<void> {
   const { width, height, minWidth, minHeight, position } = options;
-  await window.setMinimumSize(minWidth, minHeight);
+  // The browser centres windows only at a scale of 1, and the first page's process is still starting.
+  await window.setMinimumSize(minWidth, minHeight, isCentred ? 1 : undefined);
   const size = { width, height };
   if (position) await window.setBounds({ ...position, ...size });
   else if (!isCentred) await window.centre(size);

@@ -15,7 +15,7 @@ export async function sliceForPage(
 ): Promise<SliceGeneratedImageResult> {
   const started = performance.now();
   const log = (ok: boolean, response: object) =>
-    logLocalStep(host, {
+    void logLocalStep(host, {
       path: 'slice-generated-image',
       ok,
       status: ok ? 200 : 0,
@@ -24,10 +24,10 @@ export async function sliceForPage(
     });
   try {
     const result = await sliceGeneratedImage(host, request);
-    await log(true, { paths: result.paths.length, timings: result.timings });
+    log(true, { paths: result.paths.length, timings: result.timings });
     return { ok: true, ...result };
   } catch (error) {
-    await log(false, { error: failureText(error) || 'slice_error' });
+    log(false, { error: failureText(error) || 'slice_error' });
     const nothing = { sourcePath: '', sourcePreviewUrl: '', paths: [], previewUrls: [] };
     return { ok: false, ...nothing, error: maskedMessage(error, 'slice failed') };
   }

@@ -9,6 +9,8 @@ import styles from './Picture.module.css';
 interface PictureProps {
   /** Without it, only the background and the icon are shown. */
   src?: string;
+  /** The same picture for high-density screens. */
+  srcSet?: string;
   /** Empty if a text beside the picture names it. */
   alt: string;
   /** Shown for things without a picture, such as a text or a sound. */
@@ -29,6 +31,7 @@ interface PictureProps {
 /** A picture with a background and a thin inner edge, which keeps white shots visible on white. */
 export function Picture({
   src,
+  srcSet,
   alt,
   icon: Icon,
   ratio,
@@ -50,7 +53,7 @@ export function Picture({
       {src && src !== broken ? (
         <img
           src={src}
-          srcSet={scaled}
+          srcSet={srcSet ?? scaled}
           sizes={scaled && 'auto'}
           alt={alt}
           loading={lazy ? 'lazy' : 'eager'}

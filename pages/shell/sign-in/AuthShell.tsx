@@ -33,7 +33,14 @@ interface AuthShellProps extends AuthScreen {
 export function AuthShell(props: AuthShellProps) {
   return (
     <main className={styles.screen}>
-      <Picture atOnce src="showcase/v6/hero.jpg" alt="" className={styles.picture} />
+      <Picture
+        atOnce
+        src="showcase/v6/hero-640.jpg"
+        // Decoding the large one would delay the first frame.
+        srcSet="showcase/v6/hero-640.jpg, showcase/v6/hero.jpg 2x"
+        alt=""
+        className={styles.picture}
+      />
       {drawsWindowButtons() && (
         <button type="button" className={styles.quit} aria-label="退出" onClick={() => orvanta.closeWindow()}>
           <X aria-hidden />
