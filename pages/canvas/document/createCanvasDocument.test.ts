@@ -87,6 +87,13 @@ test("a placeholder's id is never sent: its layout, selection and edits move to 
   expect(JSON.stringify(requests(''))).not.toContain('optimistic');
 });
 
+test('the second copy of a node does not hide the first', async () => {
+  const { document, textId } = await openPracticeCanvas();
+  await document.duplicateNode(textId);
+  await document.duplicateNode(textId);
+  expect(document.getState().nodes.map(({ position }) => position.x)).toEqual([0, 600, 40, 80]);
+});
+
 test('a refused copy vanishes again', async () => {
   const { document, order, textId } = await openPracticeCanvas();
   order('httpStatus', '/nodes/duplicate', { value: 503 });

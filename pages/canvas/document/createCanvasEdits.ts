@@ -17,6 +17,13 @@ const COPY_OFFSET = 40;
 
 const wholePosition = ({ x, y }: CanvasPoint) => ({ position_x: Math.round(x), position_y: Math.round(y) });
 
+/** Below and right of the original, but never exactly over an earlier copy. */
+function placeForCopy({ x, y }: CanvasPoint, nodes: readonly CanvasNode[]): CanvasPoint {
+  const place = { x: x + COPY_OFFSET, y: y + COPY_OFFSET };
+  const isTaken = nodes.some(({ position }) => position.x === place.x && position.y === place.y);
+  return isTaken ? placeForCopy(place, nodes) : place;
+}
+
 /** Sends changes of a node, inside a turn of the queue. The local layout may be newer than the reply's, and stays. */
 export async function saveNodeChanges(replica: CanvasReplica, nodeId: string, changes: CanvasNodeChanges) {
   const saved = await replica.send((operation) =>
@@ -95,7 +102,7 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
       const source = replica.findNode(nodeId);
       if (!source) return null;
       const { size, editor_state, current_payload, last_output_payload, current_version } = source;
-      const position = { x: source.position.x + COPY_OFFSET, y: source.position.y + COPY_OFFSET };
+      const position = placeForCopy(source.position, replica.getState().nodes);
       const copy = placeholders.add(source.type, position, {
         title: `${source.title} 副本`,
         size,

@@ -7,6 +7,7 @@ import { canvasErrorMessage } from '../document/canvasProtocol';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { isTerminalRun } from '../runs/runStatus';
 import { type ConcatParams, isConcatNode, validateConcatParams } from './concatParams';
+import { placesBeside } from './placesBeside';
 
 interface ConcatState {
   /** "create-unknown": a node was asked for and not confirmed. "unknown": the same for a run. */
@@ -16,6 +17,8 @@ interface ConcatState {
   error: string;
   notice: string;
 }
+
+const GAP_TO_SOURCE = 80;
 
 const ENDINGS: Record<string, string> = {
   failed: '视频拼接失败，可修改片段后重试',
@@ -132,9 +135,10 @@ export class VideoConcat {
 
   private async createTarget({ clips: [first] }: ConcatParams): Promise<string> {
     const { store, document } = this;
-    const { position, size } = document.findNode(first?.source_node_id ?? null) as CanvasNode;
+    const source = document.findNode(first?.source_node_id ?? null) as CanvasNode;
+    const [position = source.position] = placesBeside(source, GAP_TO_SOURCE, 1, document.getState().nodes);
     store.setState({ phase: 'create-unknown' });
-    const node = await document.addNode('video', { x: position.x + size.width + 80, y: position.y });
+    const node = await document.addNode('video', position);
     if (!node) throw new UserRefusal('目标节点创建结果尚未确认，请刷新画布确认，勿重复新建');
     store.setState({ phase: 'idle', targetId: node.id });
     document.select(node.id);

@@ -2,15 +2,12 @@ import type {
   CanvasDerivativeSpec,
   CanvasNode,
   CanvasNodeType,
-  CanvasPoint,
 } from '../../../contracts/canvas/CanvasDocument';
-import { boxesOverlap, nodeBoxOf } from '../board/boardGeometry';
-import { NEW_NODE_SIZE } from '../document/canvasNodes';
+import { placesBeside } from './placesBeside';
 
 export type DerivativeParams = Record<string, unknown>;
 
 const GAP_TO_SOURCE = 120;
-const ROW_HEIGHT = 248;
 
 const DERIVED_NODES: Record<string, [CanvasNodeType, string]> = {
   video_shot_clips: ['video', '镜头拆分'],
@@ -40,19 +37,6 @@ function keyframeParams(params: DerivativeParams) {
   };
 }
 
-/** As many free places as asked, one below the other, right of the source. */
-function freePlaces(source: CanvasNode, count: number, nodes: readonly CanvasNode[]): CanvasPoint[] {
-  const x = source.position.x + source.size.width + GAP_TO_SOURCE;
-  const boxes = nodes.map(nodeBoxOf);
-  const placesFrom = (row: number) =>
-    Array.from({ length: count }, (_, index) => ({ x, y: source.position.y + ROW_HEIGHT * (row + index) }));
-  const isTaken = (place: CanvasPoint) =>
-    boxes.some((box) => boxesOverlap(box, { ...place, ...NEW_NODE_SIZE }));
-  let row = 0;
-  while (placesFrom(row).some(isTaken)) row += 1;
-  return placesFrom(row);
-}
-
 /** The nodes that an action makes from a video. All of them carry the same request. */
 export function planDerivedNodes(
   source: CanvasNode,
@@ -77,7 +61,7 @@ export function planDerivedNodes(
     canvas_derivative_spec: spec,
     ...(action === 'video_shot_clips' && { shot_split_source_version: source.current_version }),
   };
-  return freePlaces(source, grid?.max_grid_images ?? 1, nodes).map((position) => ({
+  return placesBeside(source, GAP_TO_SOURCE, grid?.max_grid_images ?? 1, nodes).map((position) => ({
     type,
     position,
     fields: { title, editor_state },
