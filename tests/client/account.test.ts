@@ -116,7 +116,10 @@ test('a recharge becomes a ticket that only its account sees, and an answer rais
   // Opened before the recharge, the ticket centre must still pick it up.
   await openPage('工单');
   await see('暂无工单。');
-  await openPage('充值');
+  // The balances of the top bar open their wallet.
+  await button(/^视频 .* 点$/).click();
+  await see('视频充值不参与推广分成');
+  await button(/^图片 .* 点$/).click();
   await client.page.getByRole('button', { name: /^标准包/, pressed: true }).waitFor();
   await inspect('recharge');
   expect(await unreachableControls()).toEqual([]);
