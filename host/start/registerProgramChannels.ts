@@ -1,3 +1,4 @@
+import { access } from 'node:fs/promises';
 import { channels } from '../../contracts/bridge/channels';
 import type { HostContext } from '../bridge/HostContext';
 import { resolveOutputFolder } from '../results/resolveOutputFolder';
@@ -10,7 +11,10 @@ export function registerProgramChannels(host: HostContext, mainWindow: MainWindo
   host.handle(channels.openPath, async (path) => {
     const target = typeof path === 'string' ? path.trim() : '';
     if (!target) throw new Error('invalid local path');
-    const error = await desktop.opener.openPath(resolveOutputFolder(host, target));
+    const file = resolveOutputFolder(host, target);
+    // Some systems report success, or nothing that a user understands, for what is gone.
+    await access(file);
+    const error = await desktop.opener.openPath(file);
     if (error) throw new Error(error);
   });
 

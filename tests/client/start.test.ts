@@ -43,10 +43,12 @@ test('a path opens with the system, and a guarded channel refuses before sign-in
     return [
       await orvanta.openPath(` ${path} `),
       await orvanta.openPath('  ').catch(message),
+      await orvanta.openPath(`${path}/gone`).catch(message),
       await orvanta.poseInspect({ bytes: new Uint8Array(1) }).catch(message),
     ];
   }, folder);
-  expect(answers).toEqual([undefined, 'invalid local path', 'SESSION_STALE']);
+  const gone = expect.stringContaining('ENOENT');
+  expect(answers).toEqual([undefined, 'invalid local path', gone, 'SESSION_STALE']);
   expect(client.user.opened()).toEqual([folder]);
 });
 
