@@ -15,6 +15,16 @@ const saveForGuide = (picture: Sharp, file: string) =>
     .png({ palette: true, dither: 0.6 })
     .toFile(join(projectRoot, 'pages/public/manual', file));
 
+/** Shows a usual home folder in place of the temporary one that the client was started with. */
+const renameHome = ({ page, home }: TestClient): Promise<void> =>
+  page.evaluate((temporary) => {
+    const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+    while (texts.nextNode()) {
+      const text = texts.currentNode as Text;
+      if (text.data.includes(temporary)) text.data = text.data.replace(temporary, '/Users/qinghe');
+    }
+  }, home);
+
 export async function takeGuidePictures(): Promise<void> {
   const client = await launchClient({ serviceOptions: ['--samples'] });
   try {
@@ -35,6 +45,7 @@ async function photographPages(client: TestClient): Promise<void> {
     await page.mouse.move(0, 0);
     await page.evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
     await settle(page);
+    await renameHome(client);
     return sharp(await page.locator(selector).screenshot({ animations: 'disabled' }));
   }
   const forGuide = async (file: string) => saveForGuide(await photograph('main'), file);
