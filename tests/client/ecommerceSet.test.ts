@@ -148,7 +148,7 @@ test('one image is saved again, and library pictures and results become the refe
   await ui.inPage().getByLabel('套图类型').getByText('详情页套图').click();
 });
 
-test('Vessa 3.5: a refused quote says why, and the same set is continued; one failure leaves the others', async () => {
+test('Vessa 3.5: a refused quote says why, and the same set is continued; the image that fails is redone alone', async () => {
   await fillForm('image_gpt_2_5', 3);
   await order('httpStatus', { value: 503, match: { path: '/client/generation-v2/quote' } });
   await button('生成套图').click();
@@ -161,7 +161,15 @@ test('Vessa 3.5: a refused quote says why, and the same set is continued; one fa
   await button('继续生成').click();
   await text('1 张失败，成功图片已保留').waitFor();
   expect(setFiles()).toHaveLength(2);
-  expect(await newSubmissions()).toEqual([{ ...PAID_ONCE, paid: 0 }, PAID_ONCE, PAID_ONCE]);
+
+  const line = await ui
+    .inPage()
+    .getByText(/^第 \d 张：/)
+    .innerText();
+  await button(`重新生成${line.slice(0, 5)}图片`).click();
+  await text(`${line.slice(0, 5)}重做已完成，原图已保留；新结果可在任务历史查看`).waitFor();
+  expect(setFiles()).toHaveLength(3);
+  expect(await newSubmissions()).toEqual([{ ...PAID_ONCE, paid: 0 }, ...Array(3).fill(PAID_ONCE)]);
 });
 
 test.each(['image_gpt', 'image_gpt_2_5'])(

@@ -52,19 +52,20 @@ function hasSettled(task: GenerationTask, request: RegenerateRequest): boolean {
   const { status, generationSubmissionState: state, generationTerminalReceipt: receipt } = task;
   const isOver = isTaskDone(status) || isTaskFailed(status);
   const isOpen = state !== undefined && state !== 'rejected';
-  return isOver && (!isOpen || hasCompleteReceipt(task, request)) && (!receipt || receipt.terminal === true);
+  return isOver && (!isOpen || hasFinalReceipt(task, request)) && (!receipt || receipt.terminal === true);
 }
 
-/** A v2 request stays marked as possibly sent; its receipt shows that it has ended. */
-function hasCompleteReceipt(task: GenerationTask, { submitMethod, payload }: RegenerateRequest): boolean {
+/** A v2 request for one picture stays marked as possibly sent; its receipt shows that it has ended. */
+function hasFinalReceipt(task: GenerationTask, { submitMethod, payload }: RegenerateRequest): boolean {
   const { id, taskId, generationTerminalReceipt, generationOriginalResultImages: originals } = task;
-  const isOne = originals?.length === 1 && task.resultImages?.length === 1;
+  const hasPicture = originals?.length === 1 && task.resultImages?.length === 1;
   if (task.generationSubmissionState !== 'unknown' || submitMethod !== 'generation-v2') return false;
-  if (!taskId || !isOne || payload.client_request_id !== id) return false;
+  if (!taskId || payload.client_request_id !== id) return false;
   try {
     const body = buildGenerationV2Body(payload);
     const receipt = assertGenerationV2TerminalReceipt(generationTerminalReceipt, body, taskId);
-    return receipt.status === 'completed' && generationV2TerminalReceiptHasResults(receipt);
+    if (receipt.status === 'failed') return receipt.output_count === 1;
+    return hasPicture && generationV2TerminalReceiptHasResults(receipt);
   } catch {
     return false;
   }

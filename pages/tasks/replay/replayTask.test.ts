@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
+import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import { buildGenerationV2TerminalReceipt } from '../../../contracts/generation-v2/taskReceipts';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
@@ -43,6 +45,20 @@ const v2 = (body: PlainRecord = {}): RegenerateRequest => ({
   payload: aPosterBody('source', body),
 });
 
+/** The service has confirmed the failure; the record stays marked as possibly sent. */
+function failedV2(count: number): Partial<GenerationTask> {
+  const regenerateRequest = v2({ workspace: 'multi_image', output_count: count });
+  const reply = aReceipt('source', { status: 'failed', terminal: true, data: { status: 3 } });
+  const body = buildGenerationV2Body(regenerateRequest.payload);
+  return {
+    status: '生成失败',
+    taskId: reply.task_id,
+    generationSubmissionState: 'unknown',
+    regenerateRequest,
+    generationTerminalReceipt: buildGenerationV2TerminalReceipt(reply, body, reply.task_id),
+  };
+}
+
 beforeEach(() => {
   vi.useFakeTimers({ now: Date.parse('2026-12-26T08:00:00Z') });
   openTestPage();
@@ -60,6 +76,8 @@ it.each<[string, Partial<GenerationTask>, boolean]>([
   ],
   ['of the other market', { businessMode: 'crossBorder' }, false],
   ['a newer one', { regenerateRequest: v2() }, true],
+  ['a newer one that has failed', failedV2(1), true],
+  ['a newer one that has failed with two pictures', failedV2(2), false],
   ['a newer one of several pictures', { regenerateRequest: v2({ items: [{}] }) }, false],
   ['a newer one with another model', { regenerateRequest: v2({ model: 'video_minimax_h3' }) }, false],
   ['without a request', { regenerateRequest: undefined }, false],
