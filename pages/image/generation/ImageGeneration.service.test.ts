@@ -4,7 +4,7 @@ import { practicePages } from '../../../tests/practicePages';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import type { PageStorage } from '../../base/surroundings';
 import { cardState } from '../../tasks/cards/cardState';
-import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { pageTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { LegacyImageRecovery } from '../../tasks/recovery/LegacyImageRecovery';
 import { ImageGeneration } from './ImageGeneration';
 import { firstForm, type ImageForm } from './imageForm';
@@ -119,6 +119,16 @@ test('a failed quote says why, and the next click continues the same request', a
   expect(cards()).toMatchObject([{ status: '生成准备失败' }]);
   await page.press();
   await vi.waitFor(() => expect(cards()).toMatchObject([{ id: failed?.id, status: '已完成' }]));
+  page.close();
+});
+
+test('a request that may have been sent is not made again, also without its card', async () => {
+  await practice.order('requestLost');
+  const page = openPage(memoryStorage(), NEWEST);
+  await page.press();
+  writeGenerationTasks([]);
+  await page.press();
+  expect(await practice.submissions()).toMatchObject({ requests: 1 });
   page.close();
 });
 
