@@ -47,7 +47,9 @@ export function uploadFailureError(error: unknown): Error {
     return error instanceof Error ? error : new UserRefusal('登录状态已失效，请重新登录后重试');
   }
   if (isReuploadRequired(error)) return new UserRefusal('素材缺少当前账号的有效上传证明，请重新上传。');
-  if (/file too large|文件过大/.test(text)) return new UserRefusal('素材文件过大，请压缩后重试');
+  // Gateways refuse a large file with a page of their own, which has only the status in common.
+  if (apiErrorStatus(error) === 413 || /file too large|文件过大/.test(text))
+    return new UserRefusal('素材文件过大，请压缩后重试');
   if (/unsupported kind|素材类型不支持/.test(text)) return new UserRefusal('当前素材类型不支持上传');
   if (/content type not allowed|格式不支持|文件内容不匹配/.test(text)) {
     return new UserRefusal('素材格式不支持或文件内容不匹配');

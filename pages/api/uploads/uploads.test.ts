@@ -147,7 +147,7 @@ test.each<[string, Partial<Record<Step, unknown[]>>, string, string[]]>([
   ['a refusal', { prepare: [refusal(403)] }, '素材上传失败，请检查网络后重试', ['prepare scene']],
   [
     'a file that is too large',
-    { prepare: [refusal(413, '文件过大')] },
+    { prepare: [refusal(413, '<html>')] },
     '素材文件过大，请压缩后重试',
     ['prepare scene'],
   ],
