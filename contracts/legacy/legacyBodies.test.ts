@@ -107,3 +107,9 @@ test.each([detailCollageSubmission, productMainFastSubmission, whiteBgGptSubmiss
     expect(() => shape({ ...common, model_id: 'image_gpt_2_5' })).toThrow('Vessa3.5');
   },
 );
+
+test('the params of one main image of Vessa3.0 give its size, although they are not sent', () => {
+  const request = { ...common, workspace: 'product', prompt: '杯子', params: { tile_ratio: '3:4' } };
+  const { body } = legacySubmission({ ...request, model: 'image_gpt' });
+  expect([body.size, body.params]).toEqual(['768x1024', undefined]);
+});

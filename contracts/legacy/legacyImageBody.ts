@@ -60,7 +60,7 @@ export function legacyImageBody(request: PlainRecord): PlainRecord {
   const refs = normalizeImageRefs(request.image_refs);
   const order: ImageOrder = {
     request,
-    params: isDirectMainImage(params, workspace, isGpt && count === 1 && !isCollage) ? {} : params,
+    params,
     workspace,
     isGpt,
     isCollage,
@@ -69,7 +69,8 @@ export function legacyImageBody(request: PlainRecord): PlainRecord {
     aspectRatio: recordText(request, ['aspect_ratio'], ratio),
     urls: gatherRequestImageUrls(request, refs),
   };
-  const { params: sentParams = order.params, ...form } = formOf(order);
+  const isWithoutParams = isDirectMainImage(params, workspace, isGpt && count === 1 && !isCollage);
+  const { params: sentParams = isWithoutParams ? {} : params, ...form } = formOf(order);
   return {
     business_mode: wireBusinessMode(request.business_mode),
     workspace,
