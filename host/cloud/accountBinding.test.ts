@@ -73,3 +73,13 @@ test('untrusted senders can neither bind nor keep a login', async () => {
 
   expect(await testCloudHost().call(bind, 'seven')).toEqual({ ok: false, code: 'INVALID_CONFIGURATION' });
 });
+
+test('a login whose check is lost is checked again', async () => {
+  let checks = 0;
+  const service = await testService((_request, response) => {
+    checks += 1;
+    if (checks === 1) response.destroy();
+    else response.writeHead(checks === 2 ? 502 : 200).end(JSON.stringify({ actor_user_id: 7 }));
+  });
+  expect(await testCloudHost(service).call(bind, 'seven')).toEqual({ ok: true });
+});

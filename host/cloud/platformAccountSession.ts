@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { fetch } from 'undici';
 import { asPlainObject } from '../../contracts/values/records';
 import type { Page } from '../../desktop/Desktop';
@@ -27,6 +28,8 @@ export class PlatformAccountSessionError extends Error {
   }
 }
 
+const TRANSPORT_FAILED = 'ACCOUNT_ME_TRANSPORT_FAILED';
+
 interface Binding {
   readonly accessToken: string;
   /** Null while the token is being checked. */
@@ -38,6 +41,12 @@ interface Options {
   fetchAccountMe: typeof fetch;
   isTrustedSender(page: Page): boolean;
 }
+
+/**
+ * Waits between attempts to check a login. Were it given up at once, nothing could act for the account until the next
+ * sign-in.
+ */
+const RETRY_DELAYS_MS = [1_000, 3_000, 10_000, 30_000, 60_000];
 
 export type PlatformAccountSession = ReturnType<typeof createPlatformAccountSession>;
 
@@ -51,6 +60,20 @@ export function createPlatformAccountSession({ baseUrl, fetchAccountMe, isTruste
     if (snapshot(page) !== expected) throw new PlatformAccountSessionError('SESSION_STALE');
   }
 
+  async function check(page: Page, binding: Binding): Promise<AccountSnapshot> {
+    for (let attempt = 0; ; attempt++) {
+      try {
+        return await readAccount(`${baseUrl}/account/me`, binding.accessToken, fetchAccountMe);
+      } catch (error) {
+        const delay = RETRY_DELAYS_MS[attempt];
+        const isLost = error instanceof PlatformAccountSessionError && error.code === TRANSPORT_FAILED;
+        if (!isLost || delay === undefined) throw error;
+        await wait(delay, undefined, { ref: false });
+        if (bindings.get(page) !== binding) throw error;
+      }
+    }
+  }
+
   return {
     snapshot,
     assertCurrent,
@@ -62,7 +85,7 @@ export function createPlatformAccountSession({ baseUrl, fetchAccountMe, isTruste
       const binding: Binding = { accessToken, snapshot: null };
       bindings.set(page, binding);
       try {
-        const account = await readAccount(`${baseUrl}/account/me`, accessToken, fetchAccountMe);
+        const account = await check(page, binding);
         if (bindings.get(page) !== binding) throw new PlatformAccountSessionError('SESSION_STALE');
         binding.snapshot = account;
         return account;
@@ -103,11 +126,12 @@ async function readAccount(
   try {
     const headers = { authorization: `Bearer ${accessToken}` };
     const answer = await fetchAccountMe(address, { headers, signal: timeLimit(30_000) });
-    if (!answer.ok) throw new PlatformAccountSessionError('ACCOUNT_ME_REFUSED');
+    if (!answer.ok)
+      throw new PlatformAccountSessionError(answer.status < 500 ? 'ACCOUNT_ME_REFUSED' : TRANSPORT_FAILED);
     reply = await answer.json();
   } catch (error) {
     if (error instanceof PlatformAccountSessionError) throw error;
-    throw new PlatformAccountSessionError('ACCOUNT_ME_TRANSPORT_FAILED', error);
+    throw new PlatformAccountSessionError(TRANSPORT_FAILED, error);
   }
   const envelope = asPlainObject(reply);
   const id = asPlainObject(envelope.data ?? envelope).actor_user_id;

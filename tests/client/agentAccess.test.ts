@@ -16,6 +16,9 @@ beforeAll(async () => {
   const { DBUS_SESSION_BUS_ADDRESS } = keyring.environment;
   client = await launchClient({ environment: { DBUS_SESSION_BUS_ADDRESS } });
   client.page.setDefaultTimeout(30_000);
+  // The host checks the login again, and registers this computer again.
+  for (const path of ['/account/me', '/client/agent-access/devices'])
+    await client.control('POST', '/scenarios', { name: 'requestLost', match: { path } });
   await signIn(client);
 });
 afterAll(async () => {
