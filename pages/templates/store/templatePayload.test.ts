@@ -45,6 +45,7 @@ test('the preview lists each prompt once, under a readable label', () => {
     prompt_video_action: '环绕',
     prompt_1: '近景',
     ratio: '1:1',
+    [PRODUCT_PROMPT_MODE_FIELD]: '分开控制',
   };
   expect(
     templatePromptDetails({ payload }).map(({ name, value }) => [promptFieldLabel(name), value]),

@@ -31,13 +31,16 @@ export interface TemplatePrompt {
 
 const collator = new Intl.Collator('zh-Hans-CN');
 
+/** "…_提示词模式" is a choice. It can be saved as a template, but there is nothing in it to read. */
+const isReadablePrompt = (name: string): boolean => isPromptField(name) && !name.endsWith('提示词模式');
+
 /** The prompts of a template by field name. A field and its `_mini` alias count once. */
 export function templatePromptDetails({ payload }: { payload: FieldTexts }): TemplatePrompt[] {
   const byBaseName = new Map<string, TemplatePrompt>();
   for (const [name, text] of Object.entries(payload)) {
     const value = compactText(text);
     const baseName = templateFieldBaseName(name);
-    if (value && isPromptField(name) && (name === baseName || !byBaseName.has(baseName)))
+    if (value && isReadablePrompt(name) && (name === baseName || !byBaseName.has(baseName)))
       byBaseName.set(baseName, { name, value });
   }
   return [...byBaseName].sort(([a], [b]) => collator.compare(a, b)).map(([, prompt]) => prompt);
