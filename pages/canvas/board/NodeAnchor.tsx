@@ -28,6 +28,9 @@ export function NodeAnchor({ nodeId, ...rest }: AnchorProps & { nodeId: string }
 const shiftIntoWindow = (x: number): string =>
   `round(clamp(-50%, clamp(80px - ${x}px + 50%, 0px, 100vw - 8px - ${x}px - 50%), 50%), 1px)`;
 
+/** The highest place of content that stands above a box: the top bar would cover it further up. */
+const CLEAR_OF_TOP_BAR = 116;
+
 /** Follows a box of the world through pans, zooms and drags without rendering. */
 export function BoardAnchor({
   getBox,
@@ -42,8 +45,10 @@ export function BoardAnchor({
     const place = () => {
       const box = getBox();
       if (!box || !ref.current) return;
-      const point = { x: box.x + box.width / 2, y: side === 'above' ? box.y : box.y + box.height };
-      const { x, y } = worldToScreen(point, view.viewport());
+      const viewport = view.viewport();
+      const { x, y: top } = worldToScreen({ x: box.x + box.width / 2, y: box.y }, viewport);
+      const bottom = top + box.height * viewport.zoom;
+      const y = side === 'below' ? bottom : Math.max(top, Math.min(CLEAR_OF_TOP_BAR, bottom));
       ref.current.style.translate = `${Math.round(x)}px ${Math.round(y)}px`;
       if (content.current) content.current.style.translate = shiftIntoWindow(Math.round(x));
     };

@@ -1,4 +1,10 @@
-import type { CanvasBox, CanvasNodeType, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import type {
+  CanvasBox,
+  CanvasNode,
+  CanvasNodeType,
+  CanvasPoint,
+} from '../../../contracts/canvas/CanvasDocument';
+import { boxesOverlap, nodeBoxOf } from '../board/boardGeometry';
 import { NEW_NODE_SIZE } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
 import { BRIEF_NOTICE_MS, type InsertPoint } from '../editor/editorState';
@@ -11,13 +17,14 @@ export async function insertNode(editor: Editor, kind: InsertKind, at: InsertPoi
   const { document, history, view, selection, media } = editor;
   const position = at
     ? { x: at.connection.end.x, y: at.connection.end.y - NEW_NODE_SIZE.height / 2 }
-    : gridSlot(view.visibleArea(), document.getState().nodes.length);
+    : gridSlot(view.visibleArea(), document.getState().nodes);
   history.recordHistory();
   const node = await document.addNode(kind === 'audio' ? 'video' : kind, position);
   if (!node) return;
   if (at) await document.addEdge(at.sourceNodeId, node.id, 'instruction');
   if (kind === 'audio') {
-    await document.patchNode(node.id, { editor_state: { ...node.editor_state, media_type: 'audio' } });
+    const editor_state = { ...node.editor_state, media_type: 'audio' };
+    await document.patchNode(node.id, { title: '音频节点', editor_state });
   }
   if (!document.isCurrent()) return;
   selection.selectNode(node.id);
@@ -25,11 +32,16 @@ export async function insertNode(editor: Editor, kind: InsertKind, at: InsertPoi
   else media.openLocalPicker(node.id, kind === 'audio' ? kind : undefined);
 }
 
-/** New nodes cycle through a 3 × 3 grid around the centre of the view. */
-function gridSlot(area: CanvasBox, nodeCount: number): CanvasPoint {
-  const slot = nodeCount % 9;
-  return {
-    x: area.x + area.width / 2 - 360 + (slot % 3) * 360,
-    y: area.y + area.height / 2 - 200 + Math.floor(slot / 3) * 300,
-  };
+/** New nodes cycle through a 3 × 3 grid around the centre of the view, past slots that a node covers. */
+function gridSlot(area: CanvasBox, nodes: readonly CanvasNode[]): CanvasPoint {
+  const slots = Array.from({ length: 9 }, (_, index) => {
+    const slot = (nodes.length + index) % 9;
+    return {
+      x: Math.round(area.x + area.width / 2 - 360 + (slot % 3) * 360),
+      y: Math.round(area.y + area.height / 2 - 200 + Math.floor(slot / 3) * 300),
+    };
+  });
+  const isFree = (slot: CanvasPoint) =>
+    !nodes.some((node) => boxesOverlap(nodeBoxOf(node), { ...slot, ...NEW_NODE_SIZE }));
+  return (slots.find(isFree) ?? slots[0]) as CanvasPoint;
 }
