@@ -60,10 +60,16 @@ it('keeps 50 steps, and a new step ends redo', async () => {
   expect(node('a').position.x).toBe(1);
 });
 
-it('inserts into the next slot around the centre of the view', async () => {
-  const { editor, document, node } = await openTestEditor({ nodes, viewport: { x: 100, y: 0, zoom: 0.5 } });
+it.each([
+  ['next', aNode('c', 1000), 640],
+  ['next free', aNode('c', 600, 880), 1000],
+])('inserts into the %s slot around the centre of the view', async (_, third, x) => {
+  const { editor, document, node } = await openTestEditor({
+    nodes: [aNode('a'), aNode('b', 500), third],
+    viewport: { x: 100, y: 0, zoom: 0.5 },
+  });
   await insertNode(editor, 'markdown');
-  expect(node('new-1').position).toEqual({ x: 640, y: 900 });
+  expect(node('new-1').position).toEqual({ x, y: 900 });
   expect(document.getState().selectedId).toBe('new-1');
 });
 
