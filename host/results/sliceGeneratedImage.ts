@@ -6,8 +6,8 @@ import type {
   SliceGeneratedImageResult,
 } from '../../contracts/bridge/resultChannels';
 import type { HostContext } from '../bridge/HostContext';
+import { failureText } from '../cloud/failureText';
 import { logLocalStep } from '../cloud/logLocalStep';
-import { maskedMessage } from '../cloud/maskedMessage';
 import { maskText } from '../cloud/maskText';
 import { defaultCacheRoot } from '../files/installFolders';
 import { openPicture } from '../files/openPicture';
@@ -122,7 +122,7 @@ async function observeBackgroundSourceWrite(
   try {
     await pending;
   } catch (error) {
-    const response = { source_path: maskText(sourcePath), error: maskedMessage(error, 'source_cache_error') };
+    const response = { source_path: maskText(sourcePath), error: failureText(error) || 'source_cache_error' };
     const step = { path: 'slice-generated-image', ok: false, status: 0, statusText: 'source-cache-error' };
     void logLocalStep(host, { ...step, response });
     throw error;
