@@ -49,7 +49,7 @@ export function withServiceFacts(task: GenerationTask, record: PlainRecord): Gen
     ...task,
     estimatedPoints: task.estimatedPoints || text('estimated_points', 'estimatedPoints'),
     chargedPoints: isFinal ? charged : task.chargedPoints || charged,
-    // A task that was never found again here has ended or goes on as the service says. Others are saved here too.
+    // Without a task id this computer never learned the outcome. With one, the local status also covers saving.
     ...(!task.taskId && {
       taskId: historyRecordTaskId(record),
       status,
