@@ -153,10 +153,12 @@ test('typing loses nothing when another card is dragged at once or the editor is
   await press('Delete');
   await expect.poll(() => node('核心卖点')).toBeUndefined();
   await press('Control+z');
+  await expect
+    .poll(async () => (await node('核心卖点'))?.current_payload?.text)
+    .toBe('陶土色磨砂瓶身，黄铜滴管。');
   await card('场景').click({ button: 'right' });
   await menuItem('创建副本').click();
   await expect.poll(() => node('场景 副本')).toBeDefined();
-  expect(await card('核心卖点').count()).toBe(0);
 });
 
 test('a text is edited in the full-size editor, and the information of its card is copied', async () => {

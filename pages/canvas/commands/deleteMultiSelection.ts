@@ -3,11 +3,9 @@ import type { Editor } from '../editor/createEditor';
 
 /** Stops at the first node that the service keeps; it and the remaining ones stay selected. */
 export async function deleteMultiSelection({ document, history, selection, groups }: Editor) {
-  history.recordHistory();
-  for (const { id } of selection.multiSelectedNodes()) {
-    if (!document.isCurrent()) return;
-    if (!(await document.removeNode(id))) throw new UserRefusal('部分节点未能删除，请重试');
-  }
+  const isDeleted = await history.deleteNodes(selection.multiSelectedNodes().map(({ id }) => id));
+  if (!document.isCurrent()) return;
+  if (!isDeleted) throw new UserRefusal('部分节点未能删除，请重试');
   selection.clear();
   await groups.refresh();
 }

@@ -149,6 +149,18 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
       return removed === true;
     },
 
+    /** Stores a deleted node again, under a new id. Its edges are not restored. */
+    restoreNode: (deleted: CanvasNode) =>
+      replica.change('节点创建失败', async () => {
+        const { type, title, position, editor_state, current_payload } = deleted;
+        const geometry = { ...geometryOf(deleted), ...wholePosition(position) };
+        const node = await createNode({ node_type: type, title, ...geometry, editor_state });
+        replica.setState(({ nodes }) => ({ nodes: [...nodes, node] }));
+        if (current_payload)
+          await saveNodeChanges(replica, node.id, { current_payload, commit_reason: 'manual_edit' });
+        return node;
+      }),
+
     async addEdge(
       sourceId: string,
       targetId: string,

@@ -42,14 +42,14 @@ export function InsertMenuAtPoint() {
 
 export function NodeContextMenu() {
   const editor = useEditor();
-  const { document, state } = editor;
+  const { document, history, state } = editor;
   const menu = useSelector(state, (current) => current.contextMenu);
   if (!menu) return null;
   const { nodeId, screen } = menu;
   const entries = [
     { label: '创建副本', icon: Copy, onSelect: () => document.duplicateNode(nodeId) },
     { label: '复制节点信息', icon: ClipboardList, onSelect: () => copyNodeInfo(editor, nodeId) },
-    { label: '删除', icon: Trash2, danger: true, onSelect: () => document.removeNode(nodeId) },
+    { label: '删除', icon: Trash2, danger: true, onSelect: () => history.deleteNodes([nodeId]) },
   ];
   return (
     <>

@@ -6,7 +6,7 @@ import { aNode, anEdge, openTestEditor } from './testing/openTestEditor';
 
 const nodes = [aNode('a'), aNode('b', 500), aNode('c', 1000)];
 
-it('undo moves cards back, but revives no deleted card, removes no new one and keeps new content', async () => {
+it('undo moves cards back, but removes no new card, keeps new content and revives none that went elsewhere', async () => {
   const { editor, document, history, node, links } = await openTestEditor({
     nodes,
     edges: [anEdge('b', 'c')],
@@ -24,6 +24,27 @@ it('undo moves cards back, but revives no deleted card, removes no new one and k
   expect(links()).toEqual(['new-1>a']);
   await history.redoCanvas();
   expect(node('a').position).toEqual({ x: 40, y: 50 });
+});
+
+it('undo restores deleted cards with their content and edges, each once, also after a refusal', async () => {
+  const picture = { preview_url: 'https://cdn.test/paid.png' };
+  const { api, document, history, links } = await openTestEditor({
+    nodes: [aNode('a'), aNode('b', 500, 0, { type: 'image', current_payload: picture })],
+    edges: [anEdge('a', 'b')],
+  });
+  history.recordHistory();
+  await Promise.all([history.deleteNodes(['b']), history.undoCanvas()]);
+  expect(document.getState().nodes).toMatchObject([
+    { id: 'a' },
+    { id: 'new-1', position: { x: 500 }, current_payload: picture },
+  ]);
+  expect(links()).toEqual(['a>new-1']);
+
+  await history.deleteNodes(['new-1']);
+  api.createCanvasNode.mockRejectedValueOnce(Object.assign(new Error(), { status: 400 }));
+  for (let step = 0; step < 4; step++) await history.undoCanvas();
+  expect(document.getState().nodes).toHaveLength(2);
+  expect(links()).toHaveLength(1);
 });
 
 it('undo keeps a card in the proportions of a picture that has arrived since', async () => {

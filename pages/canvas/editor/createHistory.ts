@@ -12,14 +12,22 @@ interface HistoryEntry {
 const MAX_ENTRIES = 50;
 
 /**
- * Undo and redo of position, size, stacking order and edges. They apply only to nodes that exist both in the entry and
- * now, so no step removes a node, revives a deleted one or changes content.
+ * Undo and redo of position, size, stacking order and edges. A step also restores the nodes that the user has deleted
+ * since, because they may hold paid results. It removes no node and changes no content.
  */
 export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit) {
   const undoStack: HistoryEntry[] = [];
   const redoStack: HistoryEntry[] = [];
   // A step compares edge lists, so the edge requests before it must have been answered.
   const inTurn = createLimiter(1);
+  const deletedNodes = new Map<string, CanvasNode>();
+  /** By the id of a deleted node: the id under which it was restored. */
+  const restoredIds = new Map<string, string>();
+
+  function currentId(id: string): string {
+    const restoredId = restoredIds.get(id);
+    return restoredId ? currentId(restoredId) : id;
+  }
 
   const snapshot = (): HistoryEntry => {
     const { nodes, edges } = document.getState();
@@ -32,12 +40,39 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
     redoStack.length = 0;
   }
 
+  async function deleteNode(id: string): Promise<boolean> {
+    // Waits for the queue, which may hold the node's latest content.
+    await document.flushLayout();
+    const node = document.findNode(id);
+    const isDeleted = await document.removeNode(id);
+    if (node && isDeleted) deletedNodes.set(id, node);
+    return isDeleted;
+  }
+
+  /** False when one of the nodes could not be stored again. */
+  async function restoreDeletedNodes({ nodes }: HistoryEntry): Promise<boolean> {
+    for (const { id } of nodes) {
+      const deleted = deletedNodes.get(currentId(id));
+      if (!deleted) continue;
+      const restored = await document.restoreNode(deleted);
+      if (!restored) return false;
+      deletedNodes.delete(deleted.id);
+      restoredIds.set(deleted.id, restored.id);
+    }
+    return true;
+  }
+
   async function replayHistoryEntry(entry: HistoryEntry) {
     const nodes = entry.nodes.flatMap((node) => {
-      const current = document.findNode(node.id);
-      return current ? { ...node, size: mediaFit.sizeKeepingFit(current, node.size) } : [];
+      const current = document.findNode(currentId(node.id));
+      return current ? { ...node, id: current.id, size: mediaFit.sizeKeepingFit(current, node.size) } : [];
     });
     document.applyLayout({ nodes });
+    const entryEdges = entry.edges.map((edge) => ({
+      ...edge,
+      source_node_id: currentId(edge.source_node_id),
+      target_node_id: currentId(edge.target_node_id),
+    }));
     const shared = new Set(nodes.map(({ id }) => id));
     const edgesOnlyIn = (edges: readonly CanvasEdge[], others: readonly CanvasEdge[]) => {
       const otherIds = new Set(others.map(({ id }) => id));
@@ -47,16 +82,17 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
       );
     };
     const current = document.getState().edges;
-    for (const edge of edgesOnlyIn(current, entry.edges)) await document.removeEdge(edge.id);
-    for (const edge of edgesOnlyIn(entry.edges, current)) {
+    for (const edge of edgesOnlyIn(current, entryEdges)) await document.removeEdge(edge.id);
+    for (const edge of edgesOnlyIn(entryEdges, current)) {
       await document.addEdge(edge.source_node_id, edge.target_node_id, edge.edge_type);
     }
   }
 
   async function step(from: HistoryEntry[], to: HistoryEntry[]) {
     await inTurn(async () => {
-      const entry = from.pop();
-      if (!entry) return;
+      const entry = from.at(-1);
+      if (!entry || !(await restoreDeletedNodes(entry))) return;
+      from.pop();
       to.push(snapshot());
       await replayHistoryEntry(entry);
     });
@@ -65,6 +101,14 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
 
   return {
     recordHistory,
+    /** Deletes the nodes as one step of the history. Stops, and answers false, at the first that the service keeps. */
+    deleteNodes(ids: readonly string[]): Promise<boolean> {
+      recordHistory();
+      return inTurn(async () => {
+        for (const id of ids) if (!(await deleteNode(id))) return false;
+        return true;
+      });
+    },
     undoCanvas: () => step(undoStack, redoStack),
     redoCanvas: () => step(redoStack, undoStack),
     /** Draws an edge as one step of the history. */

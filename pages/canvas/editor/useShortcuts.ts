@@ -45,12 +45,7 @@ function commandFor(
   if ((event.key !== 'Delete' && event.key !== 'Backspace') || event.repeat) return null;
   const { selectedId } = document.getState();
   const { selectedEdgeId } = state.getState();
-  if (selectedId) {
-    return () => {
-      history.recordHistory();
-      return document.removeNode(selectedId);
-    };
-  }
+  if (selectedId) return () => history.deleteNodes([selectedId]);
   if (!selectedEdgeId) return null;
   return () => {
     state.setState({ selectedEdgeId: null });

@@ -21,7 +21,7 @@ interface NodeToolbarProps extends Omit<VideoActionsProps, 'isMediaBlocked'> {
 }
 
 export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolbarProps) {
-  const { document, media } = useEditor();
+  const { document, history, media } = useEditor();
   const { node } = selected.request;
   const [isPreviewOpen, setPreviewOpen] = useState(false);
   const asset = nodeAssetRecord(node);
@@ -50,7 +50,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
         icon={Trash2}
         label="删除节点"
         danger
-        onClick={() => void document.removeNode(node.id)}
+        onClick={() => void history.deleteNodes([node.id])}
       />
       <span className={floating.divider} />
       <IconButton
