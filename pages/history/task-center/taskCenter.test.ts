@@ -41,8 +41,11 @@ test("an agent's request has one row, which shows how its slicing stands", async
 
 test('a task that is here and at the service has one row, with what each knows better', async () => {
   beginAccountScope({ actor_user_id: 1 });
+  // Of one moment, so that the list keeps their order.
+  const now = isoNow();
   const own = {
-    createdAt: isoNow(),
+    createdAt: now,
+    updatedAt: now,
     estimatedPoints: '2',
     chargedPoints: '2',
     title: '杯子',
