@@ -14,6 +14,7 @@ import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
+import { isUnanswered } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask, orderKey } from './imageOrder';
 import { legacyImageRequest } from './legacyImageRequest';
@@ -148,7 +149,7 @@ export class ImageGeneration {
     const isSame = (tasks: readonly GenerationTask[]) => pendingTasksForDraft(tasks, orderKey(order));
     // With full storage a sent request can lack a card and exist only in the journal.
     const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
-    const open = isSame(known).find(mayHaveLeft);
+    const open = isSame(known).find(isUnanswered);
     if (open) {
       void this.vessa35.workflow.askNow(open.id);
       return this.tell('这份图片任务正在处理，结果会自动更新', 'working');
@@ -182,7 +183,3 @@ function missingInput({ form: { prompt, model }, images }: ImageOrder): string {
   const needsPrompt = model === 'image_nanoBanana2_1' || model === 'image_vessa2_5';
   return needsPrompt ? `${imageModelDisplayName(model)} 需要填写提示词` : '';
 }
-
-/** A second request for the same pictures would be paid too. */
-const mayHaveLeft = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
-  !taskId && state === 'unknown';

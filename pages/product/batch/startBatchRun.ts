@@ -12,8 +12,9 @@ import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { writeTogether } from '../../tasks/records/generationTaskStore';
+import { pageTasks, writeTogether } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { saveOutcomeMessage } from '../../tasks/saving/saveResults';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import type { BatchForm } from './BatchForm';
@@ -21,6 +22,7 @@ import { batchMaterialLabel, batchOutputCount, batchTaskLabel } from './BatchKin
 import { batchLineBody } from './batchLineBody';
 import { batchVideoModelLabel } from './batchVideo';
 import { createLineUploads } from './createLineUploads';
+import { BATCH_UNDER_WAY, lineDraftKey } from './lineDraftKey';
 import { type BatchLine, planBatchLines } from './planBatchLines';
 
 export interface BatchRun {
@@ -55,6 +57,8 @@ export function startBatchRun(
   if (form.files.length === 0) throw new UserRefusal(`请先上传${batchMaterialLabel[kind]}`);
   if (lines.length === 0) throw new UserRefusal('请先填写至少一个视频脚本文案');
   if (outputFolderRefusal(outputDir)) throw new UserRefusal(outputFolderRefusal(outputDir));
+  const keys = lines.map((line) => lineDraftKey(form, line));
+  if (repeatsUnanswered(keys, pageTasks('batch', businessMode))) throw new UserRefusal(BATCH_UNDER_WAY);
   assertRoomFor(form, templates, lines);
   rememberOutputDir('batch', businessMode, outputDir);
 
@@ -65,7 +69,13 @@ export function startBatchRun(
     const id = `${groupId}-${index}`;
     return submitLegacyPageRequest({
       api,
-      task: { ...lineRecord(form, line), id, outputDir, operator: session.actor_user_name || '当前账号' },
+      task: {
+        ...lineRecord(form, line),
+        id,
+        outputDir,
+        operator: session.actor_user_name || '当前账号',
+        details: { generationDraftKey: keys[index] ?? '' },
+      },
       files: lineFiles(form, line, index),
       kind: kind === 'video' ? 'video' : 'image',
       submitMethod: kind === 'detail' && draft.imageModel === 'image_gpt' ? 'detail' : 'generation',

@@ -17,7 +17,7 @@ import { packageDraft, packageDraftFingerprint } from './packageDraftFingerprint
 import { packageFolderBaseName } from './packageFiles';
 import { isPackageQuoteSetComplete, readPackageJournals, storePackageChildren } from './packageJournals';
 import { uploadPackageProductImage } from './packageRequests';
-import { PACKAGE_STEP_LABELS, type PackageStep } from './packageSteps';
+import { PACKAGE_STEP_LABELS, PACKAGE_UNDER_WAY, type PackageStep } from './packageSteps';
 import { buildPackageChildTasks, isOfStep, type PackageBatch } from './packageTasks';
 
 export type PackageRunners = Readonly<Record<PackageStep, GenerationRunner>>;
@@ -113,9 +113,7 @@ export async function beginPackageGeneration(context: PackageContext, order: Pac
   const isPending =
     journal.some(({ details }) => details?.packageDraftKey === packageDraftKey) ||
     isSamePackageBatchPending(order, journal, pageTasks('product_package', order.businessMode));
-  if (isPending) {
-    throw new UserRefusal('这批商品正在处理，结果会自动更新');
-  }
+  if (isPending) throw new UserRefusal(PACKAGE_UNDER_WAY);
   const batch = await prepareBatch(context, order);
   context.assertCurrent();
   const children = buildPackageChildTasks(order, batch).map((task) => ({

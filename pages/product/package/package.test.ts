@@ -82,7 +82,7 @@ test('a step that could not be saved and one with a refused quantity fail, and k
   saving.refuse('https://r.test/white');
   const progress = new PackageProgress();
   const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
-  await runLegacyPackage(api, order, progress.begin([]));
+  await runLegacyPackage(api, order, () => progress.begin([]));
 
   expect(manifest().steps).toMatchObject([
     { status: 'failed', task_ids: ['white'], files: [], points_actual: 0.8 },
@@ -112,9 +112,7 @@ test.each([
   const cell = () => progress.getState().rows[0]?.cells.white_bg?.state;
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  await runLegacyPackage(
-    { submitWhiteBgGpt } as unknown as SkuImageApi,
-    white,
+  await runLegacyPackage({ submitWhiteBgGpt } as unknown as SkuImageApi, white, () =>
     progress.begin(initialPackageRows(white)),
   );
   expect([cell(), manifest().steps[0].status]).toEqual(['recovering', 'running']);

@@ -1,5 +1,11 @@
-import { type PackageOrder, packageSkuQuantities, productDisplayName, selectedSteps } from './PackageForm';
-import { PACKAGE_DETAIL_COUNT } from './packageSteps';
+import {
+  type PackageOrder,
+  type PackageProductItem,
+  packageSkuQuantities,
+  productDisplayName,
+  selectedSteps,
+} from './PackageForm';
+import { PACKAGE_DETAIL_COUNT, type PackageStep } from './packageSteps';
 
 const fileFacts = ({ name, size, lastModified, type }: File) => ({
   file: name,
@@ -42,6 +48,22 @@ export function packageDraft(order: PackageOrder) {
       references: sku.referenceFiles.map(fileFacts),
     }),
   };
+}
+
+/** Equal for two requests of the older engine for the same pictures. */
+export function packageStepKey(
+  order: PackageOrder,
+  step: PackageStep,
+  item: PackageProductItem,
+  quantity?: number,
+): string {
+  const { sku_images: sku } = order;
+  const settings =
+    step === 'sku_images'
+      ? { ...sku, presets: [quantity], custom: '', referenceFiles: sku.referenceFiles.map(fileFacts) }
+      : order[step];
+  const product = { name: productDisplayName(item), ...fileFacts(item.file) };
+  return packageDraftFingerprint([order.businessMode, step, settings, product]);
 }
 
 /** Length, FNV-1a and djb2 of the draft's JSON text, over UTF-16 code units. */

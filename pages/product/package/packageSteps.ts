@@ -32,3 +32,5 @@ export const PACKAGE_GRID_SIDES: Readonly<Partial<Record<PackageStep, number>>> 
 
 /** The files that one request of the step gives. */
 export const packageOutputCount = (step: PackageStep): number => (PACKAGE_GRID_SIDES[step] ?? 1) ** 2;
+
+export const PACKAGE_UNDER_WAY = '这批商品正在处理，结果会自动更新';

@@ -9,7 +9,8 @@ import { surroundings } from '../../base/surroundings';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { defaultTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
-import { storedTask } from '../../tasks/records/generationTaskStore';
+import { pageTasks, storedTask } from '../../tasks/records/generationTaskStore';
+import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { Tone } from '../../ui/Tone';
 import { createSharedUploads, type SharedUploads } from '../createSharedUploads';
 import { runSkuImageTask, type SkuImageApi } from '../sku/skuImageRequest';
@@ -22,6 +23,7 @@ import {
   selectedSteps,
 } from './PackageForm';
 import type { PackageCell } from './PackageProductRow';
+import { packageStepKey } from './packageDraftFingerprint';
 import {
   newPackageStep,
   type PackageStepRecord,
@@ -31,7 +33,12 @@ import {
   writePackageFiles,
 } from './packageFiles';
 import { legacyStepRequest, type PreparedProduct } from './packageRequests';
-import { PACKAGE_STEP_FOLDERS, PACKAGE_STEP_LABELS, type PackageStep } from './packageSteps';
+import {
+  PACKAGE_STEP_FOLDERS,
+  PACKAGE_STEP_LABELS,
+  PACKAGE_UNDER_WAY,
+  type PackageStep,
+} from './packageSteps';
 import { packageTask, skuChoiceOf } from './packageTasks';
 import { type RequestEnd, waitForRecovery } from './waitForRecovery';
 
@@ -62,19 +69,15 @@ function submitStep(
   { api, upload, order, view }: LegacyRun,
   step: PackageStep,
   product: PreparedProduct,
-  productFile: File,
+  item: PackageProductItem,
 ) {
   const { businessMode } = order;
   const subDirs = [PACKAGE_STEP_FOLDERS[step]];
   const taskOf = (prefix: string, quantity?: number) => {
     const id = makeClientRequestId(`${businessMode}-${prefix}`);
-    return packageTask(order, {
-      id,
-      step,
-      product,
-      quantity,
-      createdAt: isoNow(),
-    });
+    const task = packageTask(order, { id, step, product, quantity, createdAt: isoNow() });
+    const generationDraftKey = packageStepKey(order, step, item, quantity);
+    return { ...task, details: { ...task.details, generationDraftKey } };
   };
   if (step === 'sku_images') {
     const { model, referenceFiles } = order.sku_images;
@@ -87,7 +90,7 @@ function submitStep(
         upload,
         task,
         model,
-        productFile,
+        productFile: item.file,
         referenceFiles,
         baseName: `${businessMode}_package_sku_${quantity}件`,
         subDirs,
@@ -202,7 +205,7 @@ class LegacyProductRun {
     void this.writeIfPossible();
     view.log(`${this.label}：正在执行${name}`, 'working');
     try {
-      const requests = submitStep(this.context, record.type, this.product, this.item.file);
+      const requests = submitStep(this.context, record.type, this.product, this.item);
       const ends = await Promise.all(
         requests.map(async ({ id, ended }) => ({ id, outcome: await ended, task: storedTask(id) })),
       );
@@ -277,12 +280,24 @@ class LegacyProductRun {
   }
 }
 
+const requestKeys = (order: PackageOrder): string[] =>
+  order.products.flatMap((item) =>
+    selectedSteps(order).flatMap((step) =>
+      step === 'sku_images'
+        ? packageSkuQuantities(order).map((quantity) => packageStepKey(order, step, item, quantity))
+        : packageStepKey(order, step, item),
+    ),
+  );
+
 /** Runs all steps of all products at once, each with its own model. No failure stops another step. */
 export async function runLegacyPackage(
   api: SkuImageApi,
   order: PackageOrder,
-  view: LegacyPackageView,
+  openView: () => LegacyPackageView,
 ): Promise<void> {
+  if (repeatsUnanswered(requestKeys(order), pageTasks('product_package', order.businessMode)))
+    throw new UserRefusal(PACKAGE_UNDER_WAY);
+  const view = openView();
   const upload = createSharedUploads(api);
   const context = { api, upload, order, view, startedAt: surroundings.now(), isCurrent: makeScopeGuard() };
   const runs = order.products.map((item, index) => new LegacyProductRun(context, item, index));

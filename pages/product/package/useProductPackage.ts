@@ -98,8 +98,10 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   async function runLegacy(order: PackageOrder): Promise<void> {
     const refusal = legacyRefusal(order);
     if (refusal) throw new UserRefusal(refusal);
-    setLastRoot(order.outputRoot);
-    await runLegacyPackage(apiClient, order, progress.begin(initialPackageRows(order)));
+    await runLegacyPackage(apiClient, order, () => {
+      setLastRoot(order.outputRoot);
+      return progress.begin(initialPackageRows(order));
+    });
   }
 
   function matrixRows() {

@@ -54,6 +54,15 @@ export const skuDraftKey = (form: SkuForm, businessMode: BusinessMode): string =
     form.resolution,
   ]);
 
+/** Equal for two legacy requests for the same picture. */
+export const skuPictureKey = (form: SkuForm, businessMode: BusinessMode, quantity: number): string =>
+  makeGenerationDraftKey([
+    form.model,
+    skuDraftKey({ ...form, presets: [quantity], hasCustom: false }, businessMode),
+  ]);
+
+export const SKU_UNDER_WAY = '这份 SKU 任务正在处理，结果会自动更新';
+
 export const skuModelChange = (model: ImageModelId): Partial<SkuForm> => ({
   model,
   resolution: model === 'image_vessa2_5' ? '2K' : SKU_SIZE_TIER,

@@ -11,11 +11,12 @@ import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImage
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { pageTasks, storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { Message } from '../../ui/Tone';
 import { createSharedUploads } from '../createSharedUploads';
-import { type SkuForm, skuDraftKey, skuQuantities } from './SkuForm';
+import { SKU_UNDER_WAY, type SkuForm, skuDraftKey, skuPictureKey, skuQuantities } from './SkuForm';
 import { buildSkuImageRequest, runSkuImageTask, type SkuImageApi } from './skuImageRequest';
 import { skuPackLabel, skuReferenceModeName, skuTemplateName } from './skuPresets';
 
@@ -84,8 +85,14 @@ function runReport(ids: readonly string[], outcomes: readonly LegacyPageOutcome[
 
 /** Sends one legacy request a quantity. Each has its own record, so a failure or a restart loses no other. */
 export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?: (text: string) => void) {
+  const { businessMode } = order;
   const quantities = skuQuantities(order);
-  const runId = makeClientRequestId(`${order.businessMode}-sku-image`);
+  const keyOf = (quantity: number) => skuPictureKey(order, businessMode, quantity);
+  if (repeatsUnanswered(quantities.map(keyOf), pageTasks('sku_image', businessMode))) {
+    const report: SkuRunReport = { taskId: '', message: { text: SKU_UNDER_WAY, tone: 'warning' } };
+    return { answered: Promise.resolve(report), ended: Promise.resolve(report) };
+  }
+  const runId = makeClientRequestId(`${businessMode}-sku-image`);
   const run = skuTask(order, runId);
   const isSplit = quantities.length > 1;
   if (isSplit) {
@@ -95,12 +102,13 @@ export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?:
   const upload = createSharedUploads(apiClient);
   const requests = quantities.map((skuQuantity, index) => {
     const task = skuTask(order, `${runId}-${twoDigits(index + 1)}`, skuQuantity);
+    const generationDraftKey = keyOf(skuQuantity);
     const split = isSplit && { parentRequestId: runId, sourceIndex: String(index), taskRole: 'split_child' };
     const submission = runSkuImageTask({
       ...order,
       apiClient,
       upload,
-      task: { ...task, createdAt: run.createdAt, details: { ...task.details, ...split } },
+      task: { ...task, createdAt: run.createdAt, details: { ...task.details, generationDraftKey, ...split } },
       skuQuantity,
       baseName: skuFileName(order, skuQuantity),
       onStage,

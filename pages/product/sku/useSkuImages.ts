@@ -14,7 +14,7 @@ import { useHandler } from '../../ui/useHandler';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
-import { emptySkuForm, type SkuForm, skuDraftKey, skuFormRefusal } from './SkuForm';
+import { emptySkuForm, SKU_UNDER_WAY, type SkuForm, skuDraftKey, skuFormRefusal } from './SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from './sendSkuImages';
 import { SKU_MAX_REFERENCES } from './skuPresets';
 
@@ -50,7 +50,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   const isBusy = isPressed || (isV2 && runner.busy);
 
   function obstacle(): string {
-    if (ofDraft.some(isSent)) return '这份 SKU 任务正在处理，结果会自动更新';
+    if (ofDraft.some(isSent)) return SKU_UNDER_WAY;
     if (!form.productFile) return '请先上传商品图';
     return isV2 && !isContinued && !runner.capability.available ? runner.capability.message : '';
   }

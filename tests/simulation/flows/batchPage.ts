@@ -7,6 +7,7 @@ import {
 import { startBatchRun } from '../../../pages/product/batch/startBatchRun';
 import { LegacyVideoRecovery } from '../../../pages/tasks/recovery/LegacyVideoRecovery';
 import { aPhoto } from '../forms/photoPages';
+import { isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -36,6 +37,7 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
       recovery.start();
       return {
         ...page,
+        waitsFor: isUnanswered,
         async press(items) {
           const form = fillForm(model, items);
           if (!usesVessa35(form)) return startBatchRun(api, session, form, []).submitted;

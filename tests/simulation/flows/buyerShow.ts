@@ -8,6 +8,7 @@ import {
 import { buyerShowSliceSpec } from '../../../pages/product/buyer-show/buyerShowTask';
 import { productSubject } from '../../../service/product/productSubject';
 import { aPhoto } from '../forms/photoPages';
+import { isRunning } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -30,7 +31,7 @@ export const buyerShow = itemFlow(
       );
       return {
         ...page,
-        refusesRepeats: true,
+        waitsFor: isRunning,
         press([productName = ''], version) {
           const productFile = aPhoto(`${productName}.png`);
           const order = {

@@ -13,6 +13,7 @@ import {
 } from '../../../pages/product/package/packageSteps';
 import { runLegacyPackage } from '../../../pages/product/package/runLegacyPackage';
 import { aPhoto } from '../forms/photoPages';
+import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -77,10 +78,10 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
         for (const each of started) each[action]();
       };
       return {
-        refusesRepeats: isV2,
+        waitsFor: isV2 ? isRunning : isUnanswered,
         press(items, version) {
           const order = fillOrder(products, items, version);
-          if (!isV2) return runLegacyPackage(api, order, new PackageProgress().begin([]));
+          if (!isV2) return runLegacyPackage(api, order, () => new PackageProgress().begin([]));
           const revision = draftRevisionRef.current;
           const assertCurrent = () => {
             if (!isCurrent() || revision !== draftRevisionRef.current)

@@ -1,6 +1,7 @@
 import { emptySkuForm, skuDraftKey, skuModelChange } from '../../../pages/product/sku/SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from '../../../pages/product/sku/sendSkuImages';
 import { aPhoto } from '../forms/photoPages';
+import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -16,7 +17,7 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
       const { runner, ...page } = startRunner(signIn, { page: 'sku_image', workspace: 'image' });
       return {
         ...page,
-        refusesRepeats: isV2,
+        waitsFor: isV2 ? isRunning : isUnanswered,
         press(items, version) {
           const order: SkuOrder = {
             ...emptySkuForm,

@@ -9,8 +9,8 @@ import type { World } from '../world/World';
 export interface ItemPage {
   /** The paid button, with the form filled in for these items. A new `version` changes a value in the form. */
   press(items: readonly string[], version: number): Promise<unknown>;
-  /** The same form is refused while one of its requests is running. */
-  refusesRepeats?: boolean;
+  /** While a request of the last press is like this, an equal press sends nothing. */
+  waitsFor?(task: GenerationTask): boolean;
   /** What the page shows as open besides its cards. */
   unfinished?(): string[];
   /** The page offers to cancel requests. */
@@ -28,6 +28,13 @@ export interface ItemOrder extends Pick<FlowHistory, 'bridge'> {
   itemOfRequest(request: Record<string, unknown>): string;
   open(signIn: SignIn): ItemPage;
 }
+
+export const isRunning = (task: GenerationTask): boolean =>
+  Boolean(task.taskId) && cardState(task).step === 'running';
+
+/** Its reply was lost. */
+export const isUnanswered = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
+  !taskId && state === 'unknown';
 
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
@@ -81,7 +88,7 @@ export class ItemUser implements FlowSession {
         earlier: new Set(cards.map(({ id }) => id)),
       };
       this.press(items, this.last.version);
-    } else if (this.page.refusesRepeats && chance.happens(0.2)) this.pressImpatiently(cards);
+    } else if (this.page.waitsFor && chance.happens(0.2)) this.pressImpatiently(cards);
   }
 
   unfinished(): string[] {
@@ -100,9 +107,8 @@ export class ItemUser implements FlowSession {
 
   private pressImpatiently(cards: readonly GenerationTask[]): void {
     const { last } = this;
-    const isRunning = (task: GenerationTask) =>
-      task.taskId && !last?.earlier.has(task.id) && cardState(task).step === 'running';
-    if (!last || !cards.some(isRunning)) return;
+    const isWaitedFor = (task: GenerationTask) => !last?.earlier.has(task.id) && this.page.waitsFor?.(task);
+    if (!last || !cards.some(isWaitedFor)) return;
     this.world.log(`the user can't wait for ${last.items.join()}`);
     this.press(last.items, last.version);
   }
