@@ -18,7 +18,7 @@ import { startSetV2Generation } from './startSetV2Generation';
 function formRefusal(designer: SetDesigner): string {
   const { state } = designer;
   const status = setFormStatus(state);
-  if (state.model === 'image_gpt_2_5' && status.isDraftSent) return SET_RUNNING_MESSAGE;
+  if (status.isDraftSent) return SET_RUNNING_MESSAGE;
   if (!designer.isSignedIn) return '请先登录Orvanta';
   if (!status.hasProduct) return '请至少上传 1 张商品图后再生成套图';
   if (!status.ratioOk) return SET_NOT_OFFERED_MESSAGE;

@@ -18,6 +18,7 @@ import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/
 import { showSet } from '../records/followSetRecords';
 import { SET_NOT_STORED_MESSAGE, SET_SAVED_MESSAGE, SET_UNSAVED_MESSAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
+import { setImageKey } from '../state/setDraft';
 import { buildSetRecords } from './buildSetRecords';
 
 type LegacyChild = GenerationTask & { regenerateRequest: RegenerateRequest };
@@ -83,7 +84,13 @@ export async function runLegacySetGeneration(
       submitMethod: 'generation',
       payload: legacyBody(designer, item, child.id),
     } as const;
-    return { ...child, ...submitting, message: '正在提交单张图片任务', regenerateRequest };
+    return {
+      ...child,
+      ...submitting,
+      message: '正在提交单张图片任务',
+      regenerateRequest,
+      details: { ...child.details, generationDraftKey: setImageKey(designer.state, item) },
+    };
   });
   if (!storeSet({ ...parent, ...submitting, message: '正在并行提交图片生成任务' }, children)) {
     return designer.say(SET_NOT_STORED_MESSAGE, 'generation_failed');

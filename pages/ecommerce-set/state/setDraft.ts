@@ -55,16 +55,29 @@ export function setDraftKey(state: SetDesignerState): string {
   return makeGenerationDraftKey(['ecommerce_set', state.ownerKey, fingerprint(form)]);
 }
 
+/** Equal for two legacy requests for the same image, also after a restart or a look at another set. */
+export function setImageKey({ model, references }: SetDesignerState, item: EcommerceSetItem): string {
+  const { ratio, prompt } = item;
+  const pictures = referencesByToken(references, item.references).map(({ asset_id, url }) => asset_id || url);
+  return makeGenerationDraftKey([
+    'ecommerce_set_image',
+    fingerprint(JSON.stringify([model, ratio, prompt, pictures])),
+  ]);
+}
+
 export const v2ImageRefs = (state: SetDesignerState, item: EcommerceSetItem) =>
   referencesByToken(state.references, item.references).map(({ asset_id, url }) => ({
     role: 'reference_image',
     ...(asset_id ? { asset_id } : { url }),
   }));
 
-/** Recognises a child that an earlier version stored without a draft key. */
+/**
+ * Recognises the request for an image of the form where the draft key doesn't: after a restart the form can differ in
+ * details that don't matter to the service, and earlier versions stored no key.
+ */
 export function matchesCurrentSetItem(state: SetDesignerState, child: GenerationTask): boolean {
   const { details, regenerateRequest: request } = child;
-  if (details?.generationDraftKey || request?.submitMethod !== 'generation-v2') return false;
+  if (request?.submitMethod !== 'generation-v2') return false;
   const item = submissionItems(state).find(({ index }) => details?.结果序号 === `${index}/${state.count}`);
   const { workspace, resolution, aspect_ratio, prompt, image_refs = [] } = request.payload;
   return (

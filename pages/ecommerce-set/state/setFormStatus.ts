@@ -1,11 +1,16 @@
 import { NARROW_SET_RATIOS, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import { BASE_SET_COUNTS } from '../../../contracts/ecommerce-set/setModes';
-import { productTokens, unresolvedReferenceTokens } from '../../../contracts/ecommerce-set/setReferences';
+import {
+  productTokens,
+  submissionItems,
+  unresolvedReferenceTokens,
+} from '../../../contracts/ecommerce-set/setReferences';
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
 import { draftHasSentRequest, pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isUnanswered, repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { SetDesignerState } from './SetDesignerState';
-import { matchesCurrentSetItem, sameSpecRunning, setDraftKey } from './setDraft';
+import { matchesCurrentSetItem, sameSpecRunning, setDraftKey, setImageKey } from './setDraft';
 
 export function pageBusy({ pending, redoing, poster, wholeSet, submissionGuard }: SetDesignerState): boolean {
   const isSending = pending ? pending.status === 'submitting' : submissionGuard !== '';
@@ -42,7 +47,16 @@ function computeStatus(state: SetDesignerState) {
   const draftKey = setDraftKey(state);
   const isDraftSent =
     draftHasSentRequest(poster.pending, draftKey) ||
-    poster.pending.some((child) => isSent(child) && matchesCurrentSetItem(state, child));
+    (state.records.some(isUnanswered) &&
+      repeatsUnanswered(
+        submissionItems(state).map((item) => setImageKey(state, item)),
+        state.records,
+      )) ||
+    poster.pending.some(
+      (child) =>
+        (isUnanswered(child) || (isSent(child) && !child.details?.generationDraftKey)) &&
+        matchesCurrentSetItem(state, child),
+    );
   const canContinueSet = isV2 && pendingTasksForDraft(poster.pending, draftKey).some(isUnsent);
   const isBusy = pageBusy(state);
   const isReady = checks.hasProduct && checks.ratioOk && !isUploading && !isBusy;

@@ -11,6 +11,7 @@ import { formFlow } from '../forms/formFlow';
 import { aPhoto } from '../forms/photoPages';
 import type { MakeForm } from '../forms/SimulatedForm';
 import { promptOf, type Wish } from '../forms/Wish';
+import { isUnanswered } from '../items/ItemUser';
 
 /** `useGenerationPage` without React. Only posters and detail pages can use Vessa 3.5. */
 const generationForm =
@@ -42,6 +43,7 @@ const generationForm =
     });
     let shown = '';
     return {
+      waitsFor: isUnanswered,
       open() {
         runs.start();
         runner?.start();

@@ -16,6 +16,7 @@ import { type GenerationTask, isUnsaved } from '../../../pages/tasks/records/Gen
 import { ecommerceSetSubject } from '../../../service/ecommerce-set/ecommerceSetSubject';
 import { resultUrls } from '../../../service/state/Task';
 import type { Flow, FlowSession, SignIn } from '../Flow';
+import { isUnanswered } from '../items/ItemUser';
 import type { World } from '../world/World';
 
 /** After this long the page lets an analysis whose reply was lost be bought again. This user types instead. */
@@ -93,7 +94,15 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     for (let press = 0; press < 2 && status().canGenerate; press += 1) void generateSet(designer);
   }
 
+  /** Presses again while the reply to an image's request is missing. */
+  function generateImpatiently(): void {
+    const isOfSet = ({ details }: GenerationTask) => !details?.replaySourceTaskId;
+    const isOpen = designer.state.records.filter(isOfSet).some(isUnanswered);
+    if (isOpen && status().canGenerate && chance.happens(0.3)) void generateSet(designer);
+  }
+
   function finishSet(): void {
+    generateImpatiently();
     const set = parent();
     if (designer.state.poster.pending.some(isUnsent)) {
       const canContinue = status().canContinueSet && status().canGenerate;
