@@ -38,8 +38,13 @@ const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support
 function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPlace): boolean {
   const hasEnded = step === 'done' || step === 'failed' || step === 'unsaved';
   const isSettled = place.isReplayable || !OPEN_SUBMISSIONS.includes(task.generationSubmissionState);
-  return place.canRegenerate && hasEnded && isSettled && !isSplitSummary(task);
+  const isPossible = place.isReplayable || !hasFailedUnprepared(task);
+  return place.canRegenerate && hasEnded && isSettled && isPossible && !isSplitSummary(task);
 }
+
+/** Failed while its references were uploaded, so there is no request to repeat. The form still holds the input. */
+const hasFailedUnprepared = ({ regenerateRequest, taskId, chargedPoints }: GenerationTask): boolean =>
+  !regenerateRequest && !taskId && chargedPoints === '0';
 
 /** Pages that show many products at once: their cards lead with the product's name, and save room elsewhere. */
 export const isCompact = ({ page }: GenerationTask, { appearance }: CardPlace): boolean =>

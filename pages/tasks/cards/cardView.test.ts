@@ -120,6 +120,14 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     { isReplayable: false },
   ],
   [
+    'failed during the upload: there is nothing to make again',
+    { status: '提交失败', chargedPoints: '0', message: '素材上传失败，请检查网络后重试' },
+    'error 生成失败',
+    '素材上传失败，请检查网络后重试，未扣点',
+    '[查看] 详情',
+    { isReplayable: false },
+  ],
+  [
     'failed before it was sent',
     { status: '生成准备失败', generationSubmissionState: 'unconfirmed', message: '服务内部出错。' },
     'error 生成失败',

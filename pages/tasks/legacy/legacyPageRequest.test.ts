@@ -113,7 +113,7 @@ describe('a request that was sent', () => {
       'waiting',
       { status: '等待恢复', generationSubmissionState: 'unknown' },
     ],
-    ['is refused', [refused], 'failed', { status: '提交失败', message: '点数不足' }],
+    ['is refused', [refused], 'failed', { status: '提交失败', message: '点数不足', chargedPoints: '0' }],
     ['fails', [running, { ...running, status: 'failed' }], 'failed', { status: '生成失败' }],
     [
       'succeeds without a picture',
@@ -163,7 +163,11 @@ describe('nothing is sent', () => {
     const { answered, ended } = press(api, request);
     expect(await answered).toMatchObject({ step: 'failed', message: expect.stringContaining(message) });
     expect(await ended).toEqual(await answered);
-    expect(card()).toMatchObject({ status: '提交失败', message: expect.stringContaining(message) });
+    expect(card()).toMatchObject({
+      status: '提交失败',
+      message: expect.stringContaining(message),
+      chargedPoints: '0',
+    });
     expect(api.sent).toEqual([]);
   });
 

@@ -73,6 +73,8 @@ export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageS
   const underway = new TaskUnderway({
     ...task,
     resultFiles: files ?? task.resultFiles,
+    // Of an earlier attempt.
+    chargedPoints: undefined,
     generationSubmissionState: 'unconfirmed',
   });
   if (wasSent(storedTask(task.id)) || !underway.claim()) {
@@ -139,6 +141,7 @@ async function send(
   if (sent.kind === 'refused') {
     return end('failed', words.refused(customerMessage(sent.error), sent.error), {
       generationSubmissionState: undefined,
+      chargedPoints: '0',
     });
   }
 
