@@ -18,6 +18,7 @@ interface ImagePrice {
 }
 
 const EDITING_PAUSE_MS = 500;
+const LONGEST_PAUSE_MS = 60_000;
 
 const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', warning: '' };
 /** This model has one price, and no quotes. */
@@ -78,11 +79,19 @@ export function useImagePrice(
     if (!hasQuotes) return;
     const run = new AbortController();
     const keep = (price: ImagePrice) => run.signal.aborted || setQuoted({ selection, prompt, price });
-    wait(EDITING_PAUSE_MS).then(() => {
+    const failed = { ...noPrice, warning: '服务端报价暂不可用，实际扣点以回执为准' };
+    const askAfter = async (pause: number): Promise<void> => {
+      await wait(pause);
       if (run.signal.aborted) return;
-      const failed = { ...noPrice, warning: '服务端报价暂不可用，实际扣点以回执为准' };
-      requestQuote(api, businessMode, form, run.signal).then(keep, () => keep(failed));
-    });
+      try {
+        keep(await requestQuote(api, businessMode, form, run.signal));
+      } catch {
+        keep(failed);
+        // The connection may come back while the user changes nothing.
+        return askAfter(Math.min(pause * 2, LONGEST_PAUSE_MS));
+      }
+    };
+    void askAfter(EDITING_PAUSE_MS);
     return () => run.abort();
   }, [api, businessMode, selection, prompt, hasQuotes]);
 
