@@ -19,7 +19,13 @@ import type { SelectedNode } from './useSelectedNode';
 const MOST_REFERENCES_SHOWN = 8;
 
 /** The instruction, references, model and settings of the selected node, with the button that generates it. */
-export function NodeInspector({ selected }: { selected: SelectedNode }) {
+export function NodeInspector({
+  selected,
+  startsWriting,
+}: {
+  selected: SelectedNode;
+  startsWriting: boolean;
+}) {
   const { request, phase } = selected;
   const { node, model, sources, problem } = request;
   const isVideo = node.type === 'video';
@@ -42,6 +48,8 @@ export function NodeInspector({ selected }: { selected: SelectedNode }) {
       </div>
       <textarea
         ref={instruction}
+        // biome-ignore lint/a11y/noAutofocus: the user has just asked to write it
+        autoFocus={startsWriting}
         className={styles.instruction}
         aria-label={`${subject}指令`}
         placeholder={hasTextSource(sources) ? '请描述你希望如何调整上游产出…' : subject}

@@ -36,11 +36,11 @@ function NodeTools({
 }: SelectedNodeToolsProps & { node: CanvasNode; drafts: NodeDrafts }) {
   const { media } = useEditor();
   const selected = useSelectedNode(node, drafts);
-  const [isInspectorChosen, setInspectorChosen] = useState(false);
+  const [inspectorChosenFor, chooseInspectorFor] = useState<'review' | 'writing'>();
   const [isDirectorOpen, setDirectorOpen] = useState(false);
   const belowNode = useRef<HTMLDivElement>(null);
   const canGenerate = isVisualNode(node) && !node.editor_state.canvas_derivative_spec;
-  const showsSourcePanel = needsMedia(node) && !isInspectorChosen && selected.phase === 'idle';
+  const showsSourcePanel = needsMedia(node) && !inspectorChosenFor && selected.phase === 'idle';
 
   return (
     <>
@@ -48,7 +48,7 @@ function NodeTools({
         <NodeToolbar
           selected={selected}
           modelPicker={
-            <ModelPicker selected={selected} anchor={belowNode} onOpen={() => setInspectorChosen(true)} />
+            <ModelPicker selected={selected} anchor={belowNode} onOpen={() => chooseInspectorFor('review')} />
           }
           scriptAssistActive={isDirectorOpen}
           scriptAssistDisabledReason={session ? '' : '请先登录后使用智能编导'}
@@ -63,10 +63,12 @@ function NodeTools({
             isVideo={node.type === 'video'}
             onUpload={() => media.openLocalPicker(node.id)}
             onPickAsset={() => media.openAssetPicker(node.id)}
-            onGenerate={() => setInspectorChosen(true)}
+            onGenerate={() => chooseInspectorFor('writing')}
           />
         )}
-        {canGenerate && !showsSourcePanel && <NodeInspector selected={selected} />}
+        {canGenerate && !showsSourcePanel && (
+          <NodeInspector selected={selected} startsWriting={inspectorChosenFor === 'writing'} />
+        )}
       </NodeAnchor>
       {canGenerate && !showsSourcePanel && <BottomComposer selected={selected} />}
       {isDirectorOpen && (
@@ -81,7 +83,7 @@ function NodeTools({
           onClose={() => setDirectorOpen(false)}
           onApply={(script) => {
             selected.setPrompt(script);
-            setInspectorChosen(true);
+            chooseInspectorFor('review');
           }}
         />
       )}
