@@ -29,6 +29,7 @@ const TASK_TYPE_LABELS = labelTable({
   video_generation: '视频生成',
   motion_transfer: '动作迁移',
   watermark_remove: '视频去水印',
+  canvas: '创作画布',
   content_agent: '文案脚本',
   short_video_script: '视频脚本文案',
   live_selling_script: '口播带货脚本',
