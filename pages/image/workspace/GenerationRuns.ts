@@ -12,8 +12,14 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
-import { type GenerationMode, type GenerationOrder, orderRefusal } from './GenerationOrder';
-import { isGenerationPageTask, legacyOrderKey, sendLegacyGeneration } from './sendLegacyGeneration';
+import {
+  type GenerationMode,
+  type GenerationOrder,
+  ORDER_UNDER_WAY,
+  orderKey,
+  orderRefusal,
+} from './GenerationOrder';
+import { isGenerationPageTask, sendLegacyGeneration } from './sendLegacyGeneration';
 
 export type GenerationRunState =
   /** The page reports the record with this id, if there is one. */
@@ -22,7 +28,6 @@ export type GenerationRunState =
   | { step: 'refused'; message: string; id?: undefined };
 
 const DOUBLE_CLICK_MS = 1_000;
-const UNDER_WAY = '这份任务正在处理，结果会自动更新';
 
 /** A record that has no task id and no request to look up. */
 const isUntraceable = (task: GenerationTask): boolean =>
@@ -86,8 +91,8 @@ export class GenerationRuns {
   /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
   async run(order: GenerationOrder): Promise<void> {
     const isSending = this.getState().step === 'sending';
-    const isOpen = () => repeatsUnanswered([legacyOrderKey(order)], pageTasks(...this.place));
-    const refusal = isSending ? '' : orderRefusal(order) || (isOpen() ? UNDER_WAY : '');
+    const isOpen = () => repeatsUnanswered([orderKey(order)], pageTasks(...this.place));
+    const refusal = isSending ? '' : orderRefusal(order) || (isOpen() ? ORDER_UNDER_WAY : '');
     if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
     if (this.isSecondClick() || isSending) return;
     const { id, answered } = sendLegacyGeneration(this.api, order);

@@ -1,7 +1,6 @@
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadErrorDetail } from '../../api/uploads/uploadFailures';
 import { uploadFiles } from '../../api/uploads/uploads';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { saveOutcomeMessage } from '../../tasks/saving/saveResults';
@@ -12,6 +11,7 @@ import {
   type MaterialRole,
   type Materials,
   newGenerationTask,
+  orderKey,
 } from './GenerationOrder';
 import { legacyGenerationBody } from './legacyGenerationBody';
 
@@ -48,12 +48,6 @@ const cutBuyerShow = (reply: unknown, task: GenerationTask) =>
     missingTiles: TOO_FEW_TILES,
   });
 
-/** Equal for two orders that ask for the same. */
-export const legacyOrderKey = (order: GenerationOrder): string => {
-  const { page, model, prompt, params, files } = order;
-  return makeGenerationDraftKey([page, model, prompt, params, allMaterials(page, files).map(fileIdentity)]);
-};
-
 /** Uploads, sends, polls and saves one order. Its record, named by `id`, reports every step. */
 export function sendLegacyGeneration(api: ApiClient, order: GenerationOrder) {
   const { page, businessMode, model, files } = order;
@@ -63,7 +57,7 @@ export function sendLegacyGeneration(api: ApiClient, order: GenerationOrder) {
     status: '上传素材',
     progress: 20,
     message: `已读取 ${allMaterials(page, files).length} 个文件`,
-    details: { source: SOURCE, generationDraftKey: legacyOrderKey(order) },
+    details: { source: SOURCE, generationDraftKey: orderKey(order) },
   };
   const submission = submitLegacyPageRequest({
     api,

@@ -7,10 +7,13 @@ import type { ApiClient } from '../../api/ApiClient';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { accountScopeOf } from '../../base/accountScope';
+import { makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
+import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
+import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
-import { type GenerationOrder, newGenerationTask } from './GenerationOrder';
+import { type GenerationOrder, newGenerationTask, ORDER_UNDER_WAY, orderKey } from './GenerationOrder';
 import { generationPrompt } from './generationPrompt';
 
 /** Why Vessa 3.5 can't make this ratio at this resolution; empty when it can. The resolution is never lowered. */
@@ -36,6 +39,12 @@ export async function prepareV2QuoteRequest(
   const ratio = paramValue(params, '输出比例', '3:4');
   const problem = v2SizeProblem(tier, ratio, '当前工作流尚未开放此清晰度，请重新选择');
   if (!tier || problem) throw new UserRefusal(problem);
+
+  const generationDraftKey = makeGenerationDraftKey([orderKey(order), tier.value]);
+  if (
+    repeatsUnanswered([generationDraftKey], unansweredImageRequests(businessMode, { page, workspace: page }))
+  )
+    throw new UserRefusal(ORDER_UNDER_WAY);
 
   const task = newGenerationTask(order);
   const slicing = {
@@ -78,7 +87,13 @@ export async function prepareV2QuoteRequest(
     generationSubmissionState: 'unconfirmed',
     resultIndex: 0,
     storageAccountScope: accountScopeOf(order.session),
-    details: { model: 'Vessa3.5', ratio, resolution: tier.value, materialCount: String(urls.length) },
+    details: {
+      model: 'Vessa3.5',
+      ratio,
+      resolution: tier.value,
+      materialCount: String(urls.length),
+      generationDraftKey,
+    },
     regenerateRequest: {
       submitMethod: 'generation-v2',
       payload: { ...buildGenerationV2Body({ ...body, image_refs }, 'quote') },

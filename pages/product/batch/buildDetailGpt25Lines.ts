@@ -1,7 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import { buildDetailMotherPrompt } from '../../../contracts/legacy/collagePrompts';
-import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
+import { wireBusinessMode } from '../../../contracts/values/businessMode';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -9,12 +9,10 @@ import { outputFolderRefusal } from '../../api/outputFolders';
 import { accountScopeOf } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import { makeClientRequestId } from '../../base/requestIds';
-import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
-import { type PendingImageRequest, REQUEST_NOT_FOUND } from '../../tasks/generation-v2/PendingImageRequest';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
 import type { BatchForm } from './BatchForm';
@@ -30,15 +28,6 @@ export function motherImageChoice(capability: RunnerCapability, { imageRatio, im
   if (!tier || tier.disabled) return { size: '', blockMessage: tier?.disabledReason || capability.message };
   const size = tier.aspectRatioSizes[imageRatio] ?? '';
   return { size, blockMessage: size ? '' : '当前母图清晰度不支持此比例，请重新选择比例。' };
-}
-
-/** With full storage a sent request can lack a card. One that never arrived would otherwise block its photo for good. */
-function knownLines(businessMode: BusinessMode): GenerationTask[] {
-  const journal = readPendingImageRequests(businessMode, undefined, { page: 'batch', workspace: 'detail' });
-  const tasks = [...journal, ...pageTasks('batch', businessMode)];
-  return [...new Map(tasks.map((task) => [task.id, task])).values()].filter(
-    ({ message }) => message !== REQUEST_NOT_FOUND,
-  );
 }
 
 /** Uploads the materials and makes one unsent request for each photo. Templates don't apply to Vessa 3.5. */
@@ -60,7 +49,8 @@ export async function buildDetailGpt25Lines(
 
   const lines = planBatchLines(form, []);
   const keys = lines.map((line) => lineDraftKey(form, line));
-  if (repeatsUnanswered(keys, knownLines(businessMode))) throw new UserRefusal(BATCH_UNDER_WAY);
+  if (repeatsUnanswered(keys, unansweredImageRequests(businessMode, { page: 'batch', workspace: 'detail' })))
+    throw new UserRefusal(BATCH_UNDER_WAY);
 
   const groupId = makeClientRequestId('batch-detail-gpt25', session);
   const workspace = batchTaskLabel('detail', businessMode);

@@ -16,12 +16,15 @@ import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
+import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../../ui/Tone';
 import {
   type BuyerShowBatchOptions,
   type BuyerShowRow,
+  buyerShowRowKey,
   buyerShowRunRefusal,
   isRowEditable,
   type RowStep,
@@ -56,6 +59,7 @@ const EVENT_STEPS: Record<TaskLifecycleEvent['state'], RowStep> = {
 };
 
 const CHECK_INTERVAL_MS = 250;
+const WORKFLOW = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
 
 /** The rows of the buyer-show batch page and their runs. Rows live in memory; their requests in the runner's journal. */
 export class BuyerShowBatch {
@@ -152,7 +156,10 @@ export class BuyerShowBatch {
       if (unsent.length > 0 && kind === 'failed') return;
       const chosen = rows.filter(({ step }) => step === kind);
       const refusal =
-        unsent.length > 0 ? '' : buyerShowRunRefusal(chosen, kind, options, context.runner.capability);
+        unsent.length > 0
+          ? ''
+          : buyerShowRunRefusal(chosen, kind, options, context.runner.capability) ||
+            this.repeatRefusal(chosen);
       if (refusal) return this.tell(refusal, 'warning');
       this.store.setState({ run: 'running' });
       this.tell('正在处理，每行单独保存四张买家秀', 'working');
@@ -179,6 +186,13 @@ export class BuyerShowBatch {
     this.store.setState({ notice: noMessage });
     await runner.cancelPending(ids);
     if (this.isCurrent()) this.releaseRows(ids, '已取消未提交请求');
+  }
+
+  /** The photo of an open request can be added again, in a row of its own. */
+  private repeatRefusal(rows: readonly BuyerShowRow[]): string {
+    const keys = rows.map((row) => buyerShowRowKey(row, this.getState().options));
+    const open = unansweredImageRequests(this.businessMode, WORKFLOW);
+    return repeatsUnanswered(keys, open) ? '其中有商品正在确认是否已提交，结果会自动更新；本次未提交' : '';
   }
 
   private async run(
@@ -246,7 +260,8 @@ export class BuyerShowBatch {
           category: row.category,
           scene: row.scene.trim() || options.scene,
         });
-        return [task];
+        const generationDraftKey = buyerShowRowKey(row, options);
+        return [{ ...task, details: { ...task.details, generationDraftKey } }];
       } catch (error) {
         assertWanted();
         this.changeRows(isRow, { step: 'failed', message: customerMessage(error) });
@@ -296,8 +311,7 @@ export class BuyerShowBatch {
   }
 
   private journal(): PendingImageRequest[] {
-    const workflow = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
-    return readPendingImageRequests(this.businessMode, currentAccountScope(), workflow);
+    return readPendingImageRequests(this.businessMode, currentAccountScope(), WORKFLOW);
   }
 
   private edit(change: (state: BatchState) => Partial<BatchState>): void {

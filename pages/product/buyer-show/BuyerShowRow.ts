@@ -1,6 +1,7 @@
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { capabilityTier } from '../../forms/capabilityOptions';
+import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import type { BuyerShowOptions, BuyerShowSubject } from './buyerShowTask';
 
@@ -28,6 +29,17 @@ export interface BuyerShowBatchOptions extends BuyerShowOptions {
 }
 
 export const isRowEditable = ({ step }: BuyerShowRow): boolean => step === 'waiting' || step === 'failed';
+
+/** Equal for two rows that ask for the same photos. */
+export function buyerShowRowKey(row: BuyerShowRow, options: BuyerShowBatchOptions): string {
+  const { ratio, resolution, strength, style, requirePerson, regenerateModel } = options;
+  return makeGenerationDraftKey([
+    fileIdentity(row.productFile),
+    fileIdentity(row.referenceFile),
+    [row.productName, row.category, row.scene.trim() || options.scene],
+    [ratio, resolution, strength, style, requirePerson, regenerateModel],
+  ]);
+}
 
 /** Why these rows can't be sent; empty when they can. */
 export function buyerShowRunRefusal(

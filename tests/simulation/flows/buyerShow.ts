@@ -8,7 +8,7 @@ import {
 import { buyerShowSliceSpec } from '../../../pages/product/buyer-show/buyerShowTask';
 import { productSubject } from '../../../service/product/productSubject';
 import { aPhoto } from '../forms/photoPages';
-import { isRunning } from '../items/ItemUser';
+import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -75,10 +75,14 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
     const rows = () => batch.getState().rows;
     batch.changeOptions({ category: '杯子', outputDir: '/buyer' });
     return {
+      waitsFor: isUnanswered,
       press(items) {
         const hasRow = (item: string) =>
           rows().some((row) => row.productName === item && row.step !== 'blocked');
 
+        // A refused press leaves its rows waiting, and their photos may have been made since.
+        for (const { id, step, productName } of rows())
+          if (step === 'waiting' && !items.includes(productName)) batch.removeRow(id);
         if (!hasUnsent())
           batch.addRows(items.filter((item) => !hasRow(item)).map((item) => aPhoto(`${item}.png`)));
         return batch.start(

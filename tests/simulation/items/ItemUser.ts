@@ -43,6 +43,12 @@ const isLost = ({ message }: GenerationTask): boolean => message === REQUEST_NOT
 const isUnderWay = (task: GenerationTask): boolean =>
   !isLost(task) && UNDER_WAY.includes(cardState(task).step);
 
+/** Outlives the sign-in: cards expire, and after a restart the user fills in the same form. */
+interface Memory {
+  readonly missing: Set<string>;
+  last?: { items: string[]; version: number; earlier: Set<string> };
+}
+
 /** Asks for every item that is neither made nor under way by its cards, whenever the button is free. */
 export class ItemUser implements FlowSession {
   readonly faults: readonly Fault[] = [
@@ -52,22 +58,20 @@ export class ItemUser implements FlowSession {
   private readonly world: World;
   private readonly order: ItemOrder;
   private readonly page: ItemPage;
-  /** Outlives the sign-in, because cards expire. */
-  private readonly missing: Set<string>;
-  private last: { items: string[]; version: number; earlier: Set<string> } | undefined;
+  private readonly memory: Memory;
   private isPressed = false;
 
-  constructor(world: World, order: ItemOrder, page: ItemPage, missing: Set<string>) {
+  constructor(world: World, order: ItemOrder, page: ItemPage, memory: Memory) {
     this.world = world;
     this.order = order;
     this.page = page;
-    this.missing = missing;
+    this.memory = memory;
   }
 
   look(): GenerationTask[] {
     const cards = loadGenerationTasks().filter((task) => !isSplitSummary(task));
     for (const task of cards)
-      if (cardState(task).step === 'done') this.missing.delete(this.order.itemOfCard(task));
+      if (cardState(task).step === 'done') this.memory.missing.delete(this.order.itemOfCard(task));
     return cards;
   }
 
@@ -76,18 +80,18 @@ export class ItemUser implements FlowSession {
     const cards = this.look();
     if (this.isPressed) return;
     const covered = cards.filter(isUnderWay).map(this.order.itemOfCard);
-    const items = [...this.missing].filter((item) => !covered.includes(item));
+    const items = [...this.memory.missing].filter((item) => !covered.includes(item));
     if (this.page.hasUnsent() && chance.happens(0.3)) {
       log('the user cancels what was not sent');
       this.page.cancel();
     } else if (items.length > 0) {
       log(`the user wants ${items.join()}`);
-      this.last = {
+      this.memory.last = {
         items,
         version: cards.filter(isLost).length,
         earlier: new Set(cards.map(({ id }) => id)),
       };
-      this.press(items, this.last.version);
+      this.press(items, this.memory.last.version);
     } else if (this.page.waitsFor && chance.happens(0.2)) this.pressImpatiently(cards);
   }
 
@@ -95,7 +99,7 @@ export class ItemUser implements FlowSession {
     const open = loadGenerationTasks().filter(isUnderWay);
     return [
       ...open.map(({ id, status, message }) => `${id} has no end: ${status} ${message}`),
-      ...[...this.missing].map((item) => `${item} is missing`),
+      ...[...this.memory.missing].map((item) => `${item} is missing`),
       ...(this.isPressed ? ['the button stays busy'] : []),
       ...(this.page.unfinished?.() ?? []),
     ];
@@ -106,7 +110,7 @@ export class ItemUser implements FlowSession {
   }
 
   private pressImpatiently(cards: readonly GenerationTask[]): void {
-    const { last } = this;
+    const { last } = this.memory;
     const isWaitedFor = (task: GenerationTask) => !last?.earlier.has(task.id) && this.page.waitsFor?.(task);
     if (!last || !cards.some(isWaitedFor)) return;
     this.world.log(`the user can't wait for ${last.items.join()}`);

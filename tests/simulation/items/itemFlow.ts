@@ -8,10 +8,13 @@ export const itemFlow = (flow: Omit<Flow, 'start'>, drawOrder: (world: World) =>
   ...flow,
   start(world) {
     const order = drawOrder(world);
-    const missing = { main: new Set(order.items), other: new Set(order.items.slice(0, 1)) };
+    const memories = {
+      main: { missing: new Set(order.items) },
+      other: { missing: new Set(order.items.slice(0, 1)) },
+    };
     const paid = () => world.service.paidTasks();
     return {
-      open: (signIn) => new ItemUser(world, order, order.open(signIn), missing[signIn.account]),
+      open: (signIn) => new ItemUser(world, order, order.open(signIn), memories[signIn.account]),
       charged: () => paid().map(({ owner, request }) => `${owner.username}: ${order.itemOfRequest(request)}`),
       due: () => paid().flatMap(filesOf),
       bridge: order.bridge,
