@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { patchGenerationTask, writeGenerationTasks } from '../records/generationTaskStore';
+import { onceForSource } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
 import * as cards from './cardView';
 import { GenerationResultsPanel } from './GenerationResultsPanel';
@@ -131,7 +132,7 @@ test('shows the tasks of its page, mode, filter and account', async () => {
   expect(titles()).toEqual([]);
 });
 
-test('a second press does not regenerate twice, and a refusal is shown', async () => {
+function storeReplayable() {
   store(1, ['生成失败']);
   patchGenerationTask('task-0', {
     outputDir: '/out',
@@ -140,6 +141,23 @@ test('a second press does not regenerate twice, and a refusal is shown', async (
       payload: { model: 'image_gpt', client_request_id: 'task-0', business_mode: 'domestic' },
     },
   });
+}
+
+test('a task can be regenerated again as soon as the last time is over', async () => {
+  vi.useFakeTimers();
+  storeReplayable();
+  const showPage = () => show({ onRegenerate: (task) => onceForSource(task, () => Promise.resolve()) });
+  await showPage();
+  await press('重新生成');
+  // Typing in the form draws the cards meanwhile.
+  await showPage();
+  expect(place.textContent).toContain('或新任务正在处理');
+  await act(() => vi.advanceTimersByTimeAsync(2000));
+  expect(place.textContent).not.toContain('或新任务正在处理');
+});
+
+test('a second press does not regenerate twice, and a refusal is shown', async () => {
+  storeReplayable();
   let refuse = (_: Error) => {};
   const onRegenerate = vi.fn(() => new Promise((_, reject) => (refuse = reject)));
   await show({ onRegenerate });

@@ -1,5 +1,5 @@
 import { Eye, Images } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type MouseEvent, type ReactNode, useLayoutEffect, useReducer, useRef } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { Button } from '../../ui/Button';
@@ -101,12 +101,15 @@ export function GenerationResultsPanel({
   const scroller = useRef<HTMLDivElement>(null);
   useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
   const calls = useRef<CardCalls>({});
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
   useLayoutEffect(() => {
     const onRemove = (task: GenerationTask) => {
       leaveCard();
       cards.close(task);
     };
-    calls.current = { onRestore, onResave, onRegenerate, onRemove };
+    // A request can be regenerated again once this has ended, which changes no record.
+    const regenerate = async (task: GenerationTask) => onRegenerate?.(task).finally(drawAgain);
+    calls.current = { onRestore, onResave, onRegenerate: regenerate, onRemove };
   });
 
   return (
