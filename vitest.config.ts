@@ -1,4 +1,3 @@
-import { availableParallelism } from 'node:os';
 import { defineConfig } from 'vitest/config';
 import { pageScriptPlugin } from './scripts/pageScriptPlugin.mjs';
 
@@ -33,8 +32,7 @@ export default defineConfig({
           testTimeout: 120_000,
           hookTimeout: 120_000,
           expect: { poll: { timeout: 20_000 } },
-          // These tests wait for the service half of the time.
-          maxWorkers: Math.max(4, Math.floor(availableParallelism() * 0.75)),
+          maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },
       },

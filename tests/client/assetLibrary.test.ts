@@ -35,8 +35,8 @@ test('files are copied into the library, and shown by name, kind and picture', a
   client.user.willChoose(photo, notes, join(client.root, '不在了.png'));
   await button('导入资产').click();
   await text('资产 · 2 项').waitFor();
-  // Of three files one couldn't be read.
-  await client.page.getByRole('alert').getByText('导入失败').waitFor();
+  // One of the three files doesn't exist.
+  await client.page.getByRole('alert').getByText('文件或目录已被移动或删除').waitFor();
   expect(copies().sort()).toEqual([
     expect.stringMatching(/^脚本\/随行杯卖点_.*\.txt$/),
     expect.stringMatching(/^通用参考\/mug_.*\.jpg$/),

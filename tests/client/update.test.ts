@@ -44,7 +44,10 @@ test('an installer without a digest is left to the browser, and the client quits
   expect(client.user.opened()).toEqual(['https://service.orvanta.test/downloads/orvanta-setup.exe']);
   expect(downloads()).toEqual([]);
   const host = `/proc/${client.pid}`;
-  await button('退出软件').click();
+  // The window may be gone before the click has been confirmed.
+  await button('退出软件')
+    .click()
+    .catch(() => {});
   await expect.poll(() => existsSync(host)).toBe(false);
   await client.start();
 });
