@@ -19,8 +19,9 @@ import { testHost } from '../bridge/testing/testHost';
 import { hotProductsLocalStorePath } from '../hot-collector/library/hotProductStore';
 import { probeVideoFile } from '../video/ffmpeg';
 import { mergeDirectorVideos } from '../video/mergeDirectorVideos';
+import { writeClip } from '../video/testing/writeClip';
 import { authorizeByFolder } from './operations/authorizeByFolder';
-import { startRunner, writeClip } from './testing/startRunner';
+import { startRunner } from './testing/startRunner';
 import { validateExternalUploadTarget } from './uploads/validateExternalUploadTarget';
 import { withUnlinkedFile } from './uploads/withUnlinkedFile';
 

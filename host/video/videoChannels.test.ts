@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { IncomingHttpHeaders } from 'node:http';
 import { basename, join } from 'node:path';
@@ -7,6 +6,7 @@ import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { testServer, testService } from '../cloud/testing/testService';
 import { registerVideoChannels } from './registerVideoChannels';
+import { writeClip } from './testing/writeClip';
 
 const mp4 = Buffer.concat([
   Buffer.from('\0\0\0\x18ftypisom\0\0\0\0isommp41', 'latin1'),
@@ -177,7 +177,7 @@ test('a picked video is measured; other files and playlists are refused', async 
   const { host, folder } = await start();
   const probe = (name: string) => host.call(channels.probeVideoToolFile, join(folder, name));
   const video = join(folder, '视频.MP4');
-  execFileSync('ffmpeg', ['-v', 'error', '-f', 'lavfi', '-i', 'color=s=64x48:r=30000/1001:d=1', video]);
+  writeClip(video, '64x48', '30000/1001');
   expect(await probe('视频.MP4')).toEqual({
     durationSeconds: expect.closeTo(1, 1),
     fps: expect.closeTo(29.97),

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdirSync, realpathSync } from 'node:fs';
 import { join } from 'node:path';
 import { onTestFinished, vi } from 'vitest';
@@ -95,18 +94,4 @@ interface Result {
   relative_path: string;
   files: { relative_path: string }[];
   items: { id: string }[];
-}
-
-export function writeClip(path: string, size = '64x48', rate = 10): void {
-  execFileSync('ffmpeg', [
-    '-v',
-    'error',
-    '-f',
-    'lavfi',
-    '-i',
-    `testsrc=size=${size}:rate=${rate}:duration=1`,
-    '-pix_fmt',
-    'yuv420p',
-    path,
-  ]);
 }
