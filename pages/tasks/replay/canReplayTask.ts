@@ -13,7 +13,7 @@ import { pageWide } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { hasPoseTerminalOutcome } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { loadGenerationTasks } from '../records/generationTaskStore';
+import { isUnfinished, loadGenerationTasks } from '../records/generationTaskStore';
 
 /** Requests being regenerated, by account and id. */
 const replayedSources = pageWide(() => new Set<string>());
@@ -43,6 +43,7 @@ export function canReplayTask(
     !asksForVideo(task, request.payload) &&
     !replayedSources().has(sourceName(task)) &&
     !tasks.some((other) => other.details?.replaySourceTaskId === task.id && isOpenReplay(other)) &&
+    !tasks.some((other) => isSecondAttempt(other, task) && isUnfinished(other)) &&
     !isCollage(task, request.payload) &&
     canSendAgain(task, request)
   );
@@ -77,6 +78,18 @@ const asksForVideo = ({ selectedClientModel }: GenerationTask, payload: PlainRec
 
 const isOpenReplay = ({ status, generationSubmissionState: state }: GenerationTask): boolean =>
   state === 'unknown' || (state !== 'support_required' && !isTaskDone(status) && !isTaskFailed(status));
+
+/** The page's own button has asked for the picture again that failed here, and the user needs it only once. */
+const isSecondAttempt = (
+  other: GenerationTask,
+  { id, page, businessMode, status, details }: GenerationTask,
+) =>
+  isTaskFailed(status) &&
+  details?.pictureKey !== undefined &&
+  other.details?.pictureKey === details.pictureKey &&
+  other.id !== id &&
+  other.page === page &&
+  other.businessMode === businessMode;
 
 /** One picture of a collage can't be made alone. */
 export function isCollage({ clientResultFlow }: GenerationTask, payload: PlainRecord): boolean {

@@ -103,6 +103,16 @@ it.each<[Partial<GenerationTask>, boolean]>([
   expect(canReplayTask(source(), [replay])).toBe(isPossible);
 });
 
+it.each([
+  ['生成失败', '生成中', false],
+  ['生成失败', '已完成', true],
+  ['已完成', '生成中', true],
+])('one %s can be repeated while the form has the same picture %s: %s', (status, other, isPossible) => {
+  const details = { pictureKey: '杯子' };
+  const again = aTask({ id: 'again', taskId: 't', status: other, details });
+  expect(canReplayTask(source({ status, details }), [again])).toBe(isPossible);
+});
+
 type Answer = object | Error;
 const task = { task_id: 'image_9', status: 'processing' };
 const done = { task_id: 'image_9', status: 'completed', result_urls: [image], charged_points: 1 };
