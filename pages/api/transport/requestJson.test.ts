@@ -142,3 +142,14 @@ test.each<[string, unknown, number]>([
     Array(times).fill(ACCOUNT_QUOTA_CHANGED_EVENT),
   );
 });
+
+test('a refusal for want of points refreshes the balance', async () => {
+  const dispatchEvent = vi.fn();
+  vi.stubGlobal('dispatchEvent', dispatchEvent);
+  apiRequest.mockResolvedValue(answered(402, { detail: '余额不足' }));
+  await expect(requestJson(address, { method: 'POST' }, 'token')).rejects.toThrow();
+  expect(dispatchEvent).toHaveBeenCalledTimes(1);
+  // The refresh itself is a GET, and must not cause another.
+  await expect(requestJson(address, {}, 'token')).rejects.toThrow();
+  expect(dispatchEvent).toHaveBeenCalledTimes(1);
+});

@@ -77,8 +77,9 @@ export async function requestJson(
   } catch (error) {
     if (cancellation.signal.aborted) throw cancellation.signal.reason;
     const failure = asTransportError(error);
-    // The balance refresh detects the expired login and signs the user out.
-    if (accessToken && isLoginExpiredError(failure)) announceQuotaChange();
+    // The refresh detects an expired login and signs the user out. After 402, the balance on screen is too high.
+    const isShort = failure.status === 402 && !isReading;
+    if (accessToken && (isShort || isLoginExpiredError(failure))) announceQuotaChange();
     throw failure;
   } finally {
     cancellation.end();
