@@ -36,6 +36,13 @@ test('a connection is created, writes into its folder, and is revoked', async ()
     .getByRole('checkbox', { name: /^一键商品素材包/ })
     .check();
   await inPage().getByLabel('连接名称').fill('秋装助手');
+  // The host shares no folders before it has checked the login.
+  const isChecked = () =>
+    orvanta.externalAgent.directories().then(
+      () => true,
+      () => false,
+    );
+  await expect.poll(() => page.evaluate(isChecked)).toBe(true);
   client.user.willChoose(folder);
   await button('选择目录').click();
   await inPage().getByRole('checkbox', { name: '秋装上新', checked: true }).waitFor();
