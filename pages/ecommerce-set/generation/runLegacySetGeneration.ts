@@ -89,7 +89,7 @@ export async function runLegacySetGeneration(
       ...submitting,
       message: '正在提交单张图片任务',
       regenerateRequest,
-      details: { ...child.details, generationDraftKey: setImageKey(designer.state, item) },
+      details: { ...child.details, pictureKey: setImageKey(designer.state, item) },
     };
   });
   if (!storeSet({ ...parent, ...submitting, message: '正在并行提交图片生成任务' }, children)) {

@@ -57,7 +57,7 @@ export function sendLegacyGeneration(api: ApiClient, order: GenerationOrder) {
     status: '上传素材',
     progress: 20,
     message: `已读取 ${allMaterials(page, files).length} 个文件`,
-    details: { source: SOURCE, generationDraftKey: orderKey(order) },
+    details: { source: SOURCE, pictureKey: orderKey(order) },
   };
   const submission = submitLegacyPageRequest({
     api,

@@ -40,10 +40,8 @@ export async function prepareV2QuoteRequest(
   const problem = v2SizeProblem(tier, ratio, '当前工作流尚未开放此清晰度，请重新选择');
   if (!tier || problem) throw new UserRefusal(problem);
 
-  const generationDraftKey = makeGenerationDraftKey([orderKey(order), tier.value]);
-  if (
-    repeatsUnanswered([generationDraftKey], unansweredImageRequests(businessMode, { page, workspace: page }))
-  )
+  const pictureKey = makeGenerationDraftKey([orderKey(order), tier.value]);
+  if (repeatsUnanswered([pictureKey], unansweredImageRequests(businessMode, { page, workspace: page })))
     throw new UserRefusal(ORDER_UNDER_WAY);
 
   const task = newGenerationTask(order);
@@ -92,7 +90,7 @@ export async function prepareV2QuoteRequest(
       ratio,
       resolution: tier.value,
       materialCount: String(urls.length),
-      generationDraftKey,
+      pictureKey,
     },
     regenerateRequest: {
       submitMethod: 'generation-v2',

@@ -104,7 +104,7 @@ export async function buildDetailGpt25Lines(
         母图尺寸: size,
         输出比例: ratio,
         分辨率: resolution,
-        generationDraftKey: keys[index] ?? '',
+        pictureKey: keys[index] ?? '',
       },
       regenerateRequest: {
         submitMethod: 'generation-v2',

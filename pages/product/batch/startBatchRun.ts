@@ -74,7 +74,7 @@ export function startBatchRun(
         id,
         outputDir,
         operator: session.actor_user_name || '当前账号',
-        details: { generationDraftKey: keys[index] ?? '' },
+        details: { pictureKey: keys[index] ?? '' },
       },
       files: lineFiles(form, line, index),
       kind: kind === 'video' ? 'video' : 'image',

@@ -260,8 +260,8 @@ export class BuyerShowBatch {
           category: row.category,
           scene: row.scene.trim() || options.scene,
         });
-        const generationDraftKey = buyerShowRowKey(row, options);
-        return [{ ...task, details: { ...task.details, generationDraftKey } }];
+        const pictureKey = buyerShowRowKey(row, options);
+        return [{ ...task, details: { ...task.details, pictureKey } }];
       } catch (error) {
         assertWanted();
         this.changeRows(isRow, { step: 'failed', message: customerMessage(error) });

@@ -7,17 +7,29 @@ import { surroundings } from '../../base/surroundings';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
+import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
 import type { SkuImageApi } from '../sku/skuImageRequest';
 import { isSamePackageBatchPending } from './isSamePackageBatchPending';
 import { type PackageOrder, packageSkuQuantities, productDisplayName, selectedSteps } from './PackageForm';
-import { packageDraft, packageDraftFingerprint } from './packageDraftFingerprint';
+import {
+  packageDraft,
+  packageDraftFingerprint,
+  packagePictureKeys,
+  packageStepKey,
+} from './packageDraftFingerprint';
 import { packageFolderBaseName } from './packageFiles';
-import { isPackageQuoteSetComplete, readPackageJournals, storePackageChildren } from './packageJournals';
+import {
+  isPackageQuoteSetComplete,
+  packageWorkflow,
+  readPackageJournals,
+  storePackageChildren,
+} from './packageJournals';
 import { uploadPackageProductImage } from './packageRequests';
-import { PACKAGE_STEP_LABELS, PACKAGE_UNDER_WAY, type PackageStep } from './packageSteps';
+import { PACKAGE_STEP_LABELS, PACKAGE_STEP_ORDER, PACKAGE_UNDER_WAY, type PackageStep } from './packageSteps';
 import { buildPackageChildTasks, isOfStep, type PackageBatch } from './packageTasks';
 
 export type PackageRunners = Readonly<Record<PackageStep, GenerationRunner>>;
@@ -104,6 +116,13 @@ async function quoteAndConfirmPackage(
   await Promise.all(steps.map((step) => runners[step].confirmQuote()));
 }
 
+function pictureKeyOf(order: PackageOrder, task: PendingImageRequest): string {
+  const item = order.products.find(({ id }) => id === task.details?.packageProductId);
+  const step = PACKAGE_STEP_ORDER.find((each) => isOfStep(each)(task));
+  const quantity = Number(task.details?.skuQuantity) || undefined;
+  return item && step ? packageStepKey(order, step, item, quantity) : '';
+}
+
 /** Starts a Vessa 3.5 run. From its end on, the four runners follow and save the requests. */
 export async function beginPackageGeneration(context: PackageContext, order: PackageOrder): Promise<void> {
   const refusal = packageRefusal(order, context.runners);
@@ -113,12 +132,16 @@ export async function beginPackageGeneration(context: PackageContext, order: Pac
   const isPending =
     journal.some(({ details }) => details?.packageDraftKey === packageDraftKey) ||
     isSamePackageBatchPending(order, journal, pageTasks('product_package', order.businessMode));
-  if (isPending) throw new UserRefusal(PACKAGE_UNDER_WAY);
+  const unanswered = PACKAGE_STEP_ORDER.flatMap((step) =>
+    unansweredImageRequests(order.businessMode, packageWorkflow(step)),
+  );
+  if (isPending || repeatsUnanswered(packagePictureKeys(order), unanswered))
+    throw new UserRefusal(PACKAGE_UNDER_WAY);
   const batch = await prepareBatch(context, order);
   context.assertCurrent();
   const children = buildPackageChildTasks(order, batch).map((task) => ({
     ...task,
-    details: { ...task.details, packageDraftKey },
+    details: { ...task.details, packageDraftKey, pictureKey: pictureKeyOf(order, task) },
   }));
   storePackageChildren(order.businessMode, children);
   await quoteAndConfirmPackage(context, order, children);

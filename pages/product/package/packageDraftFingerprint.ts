@@ -50,7 +50,7 @@ export function packageDraft(order: PackageOrder) {
   };
 }
 
-/** Equal for two requests of the older engine for the same pictures. */
+/** Equal for two requests for the same pictures. */
 export function packageStepKey(
   order: PackageOrder,
   step: PackageStep,
@@ -63,8 +63,18 @@ export function packageStepKey(
       ? { ...sku, presets: [quantity], custom: '', referenceFiles: sku.referenceFiles.map(fileFacts) }
       : order[step];
   const product = { name: productDisplayName(item), ...fileFacts(item.file) };
-  return packageDraftFingerprint([order.businessMode, step, settings, product]);
+  return packageDraftFingerprint([order.businessMode, order.engine, step, settings, product]);
 }
+
+/** One for each request of the order. */
+export const packagePictureKeys = (order: PackageOrder): string[] =>
+  order.products.flatMap((item) =>
+    selectedSteps(order).flatMap((step) =>
+      step === 'sku_images'
+        ? packageSkuQuantities(order).map((quantity) => packageStepKey(order, step, item, quantity))
+        : packageStepKey(order, step, item),
+    ),
+  );
 
 /** Length, FNV-1a and djb2 of the draft's JSON text, over UTF-16 code units. */
 export function packageDraftFingerprint(draft: unknown): string {

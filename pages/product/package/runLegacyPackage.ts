@@ -23,7 +23,7 @@ import {
   selectedSteps,
 } from './PackageForm';
 import type { PackageCell } from './PackageProductRow';
-import { packageStepKey } from './packageDraftFingerprint';
+import { packagePictureKeys, packageStepKey } from './packageDraftFingerprint';
 import {
   newPackageStep,
   type PackageStepRecord,
@@ -76,8 +76,8 @@ function submitStep(
   const taskOf = (prefix: string, quantity?: number) => {
     const id = makeClientRequestId(`${businessMode}-${prefix}`);
     const task = packageTask(order, { id, step, product, quantity, createdAt: isoNow() });
-    const generationDraftKey = packageStepKey(order, step, item, quantity);
-    return { ...task, details: { ...task.details, generationDraftKey } };
+    const pictureKey = packageStepKey(order, step, item, quantity);
+    return { ...task, details: { ...task.details, pictureKey } };
   };
   if (step === 'sku_images') {
     const { model, referenceFiles } = order.sku_images;
@@ -280,22 +280,13 @@ class LegacyProductRun {
   }
 }
 
-const requestKeys = (order: PackageOrder): string[] =>
-  order.products.flatMap((item) =>
-    selectedSteps(order).flatMap((step) =>
-      step === 'sku_images'
-        ? packageSkuQuantities(order).map((quantity) => packageStepKey(order, step, item, quantity))
-        : packageStepKey(order, step, item),
-    ),
-  );
-
 /** Runs all steps of all products at once, each with its own model. No failure stops another step. */
 export async function runLegacyPackage(
   api: SkuImageApi,
   order: PackageOrder,
   openView: () => LegacyPackageView,
 ): Promise<void> {
-  if (repeatsUnanswered(requestKeys(order), pageTasks('product_package', order.businessMode)))
+  if (repeatsUnanswered(packagePictureKeys(order), pageTasks('product_package', order.businessMode)))
     throw new UserRefusal(PACKAGE_UNDER_WAY);
   const view = openView();
   const upload = createSharedUploads(api);

@@ -54,7 +54,7 @@ export const skuDraftKey = (form: SkuForm, businessMode: BusinessMode): string =
     form.resolution,
   ]);
 
-/** Equal for two legacy requests for the same picture. */
+/** Equal for two requests for the same picture. */
 export const skuPictureKey = (form: SkuForm, businessMode: BusinessMode, quantity: number): string =>
   makeGenerationDraftKey([
     form.model,

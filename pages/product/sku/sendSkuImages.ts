@@ -8,6 +8,7 @@ import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -102,13 +103,13 @@ export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?:
   const upload = createSharedUploads(apiClient);
   const requests = quantities.map((skuQuantity, index) => {
     const task = skuTask(order, `${runId}-${twoDigits(index + 1)}`, skuQuantity);
-    const generationDraftKey = keyOf(skuQuantity);
+    const pictureKey = keyOf(skuQuantity);
     const split = isSplit && { parentRequestId: runId, sourceIndex: String(index), taskRole: 'split_child' };
     const submission = runSkuImageTask({
       ...order,
       apiClient,
       upload,
-      task: { ...task, createdAt: run.createdAt, details: { ...task.details, generationDraftKey, ...split } },
+      task: { ...task, createdAt: run.createdAt, details: { ...task.details, pictureKey, ...split } },
       skuQuantity,
       baseName: skuFileName(order, skuQuantity),
       onStage,
@@ -132,6 +133,9 @@ export async function prepareSkuImages(api: SkuImageApi, order: SkuOrder): Promi
     if (urls.filter(Boolean).length < files.length) throw new UserRefusal('素材上传不完整，尚未提交生成');
     return urls;
   };
+  const keyOf = (quantity: number) => skuPictureKey(order, businessMode, quantity);
+  const unanswered = unansweredImageRequests(businessMode, { page: 'sku_image', workspace: 'image' });
+  if (repeatsUnanswered(skuQuantities(order).map(keyOf), unanswered)) throw new UserRefusal(SKU_UNDER_WAY);
   const [productImageUrl = ''] = await upload([order.productFile], 'product');
   const referenceImageUrls = await upload(referenceFiles, 'reference');
 
@@ -152,7 +156,11 @@ export async function prepareSkuImages(api: SkuImageApi, order: SkuOrder): Promi
       generationBatchId,
       generationSubmissionState: 'unconfirmed',
       regenerateRequest: { submitMethod: 'generation-v2', payload: buildSkuImageRequest(input) },
-      details: { ...task.details, generationDraftKey: skuDraftKey(order, businessMode) },
+      details: {
+        ...task.details,
+        generationDraftKey: skuDraftKey(order, businessMode),
+        pictureKey: keyOf(skuQuantity),
+      },
     };
   });
 }

@@ -6,7 +6,10 @@ export const isUnanswered = ({ taskId, generationSubmissionState: state }: Gener
 
 /**
  * Whether an order asks again for something whose earlier request is unanswered: both could be charged. Its requests
- * are compared with the tasks by their `details.generationDraftKey`.
+ * are compared with the tasks by their `details.pictureKey`.
  */
-export const repeatsUnanswered = (draftKeys: readonly string[], tasks: readonly GenerationTask[]): boolean =>
-  tasks.some((task) => isUnanswered(task) && draftKeys.includes(task.details?.generationDraftKey ?? ''));
+export const repeatsUnanswered = (
+  pictureKeys: readonly string[],
+  tasks: readonly GenerationTask[],
+): boolean =>
+  tasks.some((task) => isUnanswered(task) && pictureKeys.includes(task.details?.pictureKey ?? ''));

@@ -78,7 +78,7 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
         for (const each of started) each[action]();
       };
       return {
-        waitsFor: isV2 ? isRunning : isUnanswered,
+        waitsFor: (task) => isUnanswered(task) || (isV2 && isRunning(task)),
         press(items, version) {
           const order = fillOrder(products, items, version);
           if (!isV2) return runLegacyPackage(api, order, () => new PackageProgress().begin([]));

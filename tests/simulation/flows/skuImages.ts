@@ -17,7 +17,7 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
       const { runner, ...page } = startRunner(signIn, { page: 'sku_image', workspace: 'image' });
       return {
         ...page,
-        waitsFor: isV2 ? isRunning : isUnanswered,
+        waitsFor: (task) => isUnanswered(task) || (isV2 && isRunning(task)),
         press(items, version) {
           const order: SkuOrder = {
             ...emptySkuForm,

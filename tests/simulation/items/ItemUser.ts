@@ -113,8 +113,13 @@ export class ItemUser implements FlowSession {
     const { last } = this.memory;
     const isWaitedFor = (task: GenerationTask) => !last?.earlier.has(task.id) && this.page.waitsFor?.(task);
     if (!last || !cards.some(isWaitedFor)) return;
-    this.world.log(`the user can't wait for ${last.items.join()}`);
-    this.press(last.items, last.version);
+    const isOpen = (item: string) =>
+      cards.some((task) => isUnanswered(task) && this.order.itemOfCard(task) === item);
+    const open = last.items.filter(isOpen);
+    // Some ask only for what they don't see coming.
+    const items = open.length > 0 && this.world.chance.happens(0.5) ? open : last.items;
+    this.world.log(`the user can't wait for ${items.join()}`);
+    this.press(items, last.version);
   }
 
   private press(items: readonly string[], version: number): void {
