@@ -10,8 +10,7 @@ import {
 import { useSelector } from '../../base/useSelector';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
-import type { SelectOption } from '../../ui/selectOptions';
-import { plainOptions } from '../../ui/selectOptions';
+import { plainOptions, type SelectOption } from '../../ui/selectOptions';
 import { changeSetModel, changeSetRatio } from '../form/formActions';
 import type { SetDesigner } from '../state/SetDesigner';
 import { pageBusy } from '../state/setFormStatus';

@@ -8,6 +8,7 @@ import {
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
 import { draftHasSentRequest, pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isUnanswered, repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { SetDesignerState } from './SetDesignerState';
 import { matchesCurrentSetItem, sameSpecRunning, setDraftKey, setImageKey } from './setDraft';
@@ -40,23 +41,25 @@ function formChecks(state: SetDesignerState) {
   };
 }
 
+/** Whether the form asks again for an image whose earlier request may still be running or charged. */
+function repeatsSentRequest(state: SetDesignerState, draftKey: string): boolean {
+  const { pending } = state.poster;
+  const imageKeys = submissionItems(state).map((item) => setImageKey(state, item));
+  const needsComparison = (child: GenerationTask) =>
+    isUnanswered(child) || (isSent(child) && !child.details?.generationDraftKey);
+  return (
+    draftHasSentRequest(pending, draftKey) ||
+    repeatsUnanswered(imageKeys, state.records) ||
+    pending.some((child) => needsComparison(child) && matchesCurrentSetItem(state, child))
+  );
+}
+
 function computeStatus(state: SetDesignerState) {
   const { poster, isUploading } = state;
   const checks = formChecks(state);
   const isV2 = state.model === 'image_gpt_2_5';
   const draftKey = setDraftKey(state);
-  const isDraftSent =
-    draftHasSentRequest(poster.pending, draftKey) ||
-    (state.records.some(isUnanswered) &&
-      repeatsUnanswered(
-        submissionItems(state).map((item) => setImageKey(state, item)),
-        state.records,
-      )) ||
-    poster.pending.some(
-      (child) =>
-        (isUnanswered(child) || (isSent(child) && !child.details?.generationDraftKey)) &&
-        matchesCurrentSetItem(state, child),
-    );
+  const isDraftSent = repeatsSentRequest(state, draftKey);
   const canContinueSet = isV2 && pendingTasksForDraft(poster.pending, draftKey).some(isUnsent);
   const isBusy = pageBusy(state);
   const isReady = checks.hasProduct && checks.ratioOk && !isUploading && !isBusy;
