@@ -23,11 +23,13 @@ let known: Promise<{ name: string; print: Buffer }[]> | undefined;
 
 const knownPictures = () =>
   Promise.all(
-    [folder, join(folder, 'poses')]
-      .flatMap((path) => readdirSync(path).filter((file) => file.endsWith('.webp')))
-      .map((file) => file.replace('.webp', ''))
-      .map((name) => (/^(?:model|mannequin)-/.test(name) ? `poses/${name}` : name))
-      .map(async (name) => ({ name, print: await fingerprint(join(folder, `${name}.webp`)) })),
+    ['', 'poses/']
+      .flatMap((part) => readdirSync(join(folder, part)).map((file) => part + file))
+      .filter((file) => file.endsWith('.webp'))
+      .map(async (file) => ({
+        name: file.replace('.webp', ''),
+        print: await fingerprint(join(folder, file)),
+      })),
   );
 
 async function nameOf(path: string): Promise<string> {
