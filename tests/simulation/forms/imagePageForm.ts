@@ -1,5 +1,6 @@
 import { ImageGeneration } from '../../../pages/image/generation/ImageGeneration';
 import { firstForm } from '../../../pages/image/generation/imageForm';
+import { isUnanswered } from '../items/ItemUser';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
 
@@ -8,7 +9,7 @@ export const imagePageForm: MakeForm = (api) => {
   const generation = new ImageGeneration(api, 'domestic');
   let shown = '';
   return {
-    waitsFor: ({ taskId, generationSubmissionState: state }) => !taskId && state === 'unknown',
+    waitsFor: isUnanswered,
     open: () => generation.start(),
     close: () => generation.stop(),
     press(wish) {

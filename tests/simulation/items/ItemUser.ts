@@ -32,7 +32,7 @@ export interface ItemOrder extends Pick<FlowHistory, 'bridge'> {
 export const isRunning = (task: GenerationTask): boolean =>
   Boolean(task.taskId) && cardState(task).step === 'running';
 
-/** Its reply was lost. */
+/** Its reply was lost. Independent of the client's own test, whose faults would otherwise keep this user from pressing. */
 export const isUnanswered = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
   !taskId && state === 'unknown';
 
