@@ -2,6 +2,8 @@ import { expect, test, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { testCloudHost, testService } from './testing/testService';
 
+vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
+
 const { bind, clear } = channels.platformAccountSession;
 
 /** Accounts 7 and 8 have the tokens "seven" and "eight"; every answer waits for `answer`. */
