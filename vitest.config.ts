@@ -2,7 +2,7 @@ import { defineConfig } from 'vitest/config';
 import { pageScriptPlugin } from './scripts/pageScriptPlugin.mjs';
 
 // Unit tests stand beside their files. Those of `pages` that need a document say so in their first line
-// (`// @vitest-environment happy-dom`). Whole roads in the real client are a project of their own.
+// (`// @vitest-environment happy-dom`). Whole flows in the real client are a project of their own.
 export default defineConfig({
   plugins: [pageScriptPlugin()],
   test: {

@@ -1,5 +1,5 @@
 // Keeps imports pointing down and free of circles. Usage: node scripts/checkImports.mjs
-// The dangerous roads (calls past the service client, writes past the file functions) are in biome.json.
+// Calls past the service client and writes past the file functions are refused in biome.json.
 import { readdirSync, readFileSync } from 'node:fs';
 import { dirname, join, relative, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';

@@ -129,7 +129,7 @@ export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClo
       </ol>
       <Collapsible title="更新内容">
         {changes.map((line, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: a fixed text, in which a line may stand twice
+          // biome-ignore lint/suspicious/noArrayIndexKey: a fixed text, whose lines may repeat
           <p key={index} className={styles.change}>
             {line}
           </p>

@@ -31,7 +31,7 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
   /** Rendered before the heading, such as a filter. */
   beforeHeading?: ReactNode;
   statusFilter?: CardFilter;
-  /** A press that sent several requests shows only their own cards, so that each picture stands there once. */
+  /** Hides the summary card of a press that sent several requests, so that each picture is shown once. */
   hidesSummaries?: boolean;
   /** The task that the page works with. */
   selectedTaskId?: string;
