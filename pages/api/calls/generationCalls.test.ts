@@ -2,7 +2,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { createApiClient } from '../ApiClient';
 import { fakeService, SERVICE } from '../testing/fakeService';
-import { openTestPage } from '../testing/openTestPage';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -109,7 +108,6 @@ test('the id of a task leads to its own contract', async () => {
 });
 
 test('a refused price is an answer; every quote has an id of its own', async () => {
-  openTestPage();
   const refusal = { detail: { allowed: false, estimated_points: '1.5', reason: '余额不足' } };
   const { sent } = fakeService({
     'POST /client/generation/quote': [

@@ -149,7 +149,8 @@ test('a refusal for want of points refreshes the balance', async () => {
   apiRequest.mockResolvedValue(answered(402, { detail: '余额不足' }));
   await expect(requestJson(address, { method: 'POST' }, 'token')).rejects.toThrow();
   expect(dispatchEvent).toHaveBeenCalledTimes(1);
-  // The refresh itself is a GET, and must not cause another.
+  // The refresh itself is a GET, and must not cause another. Quotes are asked for while the user types.
   await expect(requestJson(address, {}, 'token')).rejects.toThrow();
+  await expect(requestJson(`${address}/quote`, { method: 'POST' }, 'token')).rejects.toThrow();
   expect(dispatchEvent).toHaveBeenCalledTimes(1);
 });

@@ -77,8 +77,9 @@ export async function requestJson(
   } catch (error) {
     if (cancellation.signal.aborted) throw cancellation.signal.reason;
     const failure = asTransportError(error);
-    // The refresh detects an expired login and signs the user out. After 402, the balance on screen is too high.
-    const isShort = failure.status === 402 && !isReading;
+    // The refresh detects an expired login and signs the user out. After 402, the balance on screen may be too high; but
+    // quotes follow every pause in typing, and would refresh it each time.
+    const isShort = failure.status === 402 && !isReading && !url.endsWith('/quote');
     if (accessToken && (isShort || isLoginExpiredError(failure))) announceQuotaChange();
     throw failure;
   } finally {
