@@ -19,7 +19,7 @@ import type { BatchForm } from './BatchForm';
 import { batchTaskLabel } from './BatchKind';
 import type { BatchDraft } from './batchDraft';
 import { createLineUploads } from './createLineUploads';
-import { BATCH_UNDER_WAY, lineDraftKey } from './lineDraftKey';
+import { BATCH_UNDER_WAY, lineKey } from './lineKey';
 import { type BatchLine, planBatchLines } from './planBatchLines';
 
 /** The pixel size of the chosen collage, or why Vessa 3.5 can't make it. */
@@ -48,7 +48,7 @@ export async function buildDetailGpt25Lines(
   if (folderRefusal) throw new UserRefusal(folderRefusal);
 
   const lines = planBatchLines(form, []);
-  const keys = lines.map((line) => lineDraftKey(form, line));
+  const keys = lines.map((line) => lineKey(form, line));
   if (repeatsUnanswered(keys, unansweredImageRequests(businessMode, { page: 'batch', workspace: 'detail' })))
     throw new UserRefusal(BATCH_UNDER_WAY);
 

@@ -22,7 +22,7 @@ import { batchMaterialLabel, batchOutputCount, batchTaskLabel } from './BatchKin
 import { batchLineBody } from './batchLineBody';
 import { batchVideoModelLabel } from './batchVideo';
 import { createLineUploads } from './createLineUploads';
-import { BATCH_UNDER_WAY, lineDraftKey } from './lineDraftKey';
+import { BATCH_UNDER_WAY, lineKey } from './lineKey';
 import { type BatchLine, planBatchLines } from './planBatchLines';
 
 export interface BatchRun {
@@ -57,7 +57,7 @@ export function startBatchRun(
   if (form.files.length === 0) throw new UserRefusal(`请先上传${batchMaterialLabel[kind]}`);
   if (lines.length === 0) throw new UserRefusal('请先填写至少一个视频脚本文案');
   if (outputFolderRefusal(outputDir)) throw new UserRefusal(outputFolderRefusal(outputDir));
-  const keys = lines.map((line) => lineDraftKey(form, line));
+  const keys = lines.map((line) => lineKey(form, line));
   if (repeatsUnanswered(keys, pageTasks('batch', businessMode))) throw new UserRefusal(BATCH_UNDER_WAY);
   assertRoomFor(form, templates, lines);
   rememberOutputDir('batch', businessMode, outputDir);

@@ -6,7 +6,7 @@ import type { BatchLine } from './planBatchLines';
 export const BATCH_UNDER_WAY = '其中有线路正在确认是否已提交，结果会自动更新；本次未提交';
 
 /** Equal for two lines that ask for the same. */
-export function lineDraftKey({ kind, draft }: BatchForm, line: BatchLine): string {
+export function lineKey({ kind, draft }: BatchForm, line: BatchLine): string {
   const { file, modelFiles, sceneFiles, script, template } = line;
   const settings =
     kind === 'video'
