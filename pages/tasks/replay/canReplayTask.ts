@@ -43,7 +43,7 @@ export function canReplayTask(
     !asksForVideo(task, request.payload) &&
     !replayedSources().has(sourceName(task)) &&
     !tasks.some((other) => other.details?.replaySourceTaskId === task.id && isOpenReplay(other)) &&
-    !tasks.some((other) => isSecondAttempt(other, task) && isUnfinished(other)) &&
+    !isMadeAgain(task, tasks) &&
     !isCollage(task, request.payload) &&
     canSendAgain(task, request)
   );
@@ -79,17 +79,22 @@ const asksForVideo = ({ selectedClientModel }: GenerationTask, payload: PlainRec
 const isOpenReplay = ({ status, generationSubmissionState: state }: GenerationTask): boolean =>
   state === 'unknown' || (state !== 'support_required' && !isTaskDone(status) && !isTaskFailed(status));
 
-/** The page's own button has asked for the picture again that failed here, and the user needs it only once. */
-const isSecondAttempt = (
-  other: GenerationTask,
+/** Whether the page's own button is making the picture again that failed here. The user needs it only once. */
+function isMadeAgain(
   { id, page, businessMode, status, details }: GenerationTask,
-) =>
-  isTaskFailed(status) &&
-  details?.pictureKey !== undefined &&
-  other.details?.pictureKey === details.pictureKey &&
-  other.id !== id &&
-  other.page === page &&
-  other.businessMode === businessMode;
+  tasks: readonly GenerationTask[],
+): boolean {
+  const pictureKey = details?.pictureKey;
+  if (!pictureKey || !isTaskFailed(status)) return false;
+  return tasks.some(
+    (other) =>
+      other.details?.pictureKey === pictureKey &&
+      other.id !== id &&
+      other.page === page &&
+      other.businessMode === businessMode &&
+      isUnfinished(other),
+  );
+}
 
 /** One picture of a collage can't be made alone. */
 export function isCollage({ clientResultFlow }: GenerationTask, payload: PlainRecord): boolean {
