@@ -54,6 +54,6 @@ test('the price is that of what is chosen now', async () => {
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, { prompt: '杯子', count: 2 })).toEqual(['', '']);
   expect(price?.warning).toContain('报价暂不可用');
-  expect(await after(2, { prompt: '杯子', count: 2 })).toEqual(['2', '2']);
+  expect(await after(4, { prompt: '杯子', count: 2 })).toEqual(['2', '2']);
   await act(async () => root.unmount());
 });

@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { pointsValueText } from '../../../contracts/values/points';
 import type { ApiClient } from '../../api/ApiClient';
 import { serverQuoteLabel } from '../../api/serverQuote';
+import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { randomUuid } from '../../base/requestIds';
 import { wait } from '../../base/wait';
 import type { ImageForm } from './imageForm';
@@ -18,7 +19,6 @@ interface ImagePrice {
 }
 
 const EDITING_PAUSE_MS = 500;
-const LONGEST_PAUSE_MS = 60_000;
 
 const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', warning: '' };
 /** This model has one price, and no quotes. */
@@ -80,18 +80,18 @@ export function useImagePrice(
     const run = new AbortController();
     const keep = (price: ImagePrice) => run.signal.aborted || setQuoted({ selection, prompt, price });
     const failed = { ...noPrice, warning: '服务端报价暂不可用，实际扣点以回执为准' };
-    const askAfter = async (pause: number): Promise<void> => {
-      await wait(pause);
+    const ask = async (failures: number): Promise<void> => {
+      await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
       if (run.signal.aborted) return;
       try {
         keep(await requestQuote(api, businessMode, form, run.signal));
       } catch {
         keep(failed);
         // The connection may come back while the user changes nothing.
-        return askAfter(Math.min(pause * 2, LONGEST_PAUSE_MS));
+        return ask(failures + 1);
       }
     };
-    void askAfter(EDITING_PAUSE_MS);
+    void ask(0);
     return () => run.abort();
   }, [api, businessMode, selection, prompt, hasQuotes]);
 
