@@ -31,6 +31,11 @@ function acceptCopy(call: SignedInCall): Task {
     request: body,
     pictures: [],
     price: COPY_PRICE,
+    historyFields: {
+      task_type: body.platform === 'douyin' ? 'douyin_post' : 'xiaohongshu_note',
+      task_name: text(body.product_name, body.category),
+      model_id: '',
+    },
   });
   // A text is written within the call: there is nothing to poll.
   state.tasks.finish(task, task.end.status === 'completed' ? 'completed' : 'failed');
