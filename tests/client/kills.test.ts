@@ -32,9 +32,6 @@ function pictures(): Map<string, string> {
   return new Map(names.map((name) => [name, digest(name).digest('hex')]));
 }
 
-const stored = () =>
-  client.page.evaluate(() => Object.entries(localStorage) as [key: string, text: string][]);
-
 async function cards(prompt: string) {
   const tasks = await storedTasks(client);
   return tasks.filter(({ details }) => details?.generationDraftKey?.includes(prompt)).map(cardState);
@@ -84,8 +81,6 @@ test(`killed while it makes a picture, ${roads} times, the client lets its user 
     await (part === 'everything' ? client.kill() : client.killPart(part));
     await interrupted;
     if (part !== 'page') await client.start();
-    const text = (await stored()).join();
-    const forgotten = [...pictures().keys()].filter((name) => !text.includes(name));
     await signInAgain(client);
     await getPicture(prompt, isNewest);
 
@@ -96,8 +91,7 @@ test(`killed while it makes a picture, ${roads} times, the client lets its user 
       mostReceived: Math.max(...sent.map(({ received }) => received)),
       paid: sent.reduce((total, { paid }) => total + paid, 0),
       pictures: new Set(made.map(([, picture]) => picture)).size,
-      // A second copy only where nobody could know of the first.
-      copies: made.filter(([name]) => !forgotten.includes(name)).length,
+      copies: made.length,
     }).toEqual({ road: expect.any(String), mostReceived: 1, paid: 1, pictures: 1, copies: 1 });
   }
 });

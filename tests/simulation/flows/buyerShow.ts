@@ -80,9 +80,14 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         const hasRow = (item: string) =>
           rows().some((row) => row.productName === item && row.step !== 'blocked');
 
-        // A refused press leaves its rows waiting, and their photos may have been made since.
-        for (const { id, step, productName } of rows())
-          if (step === 'waiting' && !items.includes(productName)) batch.removeRow(id);
+        // A refused press leaves its rows waiting, and their photos may have been made since. A photo that was added
+        // again can have two failed rows, and a retry would make it twice.
+        const failed = new Set<string>();
+        for (const { id, step, productName } of rows()) {
+          const isOutdated = step === 'waiting' && !items.includes(productName);
+          if (isOutdated || (step === 'failed' && failed.has(productName))) batch.removeRow(id);
+          else if (step === 'failed') failed.add(productName);
+        }
         if (!hasUnsent())
           batch.addRows(items.filter((item) => !hasRow(item)).map((item) => aPhoto(`${item}.png`)));
         return batch.start(

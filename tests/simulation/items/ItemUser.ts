@@ -46,8 +46,11 @@ const isUnderWay = (task: GenerationTask): boolean =>
 /** Outlives the sign-in: cards expire, and after a restart the user fills in the same form. */
 interface Memory {
   readonly missing: Set<string>;
-  last?: { items: string[]; version: number; earlier: Set<string> };
+  last?: { items: string[]; version: number; earlier: Set<string>; at: number };
 }
+
+/** After three minutes the page may learn that a request never arrived. An equal press then sends another. */
+const IMPATIENT_MS = 150_000;
 
 /** Asks for every item that is neither made nor under way by its cards, whenever the button is free. */
 export class ItemUser implements FlowSession {
@@ -90,6 +93,7 @@ export class ItemUser implements FlowSession {
         items,
         version: cards.filter(isLost).length,
         earlier: new Set(cards.map(({ id }) => id)),
+        at: this.world.time.now(),
       };
       this.press(items, this.memory.last.version);
     } else if (this.page.waitsFor && chance.happens(0.2)) this.pressImpatiently(cards);
@@ -112,7 +116,7 @@ export class ItemUser implements FlowSession {
   private pressImpatiently(cards: readonly GenerationTask[]): void {
     const { last } = this.memory;
     const isWaitedFor = (task: GenerationTask) => !last?.earlier.has(task.id) && this.page.waitsFor?.(task);
-    if (!last || !cards.some(isWaitedFor)) return;
+    if (!last || this.world.time.now() - last.at > IMPATIENT_MS || !cards.some(isWaitedFor)) return;
     const isOpen = (item: string) =>
       cards.some((task) => isUnanswered(task) && this.order.itemOfCard(task) === item);
     const open = last.items.filter(isOpen);
