@@ -117,8 +117,11 @@ export class ItemUser implements FlowSession {
     const { last } = this.memory;
     const isWaitedFor = (task: GenerationTask) => !last?.earlier.has(task.id) && this.page.waitsFor?.(task);
     if (!last || this.world.time.now() - last.at > IMPATIENT_MS || !cards.some(isWaitedFor)) return;
+    // An earlier request that never arrived stays unanswered for good, and says nothing of this one.
     const isOpen = (item: string) =>
-      cards.some((task) => isUnanswered(task) && this.order.itemOfCard(task) === item);
+      cards.some(
+        (task) => !last.earlier.has(task.id) && isUnanswered(task) && this.order.itemOfCard(task) === item,
+      );
     const open = last.items.filter(isOpen);
     // Some ask only for what they don't see coming.
     const items = open.length > 0 && this.world.chance.happens(0.5) ? open : last.items;
