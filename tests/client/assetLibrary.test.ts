@@ -126,9 +126,21 @@ test('a large library is listed as the user scrolls, and only the assets in sigh
     name: `卖点 ${place + 1}`,
     updatedAt: new Date(2e12 - place).toISOString(),
   }));
-  writeFileSync(path, JSON.stringify(index));
-  await client.page.getByRole('main').getByRole('button', { name: '刷新' }).click();
-  await text(`资产 · ${count + 1} 项`).waitFor();
+  const isListed = () =>
+    text(`资产 · ${count + 1} 项`)
+      .waitFor({ timeout: 3000 })
+      .then(
+        () => true,
+        () => false,
+      );
+  // The test before may still have the host write the index, or the page read it.
+  await expect
+    .poll(async () => {
+      writeFileSync(path, JSON.stringify(index));
+      await client.page.getByRole('main').getByRole('button', { name: '刷新' }).click();
+      return isListed();
+    })
+    .toBe(true);
   const wall = client.page.getByRole('list', { name: '资产' });
   await card('卖点 1').hover();
   expect(await card('卖点 1').getAttribute('aria-setsize')).toBe('120');
