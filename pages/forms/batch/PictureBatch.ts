@@ -5,13 +5,15 @@ import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import type { WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import { followLegacyPageTask, type LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { whileOrdered } from '../../tasks/replay/orderedPictures';
 import { type Message, noMessage } from '../../ui/Tone';
-import { type AskedPicture, type NextPress, nextPress } from './nextPress';
+import { type AskedPicture, type NextPress, nextPress, withoutTaken } from './nextPress';
 import { PictureOutcomes } from './PictureOutcomes';
 
 /** A filled-in form. Each source gives one picture. */
@@ -78,26 +80,41 @@ export class PictureBatch<Source> {
     return { pictures, next: nextPress(pictures, requests) };
   }
 
-  /** False when the press is ignored: the one before is still being sent, or every picture is in progress. */
+  /**
+   * Sends what the form showed as its next press. False when the press is ignored: the one before is still being
+   * sent, or every picture is in progress.
+   */
   press(
-    next: NextPress<Source>,
+    form: BatchForm<Source>,
+    shown: NextPress<Source>,
     routes: BatchRoutes<Source>,
-    v2: Pick<GenerationV2Workflow, 'beginQuote'> & { busy: boolean; draftKey: string | undefined },
+    v2: Pick<GenerationV2Workflow, 'beginQuote'> & Pick<WorkflowState, 'busy' | 'pending'>,
   ): boolean {
-    if (this.getState().pressed || v2.busy || next.isUnderWay) return false;
+    if (this.getState().pressed || v2.busy) return false;
+    const next = withoutTaken(shown, this.read(form, v2.pending).pictures);
+    if (next.isUnderWay) return false;
     this.outcomes.pressed();
     this.store.setState({ pressed: next, message: noMessage });
-    const sent = v2.draftKey
-      ? // The upload message is outdated once the requests are made.
-        v2.beginQuote(() => routes.v2(next.sources).finally(() => this.tell(noMessage)), {
-          draftKey: v2.draftKey,
-        })
+    const sent = form.draftKey
+      ? this.sendV2(form, form.draftKey, next.sources, routes, v2)
       : this.sendLegacy(next.sources, routes);
     void withMinimumDuration<unknown>(sent).finally(() => this.store.setState({ pressed: null }));
     return true;
   }
 
   tell = (message: Message): void => this.store.setState({ message });
+
+  private sendV2(
+    { keyOf }: BatchForm<Source>,
+    draftKey: string,
+    sources: Source[],
+    routes: BatchRoutes<Source>,
+    { beginQuote }: Pick<GenerationV2Workflow, 'beginQuote'>,
+  ): Promise<unknown> {
+    // The upload message is outdated once the requests are made.
+    const build = () => routes.v2(sources).finally(() => this.tell(noMessage));
+    return whileOrdered(this.place, sources.map(keyOf), beginQuote(build, { draftKey }));
+  }
 
   private async sendLegacy(sources: Source[], { legacy }: BatchRoutes<Source>): Promise<void> {
     const answers = await legacy(sources);

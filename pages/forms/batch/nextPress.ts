@@ -59,6 +59,20 @@ export function nextPress<Source>(
   };
 }
 
+/**
+ * The press that the form showed, without what has been begun since, such as by 重新生成 on a card. The form may not
+ * have rendered that yet, and what it showed as missing must not turn into all pictures again.
+ */
+export function withoutTaken<Source>(
+  shown: NextPress<Source>,
+  pictures: readonly AskedPicture<Source>[],
+): NextPress<Source> {
+  const taken = new Set(pictures.filter(isTaken).map(({ source }) => source));
+  const sources = shown.sources.filter((source) => !taken.has(source));
+  if (shown.isContinued || sources.length === shown.sources.length) return shown;
+  return { ...shown, sources, count: sources.length, isUnderWay: shown.isUnderWay || sources.length === 0 };
+}
+
 function noteOf(pictures: readonly AskedPicture<unknown>[], count: number): string {
   const others = pictures.length - count;
   if (others > 0) return `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;

@@ -107,10 +107,10 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       return () => draftRevisionRef.current === revision;
     },
     press(routes: BatchRoutes<Source>) {
-      if (batch.press(next, routes, { ...runner, draftKey })) {
+      if (batch.press(options, next, routes, runner)) {
         setOutdated('');
         setIsAnswer(false);
-      } else if (next.isUnderWay && !runner.busy) batch.tell({ text: underWay, tone: 'warning' });
+      } else if (!batch.getState().pressed && !runner.busy) batch.tell({ text: underWay, tone: 'warning' });
     },
     cancelUnsent: answered(runner.cancelPending),
     resave: shown ? answered(runner.saveSelected) : undefined,

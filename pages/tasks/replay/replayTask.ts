@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import { assertReferenceUrlsFresh } from '../../../contracts/pose/poseReferences';
 import { httpUrlList } from '../../../contracts/values/addresses';
@@ -17,6 +18,7 @@ import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import { canReplayTask, onceForSource } from './canReplayTask';
+import { isOrdered } from './orderedPictures';
 import { replayFileNames } from './replayFileNames';
 import { replayRoute } from './replayRoute';
 
@@ -82,6 +84,8 @@ export async function replayTask(
   if (!session.access_token || !isOwn || !canReplayTask(task)) {
     throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
   }
+  if (isTaskFailed(task.status) && isOrdered(task))
+    throw new UserRefusal('这张图片正在重新生成，结果会自动更新');
   const source = storedTask(task.id) ?? (findPoseTerminalReceipt(task) && task);
   const request = source?.regenerateRequest;
   if (!request || !isSameJson(request, task.regenerateRequest)) {

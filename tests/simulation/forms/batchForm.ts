@@ -45,7 +45,7 @@ export const batchForm =
         const { pending, busy } = workflow.getState();
         const { next } = batch.read(form, pending);
         const { beginQuote } = workflow;
-        batch.press(next, form.routes(apiClient), { beginQuote, busy, draftKey: form.draftKey });
+        batch.press(form, next, form.routes(apiClient), { beginQuote, busy, pending });
       },
       edit: () => workflow.invalidateQuote(),
       cancel: () => void workflow.cancelPending(),

@@ -1,0 +1,89 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { practicePages } from '../../../tests/practicePages';
+import { memoryStorage } from '../../api/testing/openTestPage';
+import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
+import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
+import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
+import { photoKey, type WhiteForm, whiteDraftKey } from './whiteBackgroundOrder';
+
+const practice = practicePages();
+const photos = ['杯子.png', '台灯.png'].map((name) => new File([name], name, { type: 'image/png' }));
+const cards = () => pageTasks('white', 'domestic');
+
+function openPage(model: WhiteForm['model']) {
+  const { api, account, host } = practice.openPage(memoryStorage());
+  const form: WhiteForm = { businessMode: 'domestic', model, resolution: '1K', wish: '' };
+  const draftKey = whiteDraftKey(form, photos);
+  const filled: BatchForm<File> = {
+    sources: photos,
+    keyOf: (photo) => photoKey(form, photo),
+    draftKey: model === 'image_gpt_2_5' ? draftKey : undefined,
+  };
+  const workflow = new GenerationV2Workflow({
+    apiClient: api,
+    businessMode: 'domestic',
+    pendingWorkflow: { page: 'white', workspace: 'white_bg' },
+    page: () => ({ draftRevisionRef: { current: 0 } }),
+  });
+  const batch = new PictureBatch<File>(api, 'white', 'domestic');
+  const leave = batch.start();
+  workflow.start();
+  const order = (chosen: File[]) => ({
+    ...form,
+    photos: chosen,
+    outputDir: '/out',
+    operator: '',
+    orderedAt: '',
+  });
+  return {
+    host,
+    isBusy: () => batch.getState().pressed !== null,
+    next: () => batch.read(filled, workflow.getState().pending).next,
+    press: (shown: ReturnType<typeof batch.read>['next']) =>
+      batch.press(
+        filled,
+        shown,
+        {
+          legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
+          v2: (chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
+        },
+        { ...workflow.getState(), beginQuote: workflow.beginQuote },
+      ),
+    regenerate: (task: Parameters<typeof replayTask>[0]) => replayTask(task, api, account),
+    close() {
+      workflow.stop();
+      leave();
+    },
+  };
+}
+
+test.each([
+  ['image_nanoBanana2', 'card'],
+  ['image_nanoBanana2', 'form'],
+  ['image_gpt_2_5', 'card'],
+  ['image_gpt_2_5', 'form'],
+] as const)('%s: 重新生成 and 开始生成 in the same instant, the %s first, pay once', async (model, first) => {
+  await practice.order('taskFailed');
+  const page = openPage(model);
+  page.press(page.next());
+  await vi.waitFor(() => expect(cards().filter(({ status }) => status === '生成失败')).toHaveLength(1));
+  await vi.waitFor(() => expect(page.host.files).toHaveLength(1));
+  await vi.waitUntil(() => !page.isBusy());
+  const failed = cards().find(({ status }) => status === '生成失败');
+  if (!failed) throw new Error('no photo has failed');
+
+  // Both buttons act on what was rendered before the first click.
+  const shown = page.next();
+  expect(shown.sources).toHaveLength(1);
+  const regenerate = () => page.regenerate(failed).catch(() => {});
+  if (first === 'card') void regenerate();
+  page.press(shown);
+  if (first === 'form') void regenerate();
+  await vi.waitFor(() => expect(page.host.files).toHaveLength(2));
+  await wait(100);
+  expect(await practice.submissions()).toMatchObject({ requests: 3 });
+  page.close();
+});
