@@ -22,7 +22,7 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { type GenerationMode, type GenerationOrder, type Materials, noMaterials } from './GenerationOrder';
 import { type GenerationRunState, GenerationRuns } from './GenerationRuns';
 import { changeImageModel, firstModelChoice, type ModelChoice } from './modelChoice';
-import { prepareV2QuoteRequest, prepareV2Result } from './v2GenerationRequest';
+import { prepareV2QuoteRequest, prepareV2Result, v2OrderKey } from './v2GenerationRequest';
 
 export interface GenerationPageProps {
   page: GenerationMode;
@@ -94,8 +94,8 @@ export function useGenerationPage({
       change(...values);
     };
 
-  const sendV2 = (build: BuildRequests) => {
-    if (!runs.isSecondClick()) void runner.beginQuote(build);
+  const sendV2 = (build: BuildRequests, pictureKeys: string[] = []) => {
+    if (!runs.isSecondClick()) void runner.beginQuote(build, { pictureKeys });
   };
 
   return {
@@ -141,7 +141,8 @@ export function useGenerationPage({
         session,
       };
       setOutputDir(folder);
-      if (isV2) sendV2(async () => [await prepareV2QuoteRequest(apiClient, order, tier)]);
+      const build = async () => [await prepareV2QuoteRequest(apiClient, order, tier)];
+      if (isV2) sendV2(build, [v2OrderKey(order, tier)]);
       else void runs.run(order);
     },
   };

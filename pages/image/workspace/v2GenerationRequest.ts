@@ -10,10 +10,8 @@ import { accountScopeOf } from '../../base/accountScope';
 import { makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
-import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
-import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
-import { type GenerationOrder, newGenerationTask, ORDER_UNDER_WAY, orderKey } from './GenerationOrder';
+import { type GenerationOrder, newGenerationTask, orderKey } from './GenerationOrder';
 import { generationPrompt } from './generationPrompt';
 
 /** Why Vessa 3.5 can't make this ratio at this resolution; empty when it can. The resolution is never lowered. */
@@ -25,6 +23,10 @@ export function v2SizeProblem(
   if (!tier || tier.disabled) return tier?.disabledReason || tierClosed;
   return tier.aspectRatioSizes[ratio] ? '' : '当前清晰度不支持此比例，请重新选择比例；不会自动降低清晰度。';
 }
+
+/** Equal for two orders that ask for the same. */
+export const v2OrderKey = (order: GenerationOrder, tier?: GenerationV2ResolutionOption): string =>
+  makeGenerationDraftKey([orderKey(order), tier?.value]);
 
 /** Uploads the pictures of a poster or detail order and makes its unsent record. Nothing here costs points. */
 export async function prepareV2QuoteRequest(
@@ -39,10 +41,6 @@ export async function prepareV2QuoteRequest(
   const ratio = paramValue(params, '输出比例', '3:4');
   const problem = v2SizeProblem(tier, ratio, '当前工作流尚未开放此清晰度，请重新选择');
   if (!tier || problem) throw new UserRefusal(problem);
-
-  const pictureKey = makeGenerationDraftKey([orderKey(order), tier.value]);
-  if (repeatsUnanswered([pictureKey], unansweredImageRequests(businessMode, { page, workspace: page })))
-    throw new UserRefusal(ORDER_UNDER_WAY);
 
   const task = newGenerationTask(order);
   const slicing = {
@@ -90,7 +88,7 @@ export async function prepareV2QuoteRequest(
       ratio,
       resolution: tier.value,
       materialCount: String(urls.length),
-      pictureKey,
+      pictureKey: v2OrderKey(order, tier),
     },
     regenerateRequest: {
       submitMethod: 'generation-v2',

@@ -12,14 +12,12 @@ import { makeClientRequestId } from '../../base/requestIds';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
-import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
-import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
 import type { BatchForm } from './BatchForm';
 import { batchTaskLabel } from './BatchKind';
 import type { BatchDraft } from './batchDraft';
 import { createLineUploads } from './createLineUploads';
-import { BATCH_UNDER_WAY, lineKey } from './lineKey';
+import { lineKey } from './lineKey';
 import { type BatchLine, planBatchLines } from './planBatchLines';
 
 /** The pixel size of the chosen collage, or why Vessa 3.5 can't make it. */
@@ -29,6 +27,9 @@ export function motherImageChoice(capability: RunnerCapability, { imageRatio, im
   const size = tier.aspectRatioSizes[imageRatio] ?? '';
   return { size, blockMessage: size ? '' : '当前母图清晰度不支持此比例，请重新选择比例。' };
 }
+
+export const motherImageKeys = (form: BatchForm): string[] =>
+  planBatchLines(form, []).map((line) => lineKey(form, line));
 
 /** Uploads the materials and makes one unsent request for each photo. Templates don't apply to Vessa 3.5. */
 export async function buildDetailGpt25Lines(
@@ -48,10 +49,6 @@ export async function buildDetailGpt25Lines(
   if (folderRefusal) throw new UserRefusal(folderRefusal);
 
   const lines = planBatchLines(form, []);
-  const keys = lines.map((line) => lineKey(form, line));
-  if (repeatsUnanswered(keys, unansweredImageRequests(businessMode, { page: 'batch', workspace: 'detail' })))
-    throw new UserRefusal(BATCH_UNDER_WAY);
-
   const groupId = makeClientRequestId('batch-detail-gpt25', session);
   const workspace = batchTaskLabel('detail', businessMode);
   const upload = createLineUploads(api, { main: 'product', model: 'reference', scene: 'reference' });
@@ -104,7 +101,7 @@ export async function buildDetailGpt25Lines(
         母图尺寸: size,
         输出比例: ratio,
         分辨率: resolution,
-        pictureKey: keys[index] ?? '',
+        pictureKey: lineKey(form, line),
       },
       regenerateRequest: {
         submitMethod: 'generation-v2',

@@ -12,7 +12,12 @@ import { type BatchForm, newBatchForm, usesVessa35 } from './BatchForm';
 import type { BatchKind } from './BatchKind';
 import { type BatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
-import { buildDetailGpt25Lines, motherImageChoice, prepareDetailCollage } from './buildDetailGpt25Lines';
+import {
+  buildDetailGpt25Lines,
+  motherImageChoice,
+  motherImageKeys,
+  prepareDetailCollage,
+} from './buildDetailGpt25Lines';
 import { startBatchRun } from './startBatchRun';
 import { type CurrentRun, useBatchTable } from './useBatchTable';
 import { useBatchVideoModels } from './useBatchVideoModels';
@@ -77,11 +82,12 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       const { generationBatchId: groupId } = unsent;
       setRun((current) => (current?.groupId === groupId ? { ...current, isOutdated: false } : { groupId }));
     }
-    await runner.beginQuote(async () => {
+    const build = async () => {
       const { requests, ...built } = await buildDetailGpt25Lines(apiClient, session, form, runner.capability);
       setRun(built);
       return requests;
-    });
+    };
+    await runner.beginQuote(build, { pictureKeys: motherImageKeys(form) });
   }
 
   async function startLegacy(): Promise<void> {

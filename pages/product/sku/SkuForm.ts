@@ -61,6 +61,9 @@ export const skuPictureKey = (form: SkuForm, businessMode: BusinessMode, quantit
     skuDraftKey({ ...form, presets: [quantity], hasCustom: false }, businessMode),
   ]);
 
+export const skuPictureKeys = (form: SkuForm, businessMode: BusinessMode): string[] =>
+  skuQuantities(form).map((quantity) => skuPictureKey(form, businessMode, quantity));
+
 export const SKU_UNDER_WAY = '这份 SKU 任务正在处理，结果会自动更新';
 
 export const skuModelChange = (model: ImageModelId): Partial<SkuForm> => ({

@@ -8,7 +8,6 @@ import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
-import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -17,7 +16,14 @@ import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { Message } from '../../ui/Tone';
 import { createSharedUploads } from '../createSharedUploads';
-import { SKU_UNDER_WAY, type SkuForm, skuDraftKey, skuPictureKey, skuQuantities } from './SkuForm';
+import {
+  SKU_UNDER_WAY,
+  type SkuForm,
+  skuDraftKey,
+  skuPictureKey,
+  skuPictureKeys,
+  skuQuantities,
+} from './SkuForm';
 import { buildSkuImageRequest, runSkuImageTask, type SkuImageApi } from './skuImageRequest';
 import { skuPackLabel, skuReferenceModeName, skuTemplateName } from './skuPresets';
 
@@ -88,8 +94,7 @@ function runReport(ids: readonly string[], outcomes: readonly LegacyPageOutcome[
 export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?: (text: string) => void) {
   const { businessMode } = order;
   const quantities = skuQuantities(order);
-  const keyOf = (quantity: number) => skuPictureKey(order, businessMode, quantity);
-  if (repeatsUnanswered(quantities.map(keyOf), pageTasks('sku_image', businessMode))) {
+  if (repeatsUnanswered(skuPictureKeys(order, businessMode), pageTasks('sku_image', businessMode))) {
     const report: SkuRunReport = { taskId: '', message: { text: SKU_UNDER_WAY, tone: 'warning' } };
     return { answered: Promise.resolve(report), ended: Promise.resolve(report) };
   }
@@ -103,7 +108,7 @@ export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?:
   const upload = createSharedUploads(apiClient);
   const requests = quantities.map((skuQuantity, index) => {
     const task = skuTask(order, `${runId}-${twoDigits(index + 1)}`, skuQuantity);
-    const pictureKey = keyOf(skuQuantity);
+    const pictureKey = skuPictureKey(order, businessMode, skuQuantity);
     const split = isSplit && { parentRequestId: runId, sourceIndex: String(index), taskRole: 'split_child' };
     const submission = runSkuImageTask({
       ...order,
@@ -133,9 +138,6 @@ export async function prepareSkuImages(api: SkuImageApi, order: SkuOrder): Promi
     if (urls.filter(Boolean).length < files.length) throw new UserRefusal('素材上传不完整，尚未提交生成');
     return urls;
   };
-  const keyOf = (quantity: number) => skuPictureKey(order, businessMode, quantity);
-  const unanswered = unansweredImageRequests(businessMode, { page: 'sku_image', workspace: 'image' });
-  if (repeatsUnanswered(skuQuantities(order).map(keyOf), unanswered)) throw new UserRefusal(SKU_UNDER_WAY);
   const [productImageUrl = ''] = await upload([order.productFile], 'product');
   const referenceImageUrls = await upload(referenceFiles, 'reference');
 
@@ -159,7 +161,7 @@ export async function prepareSkuImages(api: SkuImageApi, order: SkuOrder): Promi
       details: {
         ...task.details,
         generationDraftKey: skuDraftKey(order, businessMode),
-        pictureKey: keyOf(skuQuantity),
+        pictureKey: skuPictureKey(order, businessMode, skuQuantity),
       },
     };
   });

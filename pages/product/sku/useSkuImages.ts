@@ -14,7 +14,14 @@ import { useHandler } from '../../ui/useHandler';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
-import { emptySkuForm, SKU_UNDER_WAY, type SkuForm, skuDraftKey, skuFormRefusal } from './SkuForm';
+import {
+  emptySkuForm,
+  SKU_UNDER_WAY,
+  type SkuForm,
+  skuDraftKey,
+  skuFormRefusal,
+  skuPictureKeys,
+} from './SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from './sendSkuImages';
 import { SKU_MAX_REFERENCES } from './skuPresets';
 
@@ -114,8 +121,9 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       const refusal = skuFormRefusal(form, runner.capability) || outputFolderRefusal(form.outputDir);
       if (refusal || !productFile) return refuse(refusal);
       const order = { ...form, productFile, businessMode, operator: session.actor_user_name || '当前账号' };
+      const pictureKeys = skuPictureKeys(order, businessMode);
       const sendV2 = byRunner(() =>
-        runner.beginQuote(() => prepareSkuImages(apiClient, order), { draftKey }),
+        runner.beginQuote(() => prepareSkuImages(apiClient, order), { draftKey, pictureKeys }),
       );
       void press(isV2 ? sendV2 : () => sendLegacy(order));
     },

@@ -118,6 +118,31 @@ const loseReply = () =>
     throw transportError('network_error');
   });
 
+test('a picture whose request had no answer at the click is not ordered again by an answer that comes just then', async () => {
+  const workflow = open();
+  const cup = { details: { pictureKey: 'cup' } };
+  const order = (id: string) =>
+    workflow.beginQuote(async () => [aPendingRequest({ ...cup, id })], { pictureKeys: ['cup'] });
+  loseReply();
+  api.lookupGenerationV2Request.mockResolvedValue(aLookup(ID, 'accepting'));
+  await order(ID);
+  await seconds(40);
+
+  api.getGenerationV2Capabilities.mockImplementationOnce(async () => {
+    await wait(60_000);
+    return capabilities as never;
+  });
+  const { query_path } = aReceipt(ID);
+  api.lookupGenerationV2Request.mockResolvedValue(
+    aLookup(ID, 'accepted', { task_id: `v2_${ID}`, query_path }),
+  );
+  const second = order('again');
+  await seconds(70);
+  await second;
+  expect(loadGenerationTasks()).toMatchObject([{ id: ID, taskId: `v2_${ID}` }]);
+  expect(api.submitGenerationV2).toHaveBeenCalledOnce();
+});
+
 test('a lookup reply delayed by sleep does not prove that the request is missing', async () => {
   loseReply();
   api.lookupGenerationV2Request.mockImplementationOnce(async () => {

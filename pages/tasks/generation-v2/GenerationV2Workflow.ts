@@ -11,7 +11,7 @@ import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
 import {
-  assertDraftUnsent,
+  assertNotSent,
   type BuildRequests,
   buildBatchRequests,
   chooseFormRequests,
@@ -123,7 +123,7 @@ export class GenerationV2Workflow {
     if (batchHandoff) return this.handOffBatch(build, batchHandoff, draftKey);
     if (independentKey) return this.makeSingle(build, independentKey);
     return this.operate('preparing', async () => {
-      assertDraftUnsent(this.list, draftKey);
+      assertNotSent(this.list, options);
       const revision = this.page().draftRevisionRef.current;
       await this.assertAvailable();
       const requests = await chooseFormRequests(this.list, build, draftKey);

@@ -45,6 +45,8 @@ export interface BatchHandoff {
 export interface QuoteOptions {
   /** Identifies the form, see `makeGenerationDraftKey`. */
   draftKey?: string;
+  /** The `details.pictureKey` of the requests that the form asks for. */
+  pictureKeys?: readonly string[];
   /** Hold the priced requests until `confirmQuote`. */
   quoteOnly?: boolean;
   /** Identifies one picture of an image set. It runs in parallel with other operations. */

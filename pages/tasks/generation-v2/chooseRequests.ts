@@ -1,8 +1,11 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { GenerationTask } from '../records/GenerationTask';
+import { repeatsUnanswered } from '../records/unansweredRequests';
 import { draftHasSentRequest, pendingTasksForDraft } from './generationDraftKey';
 import type { ImageRequestList } from './ImageRequestList';
 import { isSent, isUnsent, type PendingImageRequest } from './PendingImageRequest';
+import { unansweredImageRequests } from './unansweredImageRequests';
+import type { QuoteOptions } from './WorkflowState';
 
 /** Makes new requests: uploads what they need, and gives each its id. */
 export type BuildRequests = () => Promise<PendingImageRequest[]>;
@@ -10,11 +13,17 @@ export type BuildRequests = () => Promise<PendingImageRequest[]>;
 export const singlePictureKey = ({ details }: GenerationTask): string =>
   details?.ecommerceRegenerationKey ?? '';
 
-/** Refuses a form whose earlier request may still be running. */
-export function assertDraftUnsent(list: ImageRequestList, draftKey?: string): void {
-  if (draftKey && draftHasSentRequest(list.read(), draftKey)) {
+/**
+ * Refuses a form whose earlier request may still be running, and pictures that an unanswered request asks for. Call it
+ * as soon as the user clicks: an answer that comes a moment later doesn't turn an impatient click into a new order.
+ */
+export function assertNotSent(list: ImageRequestList, { draftKey, pictureKeys = [] }: QuoteOptions): void {
+  const isSentDraft = draftKey && draftHasSentRequest(list.read(), draftKey);
+  if (
+    isSentDraft ||
+    repeatsUnanswered(pictureKeys, unansweredImageRequests(list.businessMode, list.workflow))
+  )
     throw new UserRefusal('这份任务正在处理，结果会自动更新');
-  }
 }
 
 /** The requests for a click: the form's earlier unsent requests, else new ones. */

@@ -2,6 +2,7 @@ import { type BatchForm, newBatchForm, usesVessa35 } from '../../../pages/produc
 import { isLegacyBatchLine } from '../../../pages/product/batch/batchGroups';
 import {
   buildDetailGpt25Lines,
+  motherImageKeys,
   prepareDetailCollage,
 } from '../../../pages/product/batch/buildDetailGpt25Lines';
 import { startBatchRun } from '../../../pages/product/batch/startBatchRun';
@@ -44,6 +45,7 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
           const { beginQuote, capability } = runner();
           return beginQuote(
             async () => (await buildDetailGpt25Lines(api, session, form, capability)).requests,
+            { pictureKeys: motherImageKeys(form) },
           );
         },
         close() {

@@ -80,11 +80,11 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         const hasRow = (item: string) =>
           rows().some((row) => row.productName === item && row.step !== 'blocked');
 
-        // A refused press leaves its rows waiting, and their photos may have been made since. A photo that was added
+        // The photo of a waiting or failed row may have been made since, in a row of its own. A photo that was added
         // again can have two failed rows, and a retry would make it twice.
         const failed = new Set<string>();
         for (const { id, step, productName } of rows()) {
-          const isOutdated = step === 'waiting' && !items.includes(productName);
+          const isOutdated = ['waiting', 'failed'].includes(step) && !items.includes(productName);
           if (isOutdated || (step === 'failed' && failed.has(productName))) batch.removeRow(id);
           else if (step === 'failed') failed.add(productName);
         }

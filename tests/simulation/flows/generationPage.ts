@@ -5,7 +5,11 @@ import {
   noMaterials,
 } from '../../../pages/image/workspace/GenerationOrder';
 import { GenerationRuns } from '../../../pages/image/workspace/GenerationRuns';
-import { prepareV2QuoteRequest, prepareV2Result } from '../../../pages/image/workspace/v2GenerationRequest';
+import {
+  prepareV2QuoteRequest,
+  prepareV2Result,
+  v2OrderKey,
+} from '../../../pages/image/workspace/v2GenerationRequest';
 import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
 import { formFlow } from '../forms/formFlow';
 import { aPhoto } from '../forms/photoPages';
@@ -59,7 +63,9 @@ const generationForm =
         if (!runner || order.model !== 'image_gpt_2_5') return void runs.run(order);
         const [tier] = runner.getState().capability.resolutionOptions;
         if (!runs.isSecondClick())
-          void runner.beginQuote(async () => [await prepareV2QuoteRequest(apiClient, order, tier)]);
+          void runner.beginQuote(async () => [await prepareV2QuoteRequest(apiClient, order, tier)], {
+            pictureKeys: [v2OrderKey(order, tier)],
+          });
       },
       edit: () => runner?.invalidateQuote(),
       cancel: () => void runner?.cancelPending(),

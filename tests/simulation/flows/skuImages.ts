@@ -1,4 +1,9 @@
-import { emptySkuForm, skuDraftKey, skuModelChange } from '../../../pages/product/sku/SkuForm';
+import {
+  emptySkuForm,
+  skuDraftKey,
+  skuModelChange,
+  skuPictureKeys,
+} from '../../../pages/product/sku/SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from '../../../pages/product/sku/sendSkuImages';
 import { aPhoto } from '../forms/photoPages';
 import { isRunning, isUnanswered } from '../items/ItemUser';
@@ -30,7 +35,10 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
           };
           if (!isV2) return sendSkuImages(signIn.api, order).answered;
           const draftKey = skuDraftKey(order, 'domestic');
-          return runner().beginQuote(() => prepareSkuImages(signIn.api, order), { draftKey });
+          return runner().beginQuote(() => prepareSkuImages(signIn.api, order), {
+            draftKey,
+            pictureKeys: skuPictureKeys(order, 'domestic'),
+          });
         },
       };
     },
