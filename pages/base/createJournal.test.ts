@@ -47,7 +47,7 @@ test.each<[string, () => unknown, { id: string; note?: string }[], string]>([
   ['an invalid stored entry', () => values.set(KEY, '[{"id":"a"},null]'), [], 'unreadable'],
   ['a stored duplicate', () => values.set(KEY, '[{"id":"a"},{"id":"a"}]'), [], 'unreadable'],
   ['too many entries', () => {}, [{ id: 'a' }, { id: 'b' }, { id: 'c' }], 'full'],
-  ['too many characters', () => {}, [{ id: 'a', note: 'x'.repeat(100) }], 'full'],
+  ['too many characters', () => {}, [{ id: 'b', note: 'x'.repeat(100) }], 'full'],
   ['an invalid entry', () => {}, [{ id: '' }], 'not saved'],
   ['a duplicate', () => {}, [{ id: 'b' }, { id: 'b' }], 'not saved'],
   ['storage that throws', failWrites, [], 'not saved'],
@@ -61,7 +61,9 @@ test.each<[string, () => unknown, { id: string; note?: string }[], string]>([
   expect(values.get(KEY)).toBe(before);
 });
 
-test('a list over the limit can shrink', () => {
+test('a full list records the outcomes of its requests, and can shrink', () => {
   values.set(KEY, JSON.stringify([...'abcd'].map((id) => ({ id }))));
+  const outcome = { id: 'a', note: 'x'.repeat(100) };
+  expect(journal.put(outcome, currentAccountScope())).toContainEqual(outcome);
   expect(journal.remove(['a'], currentAccountScope())).toHaveLength(3);
 });

@@ -89,11 +89,11 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
     const stored = next.map(([entry]) => entry);
     const texts = next.map(([, text]) => text);
     if (hasDuplicates(stored)) throw new UserRefusal(messages.notSaved);
-    const isOverLimit = listLength(texts) > limit.characters || stored.length > (limit.entries ?? Infinity);
-    // A list that is over the limit can still shrink.
-    if (isOverLimit && stored.length >= snapshot.texts.size) throw new UserRefusal(messages.full);
     const knownIds = new Set([...snapshot.texts.keys()].map(idOf));
     const addsRequest = stored.some((entry) => !knownIds.has(idOf(entry)));
+    const isOverLimit = listLength(texts) > limit.characters || stored.length > (limit.entries ?? Infinity);
+    // Only for new requests: those in the list grow by their task ids and results, or they could never end.
+    if (isOverLimit && addsRequest) throw new UserRefusal(messages.full);
     if (!writeJournal(addsRequest, () => snapshot.list.write(texts)))
       throw new UserRefusal(messages.notSaved);
     snapshot.texts = new Map(next);
