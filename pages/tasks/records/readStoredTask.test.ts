@@ -3,6 +3,7 @@ import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { cardState } from '../cards/cardState';
 import { needsLegacyRecovery } from '../legacy/needsLegacyRecovery';
+import { canReplayTask } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
 import type { GenerationTask } from './GenerationTask';
 import {
@@ -16,6 +17,7 @@ const whole: GenerationTask = {
   resultImages: ['https://r.test/1.png'],
   runtimeLogs: [{ label: '上传素材', status: 'done', time: '08:00:00' }],
   details: { 模型: 'Vessa3.0' },
+  regenerateRequest: { submitMethod: 'generation', payload: { model: 'image_gpt' } },
 };
 
 function openOn(...records: object[]): void {
@@ -35,6 +37,7 @@ test.each(Object.keys(whole))('a broken %s costs neither the other requests nor 
     upsertGenerationTask(aTask({ id: 'new' }));
     const tasks = loadGenerationTasks();
     expect(tasks.map(({ id }) => id)).toEqual(expect.arrayContaining(['other', 'new']));
-    expect(() => tasks.map((task) => [cardState(task), needsLegacyRecovery(task)])).not.toThrow();
+    const read = (task: GenerationTask) => [cardState(task), needsLegacyRecovery(task), canReplayTask(task)];
+    expect(() => tasks.map(read)).not.toThrow();
   }
 });

@@ -23,12 +23,14 @@ const fieldsAs = (source: PlainRecord, names: readonly string[], read: (value: u
  */
 export function readStoredTask(stored: PlainRecord): GenerationTask | null {
   const details = record(stored.details);
+  const request = record(stored.regenerateRequest);
   const task: PlainRecord = {
     ...stored,
     ...fieldsAs(stored, TEXTS, asText),
     ...fieldsAs(stored, TEXT_LISTS, asTexts),
     details: details ? fieldsAs(details, Object.keys(details), asText) : undefined,
     runtimeLogs: Array.isArray(stored.runtimeLogs) ? recordsIn(stored.runtimeLogs) : undefined,
+    regenerateRequest: record(request?.payload) ? request : undefined,
   };
   return task.id && task.businessMode && task.workspace ? (task as unknown as GenerationTask) : null;
 }
