@@ -6,7 +6,7 @@ import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
-import { mirrorPendingRecord, storedTask } from '../records/generationTaskStore';
+import { mirrorPendingRecord, storedTask, writeTogether } from '../records/generationTaskStore';
 import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
@@ -101,7 +101,7 @@ export class GenerationV2Workflow {
     this.isStarted = true;
     this.follower.resume();
     this.change({ busy: this.operation !== 'none' });
-    void this.attempt(() => this.list.read().forEach(mirrorPendingRecord));
+    void this.attempt(() => writeTogether(() => this.list.read().forEach(mirrorPendingRecord)));
     void this.takeUp();
     this.capabilities.start();
   }
