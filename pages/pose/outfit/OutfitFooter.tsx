@@ -1,4 +1,5 @@
 import { useSelector } from '../../base/useSelector';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { Message } from '../../ui/Tone';
 import { BatchFooter } from '../composer/BatchFooter';
 import { OUTFIT_LIMIT } from './allocateOutfitPairs';
@@ -19,7 +20,9 @@ const BUSY_TEXTS = {
   idle: '正在提交…',
 };
 
-const countPending = ({ pending }: { pending: readonly unknown[] }) => pending.length;
+/** Without those that only support can settle: nothing goes on for them in the background. */
+const countPending = ({ pending }: { pending: readonly GenerationTask[] }) =>
+  pending.filter(({ generationSubmissionState: state }) => state !== 'support_required').length;
 
 export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooterProps) {
   const { runners } = workspace;
