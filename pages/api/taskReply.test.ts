@@ -22,6 +22,7 @@ test.each<[unknown, string]>([
 
 test.each<[unknown, string]>([
   [{ status: 'processing', message: '生成失败' }, 'processing'],
+  [{ status: 'needs_review', message: '上游回执异常，正在核对' }, 'needs_review'],
   [{ data: { status: 'odd', status_code: 500 } }, '生成失败'],
   [{ status: 'odd', message: '系统繁忙' }, '生成失败'],
   [{ status: 'odd' }, 'odd'],

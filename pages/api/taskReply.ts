@@ -1,5 +1,10 @@
 import { isTaskUnavailable } from '../../contracts/errors/describeHttpError';
-import { isRunningStatus, isTaskDone, isTaskFailed } from '../../contracts/errors/taskStatusWords';
+import {
+  isReviewStatus,
+  isRunningStatus,
+  isTaskDone,
+  isTaskFailed,
+} from '../../contracts/errors/taskStatusWords';
 import { httpUrlList } from '../../contracts/values/addresses';
 import { contentFieldText, recordText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
@@ -112,7 +117,8 @@ const isFailureMessageText = (text: string): boolean =>
 /** A known status wins; an unknown one is used only when no other field reports a failure. */
 export function taskStatusFromRecord(task: unknown, fallback = '生成中'): string {
   const status = recordText(task, TASK_STATUS_FIELDS);
-  const isKnown = [isTaskUnavailable, isTaskDone, isTaskFailed, isRunningStatus].some((test) => test(status));
+  const tests = [isTaskUnavailable, isTaskDone, isTaskFailed, isRunningStatus, isReviewStatus];
+  const isKnown = tests.some((test) => test(status));
   if (status && isKnown) return status;
   const code = recordText(task, TASK_STATUS_CODE_FIELDS);
   const isFailureCode = ['-1', '3', '4'].includes(code) || Number(code) >= 400;

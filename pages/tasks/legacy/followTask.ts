@@ -1,8 +1,14 @@
 import { customerMessage, errorText } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { isTaskQueryRecoveryError } from '../../../contracts/errors/unknownOutcome';
+import { recordText } from '../../../contracts/values/fieldText';
 import type { ApiClient } from '../../api/ApiClient';
-import { pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import {
+  pointFromResponse,
+  standardDataRecord,
+  TASK_STATUS_FIELDS,
+  taskStatusFromResponse,
+} from '../../api/taskReply';
 import type { GenerationTask } from '../records/GenerationTask';
 import type { ProgressKind } from '../records/simulatedProgress';
 import type { TaskUnderway } from '../records/TaskUnderway';
@@ -23,17 +29,22 @@ export const pointsOf = (reply: unknown, { estimatedPoints, chargedPoints }: Gen
   chargedPoints: pointFromResponse(reply, ['charged_points', 'chargedPoints']) || chargedPoints,
 });
 
+/** Whether nothing follows this reply. A task that can be polled hasn't failed just because its message says so. */
+function isLast(task: GenerationTask, reply: unknown): boolean {
+  const status = task.taskId
+    ? recordText(standardDataRecord(reply), TASK_STATUS_FIELDS)
+    : taskStatusFromResponse(reply, '');
+  return isTaskFailed(status) || resultsOfTask(task, reply).length > 0;
+}
+
 /** Polls an accepted request until it ends, then settles it. The caller holds its claim. */
 export async function followTask(
   underway: TaskUnderway,
   options: FollowOptions,
   firstReply?: unknown,
 ): Promise<LegacyPageOutcome> {
-  const isLast =
-    resultsOfTask(underway.task, firstReply).length > 0 ||
-    isTaskFailed(taskStatusFromResponse(firstReply, ''));
   try {
-    const reply = isLast ? firstReply : await poll(underway, options);
+    const reply = isLast(underway.task, firstReply) ? firstReply : await poll(underway, options);
     if (underway.isCurrent()) return await settleLegacyTask(underway, reply, options);
   } catch (error) {
     // Whatever the error, the task keeps running at the service.

@@ -95,6 +95,13 @@ describe('a request that was sent', () => {
     ['is done at once', [done], 'saved', { status: '已完成', message: '已自动保存 1 张图片' }],
     ['is done at once, without a task', [{ ...done, task_id: null }], 'saved', { status: '已完成' }],
     [
+      'is accepted with a word about failures',
+      [{ task_id: 'image_1', message: '任务已受理，生成失败会自动退点' }, done],
+      'saved',
+      { status: '已完成' },
+    ],
+    ['fails at once', [{ task_id: 'image_1', status: 'failed' }], 'failed', { status: '生成失败' }],
+    [
       'gets no reply',
       [lost],
       'waiting',
