@@ -23,7 +23,7 @@ export function AgentWorkspace(props: AgentWorkspaceProps) {
   // The session record changes with every balance, which must not restart the streams.
   const open = useHandler((api: ApiClient, adapter?: AgentPreviewAdapter) => {
     if (adapter) return new LocalConversations({ api, session, businessMode, preview: adapter });
-    return session ? new AgentRuntime(api, session) : null;
+    return session ? new AgentRuntime(api, session, businessMode) : null;
   });
   useEffect(() => {
     const opened = open(apiClient, preview);

@@ -19,6 +19,7 @@ const {
   openPage,
   order,
   requests,
+  savedFiles,
   screenshots,
   unreachableControls,
 } = drive(() => client);
@@ -78,6 +79,8 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
       { timeout: 30_000 },
     )
     .toBeGreaterThan(0);
+  await log().getByText('已自动保存 4 张图片').waitFor();
+  expect(savedFiles(/Agent_.*\.\w+$/)).toHaveLength(4);
   await screenshots('pictures');
   expect(await axeViolations()).toEqual([]);
   expect(await unreachableControls()).toEqual([]);
@@ -95,6 +98,7 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
     expect.not.arrayContaining([expect.stringMatching(/./)]),
   );
   expect(await submissions(client, '这只杯子')).toEqual([PAID_ONCE, PAID_ONCE, PAID_ONCE]);
+  await expect.poll(() => savedFiles(/Agent_.*\.\w+$/)).toHaveLength(6);
 });
 
 test('after a lost reply the turn is found, and its text is not left in the box to be sent again', async () => {
@@ -105,7 +109,8 @@ test('after a lost reply the turn is found, and its text is not left in the box 
   expect(await submissions(client, '没有回音')).toEqual([PAID_ONCE]);
 });
 
-test('killed with a pending message, the client replays its turn and never sends it again', async () => {
+test('killed with a pending message, the client replays its turn, saves its picture and never sends it again', async () => {
+  const savedBefore = savedFiles(/Agent_/).length;
   await order('replyLate', { value: 600 });
   await say('断电前的台灯');
   await expect
@@ -119,6 +124,8 @@ test('killed with a pending message, the client replays its turn and never sends
   await openAgent();
   await reply(PICTURE_REPLY);
   await picture(1).waitFor();
+  await log().getByText('已自动保存 1 张图片').waitFor();
+  expect(savedFiles(/Agent_/)).toHaveLength(savedBefore + 1);
   expect(await submissions(client, '断电前')).toEqual([PAID_ONCE]);
   expect(await client.page.evaluate(() => localStorage.getItem('orvx-agent-pending-v1:actor-1001'))).toBe(
     '[]',

@@ -2,6 +2,7 @@ import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/cust
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
 import { ordinaryImageModelOptions } from '../../../contracts/values/imageModels';
 import type { ReadableStore } from '../../base/useSelector';
+import type { Message } from '../../ui/Tone';
 import type { AgentConversation, ContextChanges } from './AgentConversation';
 import type { AgentTurnState } from './reduceTurnEvent';
 
@@ -16,6 +17,8 @@ export interface AgentView {
   ready: boolean;
   turns: Record<string, AgentTurnState>;
   balance?: string;
+  /** What became of each step's files, by the step's call id. */
+  saves: Record<string, Message>;
   /** The latest message whose turn was found in the service's list, without a reply to its request. */
   arrived?: { requestId: string; conversationId: string; text: string };
 }
@@ -39,6 +42,7 @@ export const emptyAgentView: AgentView = {
   availableModels: [],
   ready: false,
   turns: {},
+  saves: {},
 };
 
 export const activeConversation = ({ conversations, activeId }: AgentView): AgentConversation | undefined =>

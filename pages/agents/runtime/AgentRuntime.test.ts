@@ -31,7 +31,7 @@ test('a pending message is not sent again when it is found while the draft is be
       throw new Error('The reply was lost');
     },
   };
-  const agent = new AgentRuntime(api as unknown as ApiClient, session);
+  const agent = new AgentRuntime(api as unknown as ApiClient, session, 'domestic');
   agent.start();
   await expect.poll(() => agent.getState().activeId).toBe('chat');
 

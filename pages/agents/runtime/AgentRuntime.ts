@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -31,6 +32,7 @@ import { ContextDrafts } from './ContextDrafts';
 import { mapAgentConversation, mergeServerConversation } from './mergeServerConversation';
 import { pendingMessages } from './pendingMessages';
 import { TurnFollower } from './TurnFollower';
+import { TurnResults } from './TurnResults';
 
 const POLL_MS = 8_000;
 const MAX_REFERENCES = 100;
@@ -48,6 +50,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   readonly #drafts = new ContextDrafts(this.#scope.accountScope);
   readonly #api: ApiClient;
   readonly #client: AgentRuntimeClient;
+  readonly #results: TurnResults;
   readonly #turns: TurnFollower;
   readonly #localSteps: LocalSteps;
   /** Refreshes in flight, each with the one that was asked for meanwhile. */
@@ -59,7 +62,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   #isShown = false;
   #isTakingHandoff = false;
 
-  constructor(api: ApiClient, session: AccountSession) {
+  constructor(api: ApiClient, session: AccountSession, businessMode: BusinessMode) {
     this.#api = api;
     this.#client = agentRuntimeClient(api);
     const shared = {
@@ -69,7 +72,8 @@ export class AgentRuntime implements AgentWorkspaceState {
       showFailure: this.#showFailure,
       refresh: this.#refresh,
     };
-    this.#turns = new TurnFollower({ ...shared, store: this.#store });
+    this.#results = new TurnResults(this.#store, this.#scope.accountScope, businessMode);
+    this.#turns = new TurnFollower({ ...shared, store: this.#store, results: this.#results });
     this.#localSteps = new LocalSteps({ ...shared, api, session });
   }
 
@@ -296,7 +300,8 @@ export class AgentRuntime implements AgentWorkspaceState {
 
   #closeArrivedMessages({ turns }: AgentConversationDetail): void {
     for (const { conversationId, body } of pendingMessages.read(this.#scope)) {
-      if (!turns?.some((turn) => turn.client_request_id === body.client_request_id)) continue;
+      const turn = turns?.find(({ client_request_id: requestId }) => requestId === body.client_request_id);
+      if (!turn || !this.#results.expect(conversationId, turn.turn_id ?? turn.id ?? '')) continue;
       pendingMessages.remove([body.client_request_id], this.#scope);
       this.#store.setState({
         arrived: { requestId: body.client_request_id, conversationId, text: body.text },
@@ -326,7 +331,8 @@ export class AgentRuntime implements AgentWorkspaceState {
     try {
       const running = Object.values(turns).filter((turn) => !isTurnFinished(turn));
       const waiting = [...pendingMessages.read(this.#scope), ...running].map((one) => one.conversationId);
-      for (const id of new Set([activeId, ...waiting])) if (id) void this.#refresh(id);
+      for (const id of new Set([activeId, ...waiting, ...this.#results.retry()]))
+        if (id) void this.#refresh(id);
     } catch (error) {
       this.#showFailure(error);
     }

@@ -14,14 +14,17 @@ import { type AgentStreamEvent, readEventStream } from '../conversation/SseFrame
 import type { AgentConversationDetail, AgentMessageRequest, AgentRuntimeClient } from './agentRuntimeClient';
 import { withTurnText } from './mergeServerConversation';
 import { pendingMessages } from './pendingMessages';
+import type { TurnResults } from './TurnResults';
 
 const MAX_STREAMS = 8;
 const REFUSAL_STATUSES = [400, 403, 404, 413, 422];
 const REFRESHING_EVENTS = ['tool.local.required', 'tool.completed', 'done'];
+const SAVING_EVENTS = ['tool.completed', 'tool.failed', 'done'];
 
 interface FollowerContext {
   client: AgentRuntimeClient;
   store: StoreApi<AgentView>;
+  results: TurnResults;
   scope: AccountScope;
   isCurrent(): boolean;
   showFailure(error: unknown): void;
@@ -47,7 +50,7 @@ export class TurnFollower {
 
   /** Sends a journalled message. Resolves when the service has answered; the reply goes on streaming. */
   async sendPendingMessage(conversationId: string, body: AgentMessageRequest): Promise<boolean> {
-    const { client, scope, isCurrent, showFailure, refresh } = this.#context;
+    const { client, results, scope, isCurrent, showFailure, refresh } = this.#context;
     const key = `request:${body.client_request_id}`;
     const signal = this.#register(key);
     const forget = () => pendingMessages.remove([body.client_request_id], scope);
@@ -69,7 +72,7 @@ export class TurnFollower {
     const reading = readEventStream(reply, (event) => {
       if (isCurrent() && !this.#turnsOfSends.has(key)) {
         this.#turnsOfSends.set(key, event.turn_id);
-        forget();
+        if (results.expect(conversationId, event.turn_id)) forget();
       }
       this.#apply(conversationId, event);
     });
@@ -126,7 +129,7 @@ export class TurnFollower {
   }
 
   #apply(conversationId: string, event: AgentStreamEvent): void {
-    const { store, isCurrent, refresh } = this.#context;
+    const { store, results, isCurrent, refresh } = this.#context;
     if (!isCurrent() || !advanceSeqGate(this.#gate, event)) return;
     const { turns, conversations, error } = store.getState();
     const turn = reduceTurnEvent(turns[event.turn_id] ?? newTurn(event.turn_id, conversationId), event);
@@ -146,6 +149,7 @@ export class TurnFollower {
     // A failed tool may have been refunded.
     if (ledgerVersion >= this.#ledgerVersion && ['credit.charged', 'tool.failed'].includes(event.event))
       announceQuotaChange();
+    if (SAVING_EVENTS.includes(event.event)) void results.save(turn);
     if (REFRESHING_EVENTS.includes(event.event)) void refresh(conversationId, false);
   }
 }

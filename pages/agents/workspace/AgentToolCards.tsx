@@ -7,10 +7,11 @@ import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
 import { ProgressBar } from '../../ui/ProgressBar';
 import { Ring } from '../../ui/Ring';
+import type { Message } from '../../ui/Tone';
 import type { AgentWorkspaceState } from '../conversation/AgentWorkspaceState';
 import { type AgentToolCall, isTurnFinished } from '../conversation/reduceTurnEvent';
+import { toolResultMedia } from '../conversation/toolResultMedia';
 import styles from './AgentToolCards.module.css';
-import { toolResultMedia } from './toolResultMedia';
 
 const AGENT_TOOL_LABELS = new Map(
   Object.entries({
@@ -56,13 +57,20 @@ export const AgentToolCards = memo(function AgentToolCards({ state, turnId, onRe
     return { tools, status, reason };
   });
   const { tools, status } = turn;
+  const saves = useSelector(state, (view) => tools.map(({ callId }) => view.saves[callId]));
   const isFinished = isTurnFinished(turn);
   return (
     <>
       {tools.length > 0 && (
         <ul className={styles.tools}>
-          {tools.map((tool) => (
-            <ToolCard key={tool.callId} tool={tool} isTurnOver={isFinished} onReuse={onReuse} />
+          {tools.map((tool, index) => (
+            <ToolCard
+              key={tool.callId}
+              tool={tool}
+              save={saves[index]}
+              isTurnOver={isFinished}
+              onReuse={onReuse}
+            />
           ))}
         </ul>
       )}
@@ -101,10 +109,11 @@ function toolLines({ name, status, note, result = {} }: AgentToolCall): string[]
 
 interface ToolCardProps extends Pick<AgentToolCardsProps, 'onReuse'> {
   tool: AgentToolCall;
+  save: Message | undefined;
   isTurnOver: boolean;
 }
 
-function ToolCard({ tool, isTurnOver, onReuse }: ToolCardProps) {
+function ToolCard({ tool, save, isTurnOver, onReuse }: ToolCardProps) {
   const { name, percent, error } = tool;
   const hasEnded = tool.status === 'done' || tool.status === 'failed';
   // No further event comes for a turn that is over, so its open step must not spin for ever.
@@ -124,6 +133,11 @@ function ToolCard({ tool, isTurnOver, onReuse }: ToolCardProps) {
       {error && (
         <p role="alert" className={styles.error}>
           {sanitizeTaskMessage(error)}
+        </p>
+      )}
+      {save && (
+        <p role="status" className={save.tone === 'error' ? styles.error : undefined}>
+          {save.text}
         </p>
       )}
       {percent !== undefined && !Mark && <ProgressBar label="步骤进度" value={percent} />}

@@ -1,9 +1,12 @@
+import { asArray, asPlainObject, recordsIn } from '../../../contracts/values/records';
 import { activeConversation } from '../../../pages/agents/conversation/AgentWorkspaceState';
 import { isTurnFinished } from '../../../pages/agents/conversation/reduceTurnEvent';
 import { AgentRuntime } from '../../../pages/agents/runtime/AgentRuntime';
 import { pendingMessages } from '../../../pages/agents/runtime/pendingMessages';
+import { readStoredJson } from '../../../pages/base/readStoredJson';
 import { agentRuntimeSubject } from '../../../service/agent-runtime/agentRuntimeSubject';
 import { conversations } from '../../../service/agent-runtime/Conversation';
+import type { Turn } from '../../../service/agent-runtime/Turn';
 import type { Account, Flow, FlowSession, SignIn } from '../Flow';
 import { aPhoto } from '../forms/photoPages';
 import { openAgentStreams } from '../world/openAgentStreams';
@@ -37,9 +40,16 @@ const servedTurns = ({ service }: World, account?: Account) =>
     !account || owner.username === account ? turns : [],
   );
 
+/** A stopped turn announces no results. Those stay in the service's history. */
+const generatedUrls = ({ events }: Turn): string[] =>
+  events
+    .filter(({ event }) => event === 'tool.completed')
+    .flatMap(({ result }) => recordsIn(asPlainObject(result).items))
+    .flatMap(({ role, url }) => (role === 'result' ? String(url) : []));
+
 function openChat(world: World, { account, api, session, isCurrent }: SignIn, chat: Chat): FlowSession {
   const { chance, time, log } = world;
-  const agent = new AgentRuntime(api, session);
+  const agent = new AgentRuntime(api, session, 'domestic');
   agent.start();
   agent.setShown(true);
 
@@ -79,7 +89,9 @@ function openChat(world: World, { account, api, session, isCurrent }: SignIn, ch
   function unfinished(): string[] {
     const pending = pendingMessages.read().map(({ body }) => body.text);
     const { turns, error } = agent.getState();
+    const unsaved = asArray(readStoredJson(`orvx-agent-unsaved-v1:actor-${session.actor_user_id}`));
     return [
+      ...unsaved.map((turn) => `${JSON.stringify(turn)} is not saved`),
       // A message that never reached the service stays pending for good, and costs nothing.
       ...chat.unsent.filter((text) => !pending.includes(text)).map((text) => `${text} is not sent: ${error}`),
       ...servedTurns(world, account).flatMap(({ id, request: { text }, reply }) => {
@@ -115,7 +127,7 @@ function openChat(world: World, { account, api, session, isCurrent }: SignIn, ch
   };
 }
 
-/** Messages to the service's agent, their streamed replies and their local steps. Results stay in the conversation. */
+/** Messages to the service's agent, their streamed replies with the pictures to save, and their local steps. */
 export const agentMessages: Flow = {
   name: 'agentMessages',
   histories: 150,
@@ -145,7 +157,15 @@ export const agentMessages: Flow = {
       open: (signIn) => openChat(world, signIn, chats[signIn.account]),
       // Any turn can cost points, so a second one counts also when its task has failed.
       charged: () => servedTurns(world).map(({ request }) => request.text),
-      due: () => [],
+      // A message that arrived after a sign-out is still pending, and waits for its account.
+      due: () =>
+        servedTurns(world)
+          .filter(({ request }) => !world.storage.text.includes(request.clientRequestId))
+          .flatMap(generatedUrls),
+      isRecorded(picture) {
+        const turn = servedTurns(world).find((served) => generatedUrls(served).includes(picture));
+        return !world.storage.text.includes(`"turnId":"${turn?.id}"`) || undefined;
+      },
       violations: () => violations,
       bridge() {
         // A local step is free, and starts before its journal is on disk. It may run again if that write was lost.

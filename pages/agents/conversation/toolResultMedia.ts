@@ -1,6 +1,6 @@
 import { recordsIn } from '../../../contracts/values/records';
-import { type AgentAssetRef, isHttpsText, normalizeAgentAssets } from '../conversation/agentAssets';
-import type { AgentToolCall } from '../conversation/reduceTurnEvent';
+import { type AgentAssetRef, isHttpsText, normalizeAgentAssets } from './agentAssets';
+import type { AgentToolCall } from './reduceTurnEvent';
 
 /** A medium without an id can be shown but not reused. */
 export function toolResultMedia({ name, result = {} }: AgentToolCall): Omit<AgentAssetRef, 'role'>[] {

@@ -1,0 +1,108 @@
+import type { StoreApi } from 'zustand/vanilla';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { asArray } from '../../../contracts/values/records';
+import { initialOutputDir } from '../../api/outputFolders';
+import { readStoredJson } from '../../base/readStoredJson';
+import { writeWithReserve } from '../../base/storageReserve';
+import { surroundings } from '../../base/surroundings';
+import { writeIfRoom } from '../../base/writeIfRoom';
+import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
+import { saveOutcomeMessage, saveResultsForPreview } from '../../tasks/saving/saveResults';
+import type { AgentView } from '../conversation/AgentWorkspaceState';
+import { type AgentToolCall, type AgentTurnState, isTurnFinished } from '../conversation/reduceTurnEvent';
+import { toolResultMedia } from '../conversation/toolResultMedia';
+
+interface UnsavedTurn {
+  turnId: string;
+  conversationId: string;
+  outputDir: string;
+  since: number;
+  /** Of each step, by its call id. */
+  savedPaths?: Record<string, readonly string[]>;
+}
+
+const MAX_TURNS = 50;
+/** After that the addresses of the results have expired. */
+const KEPT_MS = 14 * 24 * 60 * 60_000;
+
+/** Local steps keep their own files, and other steps generate nothing. */
+const isGeneration = ({ name, status }: AgentToolCall): boolean =>
+  name.endsWith('_generate') && (status === 'done' || status === 'failed');
+
+/**
+ * Saves what the agent generates into the folder of the image page. A turn is noted when its message has arrived, and
+ * until its results are files. After a restart its events are replayed, and the host doesn't write a file twice.
+ */
+export class TurnResults {
+  readonly #store: StoreApi<AgentView>;
+  readonly #key: string;
+  readonly #businessMode: BusinessMode;
+
+  constructor(store: StoreApi<AgentView>, accountScope: string, businessMode: BusinessMode) {
+    this.#store = store;
+    this.#key = `orvx-agent-unsaved-v1:${accountScope}`;
+    this.#businessMode = businessMode;
+  }
+
+  /** The conversations with unsaved turns that the page doesn't know whole. Retries the others. */
+  retry(): string[] {
+    const { turns } = this.#store.getState();
+    return this.#read().flatMap(({ turnId, conversationId }) => {
+      const turn = turns[turnId];
+      if (!turn || !isTurnFinished(turn)) return conversationId;
+      void this.save(turn);
+      return [];
+    });
+  }
+
+  /** False when storage is full: the message must then stay in its journal, which finds the turn again. */
+  expect(conversationId: string, turnId: string): boolean {
+    const turns = this.#read();
+    if (turns.some((entry) => entry.turnId === turnId)) return true;
+    const outputDir = initialOutputDir('multi_image', this.#businessMode);
+    return this.#write([...turns, { turnId, conversationId, outputDir, since: surroundings.now() }]);
+  }
+
+  async save(turn: AgentTurnState): Promise<void> {
+    const entry = this.#read().find(({ turnId }) => turnId === turn.id);
+    if (!entry) return;
+    const steps = turn.tools.filter(isGeneration);
+    const saved = await Promise.all(steps.map((step) => this.#saveStep(entry, step)));
+    if (isTurnFinished(turn) && saved.every(Boolean))
+      this.#write(this.#read().filter(({ turnId }) => turnId !== turn.id));
+  }
+
+  async #saveStep({ turnId, outputDir, savedPaths }: UnsavedTurn, step: AgentToolCall): Promise<boolean> {
+    const media = toolResultMedia(step);
+    const images = media.map(({ url }) => url);
+    if (images.length === 0) return true;
+    const onceFor = `${turnId} ${step.callId}`;
+    const outcome = await saveResultOnce(
+      `${onceFor} ${outputDir}`,
+      (paths) => saveResultsForPreview({ images, savedPaths: paths, outputDir, baseName: 'Agent', onceFor }),
+      { savedPaths: savedPaths?.[step.callId] },
+    );
+    this.#write(
+      this.#read().map((entry) =>
+        entry.turnId === turnId
+          ? { ...entry, savedPaths: { ...entry.savedPaths, [step.callId]: outcome.savedPaths } }
+          : entry,
+      ),
+    );
+    const folder = outcome.savedPaths.find(Boolean)?.replace(/[\\/][^\\/]*$/, '');
+    const saved = saveOutcomeMessage(outcome, media[0]?.kind === 'video' ? '个视频' : '张图片');
+    const text = folder ? `${saved} · 保存位置：${folder}` : saved;
+    const tone = outcome.complete ? 'success' : 'error';
+    this.#store.setState(({ saves }) => ({ saves: { ...saves, [step.callId]: { text, tone } } }));
+    return outcome.complete;
+  }
+
+  #read(): UnsavedTurn[] {
+    const stored = asArray(readStoredJson(this.#key)) as UnsavedTurn[];
+    return stored.filter(({ since }) => surroundings.now() - since < KEPT_MS);
+  }
+
+  #write(turns: UnsavedTurn[]): boolean {
+    return writeWithReserve(() => writeIfRoom(this.#key, JSON.stringify(turns.slice(-MAX_TURNS))));
+  }
+}
