@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
-import { isSent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isSent, REQUEST_NOT_FOUND } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { retainTasks } from '../../tasks/records/taskRetention';
@@ -11,7 +11,7 @@ const pictureKey = ({ details }: GenerationTask): string => details?.pictureKey 
 
 const outcomeOf = (task: GenerationTask) => ({
   state: cardState(task),
-  isLost: task.details?.legacyLookupEvidence === 'not_found',
+  isLost: task.details?.legacyLookupEvidence === 'not_found' || task.message === REQUEST_NOT_FOUND,
 });
 
 /**

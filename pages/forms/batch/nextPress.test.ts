@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
+import { REQUEST_NOT_FOUND } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
@@ -58,15 +59,21 @@ test.each([
   expect(press(tasksOf(words, earlier))).toEqual({ sends, count });
 });
 
-test('what ended after its photo was chosen is there; what never reached the service is missing', () => {
-  const made = tasksOf('c:已完成', 'a:已完成').map((task) => ({ ...task, updatedAt: AFTER }));
-  const lost = aTask({
+test.each<Partial<GenerationTask>>([
+  {
     status: '提交已停止等待',
     generationSubmissionState: 'support_required',
-    details: { pictureKey: 'b', legacyLookupEvidence: 'not_found' },
-  });
-  expect(press([...made, lost])).toEqual({ sends: 'b', count: 1 });
-});
+    details: { legacyLookupEvidence: 'not_found' },
+  },
+  { status: '等待恢复', generationSubmissionState: 'unknown', message: REQUEST_NOT_FOUND },
+])(
+  'what ended after its photo was chosen is there; what never reached the service is missing: %j',
+  (lost) => {
+    const made = tasksOf('c:已完成', 'a:已完成').map((task) => ({ ...task, updatedAt: AFTER }));
+    const task = aTask({ ...lost, details: { ...lost.details, pictureKey: 'b' } });
+    expect(press([...made, task])).toEqual({ sends: 'b', count: 1 });
+  },
+);
 
 test.each([
   ['a:已完成 b:提交失败 c:保存失败', '本次只生成 1 张，其余 2 张不重复生成'],

@@ -16,7 +16,8 @@ const isAt = ({ state }: Outcome, ...steps: CardStep[]): boolean =>
   state !== undefined && steps.includes(state.step);
 
 /** Requesting it again would generate and charge it twice. */
-export const isTaken = (picture: Outcome) => isAt(picture, 'running', 'saving', 'checking');
+export const isTaken = (picture: Outcome) =>
+  !picture.isLost && isAt(picture, 'running', 'saving', 'checking');
 
 /** It was or may have been charged, so it is requested again only on purpose. */
 export const isHeld = (picture: Outcome) => !picture.isLost && isAt(picture, 'unsaved', 'stopped');
