@@ -11,7 +11,6 @@ import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
-import { whileOrdered } from '../../tasks/replay/orderedPictures';
 import { type Message, noMessage } from '../../ui/Tone';
 import { type AskedPicture, type NextPress, nextPress, withoutTaken } from './nextPress';
 import { PictureOutcomes } from './PictureOutcomes';
@@ -95,26 +94,19 @@ export class PictureBatch<Source> {
     if (next.isUnderWay) return false;
     this.outcomes.pressed();
     this.store.setState({ pressed: next, message: noMessage });
-    const sent = form.draftKey
-      ? this.sendV2(form, form.draftKey, next.sources, routes, v2)
+    const { draftKey, keyOf } = form;
+    const sent = draftKey
+      ? // The upload message is outdated once the requests are made.
+        v2.beginQuote(() => routes.v2(next.sources).finally(() => this.tell(noMessage)), {
+          draftKey,
+          pictureKeys: next.sources.map(keyOf),
+        })
       : this.sendLegacy(next.sources, routes);
     void withMinimumDuration<unknown>(sent).finally(() => this.store.setState({ pressed: null }));
     return true;
   }
 
   tell = (message: Message): void => this.store.setState({ message });
-
-  private sendV2(
-    { keyOf }: BatchForm<Source>,
-    draftKey: string,
-    sources: Source[],
-    routes: BatchRoutes<Source>,
-    { beginQuote }: Pick<GenerationV2Workflow, 'beginQuote'>,
-  ): Promise<unknown> {
-    // The upload message is outdated once the requests are made.
-    const build = () => routes.v2(sources).finally(() => this.tell(noMessage));
-    return whileOrdered(this.place, sources.map(keyOf), beginQuote(build, { draftKey }));
-  }
 
   private async sendLegacy(sources: Source[], { legacy }: BatchRoutes<Source>): Promise<void> {
     const answers = await legacy(sources);

@@ -10,6 +10,7 @@ import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest
 import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { whileOrdered } from '../../tasks/records/orderedPictures';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
 import type { SkuImageApi } from '../sku/skuImageRequest';
@@ -137,6 +138,16 @@ export async function beginPackageGeneration(context: PackageContext, order: Pac
   );
   if (isPending || repeatsUnanswered(packagePictureKeys(order), unanswered))
     throw new UserRefusal(PACKAGE_UNDER_WAY);
+  await whileOrdered(['product_package', order.businessMode], packagePictureKeys(order), () =>
+    prepareAndSend(context, order, packageDraftKey),
+  );
+}
+
+async function prepareAndSend(
+  context: PackageContext,
+  order: PackageOrder,
+  packageDraftKey: string,
+): Promise<void> {
   const batch = await prepareBatch(context, order);
   context.assertCurrent();
   const children = buildPackageChildTasks(order, batch).map((task) => ({

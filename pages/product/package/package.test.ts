@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { ProductPackageFile } from '../../../contracts/bridge/resultChannels';
+import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
+import { replayTask } from '../../tasks/replay/replayTask';
+import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import type { SkuImageApi } from '../sku/skuImageRequest';
+import { beginPackageGeneration, type PackageRunners } from './beginPackageGeneration';
 import { isSamePackageBatchPending } from './isSamePackageBatchPending';
 import {
   emptyPackageForm,
@@ -15,7 +19,7 @@ import {
 } from './PackageForm';
 import { initialPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
-import { packageDraftFingerprint } from './packageDraftFingerprint';
+import { packageDraftFingerprint, packagePictureKeys } from './packageDraftFingerprint';
 import { packageFolderBaseName } from './packageFiles';
 import { isPackageQuoteSetComplete } from './packageJournals';
 import { buildPackageChildTasks } from './packageTasks';
@@ -121,6 +125,31 @@ test.each([
   patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', recovered);
   await vi.advanceTimersByTimeAsync(5_000);
   expect([cell(), manifest().steps]).toMatchObject([state, [{ ...step, task_ids: ['white'] }]]);
+});
+
+test('重新生成 is refused while the package uploads the photo of the same failed picture', async () => {
+  const white: PackageOrder = {
+    ...order,
+    engine: 'image_gpt_2_5',
+    sku_images: { ...order.sku_images, enabled: false },
+  };
+  const { resolution, ratio } = white.white_bg;
+  const tier = { value: resolution, disabled: false, aspectRatioSizes: { [ratio]: '1024x1024' } };
+  const runner = { capability: { available: true, resolutionOptions: [tier] } };
+  const runners = { white_bg: runner } as unknown as PackageRunners;
+  vi.stubGlobal('orvanta', { productPackagePrepareDirectory: () => new Promise(() => {}) });
+  void beginPackageGeneration({ api: {} as SkuImageApi, runners, assertCurrent() {}, onPriced() {} }, white);
+
+  const payload = { model: 'image_gpt', business_mode: 'domestic', client_request_id: 'failed' };
+  const failed = aTask({
+    page: 'product_package',
+    status: '生成失败',
+    outputDir: '/out',
+    regenerateRequest: { submitMethod: 'generation', payload },
+    details: { pictureKey: packagePictureKeys(white)[0] ?? '' },
+  });
+  const replay = replayTask(failed, {} as ApiClient, { access_token: 't', actor_user_id: 1001 });
+  await expect(replay).rejects.toThrow('这张图片正在重新生成');
 });
 
 test('a pasted picture without a name gets one that can be uploaded', () => {

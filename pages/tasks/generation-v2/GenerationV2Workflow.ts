@@ -7,6 +7,7 @@ import { currentAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, storedTask, writeTogether } from '../records/generationTaskStore';
+import { whileOrdered } from '../records/orderedPictures';
 import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
@@ -119,16 +120,18 @@ export class GenerationV2Workflow {
    * with these.
    */
   beginQuote = (build: BuildRequests, options: QuoteOptions = {}): Promise<QuoteReview | undefined> => {
-    const { draftKey, quoteOnly, independentKey, batchHandoff } = options;
+    const { draftKey, pictureKeys = [], quoteOnly, independentKey, batchHandoff } = options;
     if (batchHandoff) return this.handOffBatch(build, batchHandoff, draftKey);
     if (independentKey) return this.makeSingle(build, independentKey);
-    return this.operate('preparing', async () => {
+    const { businessMode, workflow } = this.list;
+    const order = async () => {
       assertNotSent(this.list, options);
       const revision = this.page().draftRevisionRef.current;
       await this.assertAvailable();
       const requests = await chooseFormRequests(this.list, build, draftKey);
       return this.quoteAndSend(this.coordinator, requests, revision, quoteOnly);
-    });
+    };
+    return this.operate('preparing', () => whileOrdered([workflow.page, businessMode], pictureKeys, order));
   };
 
   /**

@@ -17,8 +17,8 @@ import { submitLegacyPageRequest } from '../legacy/legacyPageRequest';
 import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
+import { isOrdered } from '../records/orderedPictures';
 import { canReplayTask, onceForSource } from './canReplayTask';
-import { isOrdered } from './orderedPictures';
 import { replayFileNames } from './replayFileNames';
 import { replayRoute } from './replayRoute';
 
