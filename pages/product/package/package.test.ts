@@ -127,30 +127,32 @@ test.each([
   expect([cell(), manifest().steps]).toMatchObject([state, [{ ...step, task_ids: ['white'] }]]);
 });
 
-test('重新生成 is refused while the package uploads the photo of the same failed picture', async () => {
-  const white: PackageOrder = {
-    ...order,
-    engine: 'image_gpt_2_5',
-    sku_images: { ...order.sku_images, enabled: false },
-  };
-  const { resolution, ratio } = white.white_bg;
-  const tier = { value: resolution, disabled: false, aspectRatioSizes: { [ratio]: '1024x1024' } };
-  const runner = { capability: { available: true, resolutionOptions: [tier] } };
-  const runners = { white_bg: runner } as unknown as PackageRunners;
-  vi.stubGlobal('orvanta', { productPackagePrepareDirectory: () => new Promise(() => {}) });
-  void beginPackageGeneration({ api: {} as SkuImageApi, runners, assertCurrent() {}, onPriced() {} }, white);
+test.each(['legacy', 'image_gpt_2_5'] as const)(
+  'with %s, 重新生成 waits while the package uploads the photo of the failed picture',
+  async (engine) => {
+    const white: PackageOrder = { ...order, engine, sku_images: { ...order.sku_images, enabled: false } };
+    const { resolution, ratio } = white.white_bg;
+    const tier = { value: resolution, disabled: false, aspectRatioSizes: { [ratio]: '1024x1024' } };
+    const runner = { capability: { available: true, resolutionOptions: [tier] } };
+    const runners = { white_bg: runner } as unknown as PackageRunners;
+    const api = {} as SkuImageApi;
+    vi.stubGlobal('orvanta', { productPackagePrepareDirectory: () => new Promise(() => {}) });
+    void (engine === 'legacy'
+      ? runLegacyPackage(api, white, () => new PackageProgress().begin([]))
+      : beginPackageGeneration({ api, runners, assertCurrent() {}, onPriced() {} }, white));
 
-  const payload = { model: 'image_gpt', business_mode: 'domestic', client_request_id: 'failed' };
-  const failed = aTask({
-    page: 'product_package',
-    status: '生成失败',
-    outputDir: '/out',
-    regenerateRequest: { submitMethod: 'generation', payload },
-    details: { pictureKey: packagePictureKeys(white)[0] ?? '' },
-  });
-  const replay = replayTask(failed, {} as ApiClient, { access_token: 't', actor_user_id: 1001 });
-  await expect(replay).rejects.toThrow('这张图片正在重新生成');
-});
+    const payload = { model: 'image_gpt', business_mode: 'domestic', client_request_id: 'failed' };
+    const failed = aTask({
+      page: 'product_package',
+      status: '生成失败',
+      outputDir: '/out',
+      regenerateRequest: { submitMethod: 'generation', payload },
+      details: { pictureKey: packagePictureKeys(white)[0] ?? '' },
+    });
+    const replay = replayTask(failed, {} as ApiClient, { access_token: 't', actor_user_id: 1001 });
+    await expect(replay).rejects.toThrow('这张图片正在重新生成');
+  },
+);
 
 test('a pasted picture without a name gets one that can be uploaded', () => {
   const [item] = productItemsFromFiles([new File(['x'], '', { type: 'image/jpeg' })]);

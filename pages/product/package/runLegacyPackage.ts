@@ -10,6 +10,7 @@ import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { defaultTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import { pageTasks, storedTask } from '../../tasks/records/generationTaskStore';
+import { whileOrdered } from '../../tasks/records/orderedPictures';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { Tone } from '../../ui/Tone';
 import { createSharedUploads, type SharedUploads } from '../createSharedUploads';
@@ -152,11 +153,13 @@ class LegacyProductRun {
   }
 
   async run(): Promise<void> {
-    if (!(await this.prepareFolder())) return;
-    const isUploaded = await this.upload();
-    await this.writeIfPossible();
+    const { order, isCurrent } = this.context;
+    const pictureKeys = packagePictureKeys({ ...order, products: [this.item] });
+    const isPrepared = await whileOrdered(['product_package', order.businessMode], pictureKeys, () =>
+      this.prepare(),
+    );
     // Nothing may be sent in the name of another account.
-    if (!isUploaded || !this.context.isCurrent()) return;
+    if (!isPrepared || !isCurrent()) return;
     await Promise.all(this.steps.map((record) => this.runStep(record)));
     await this.writeIfPossible();
   }
@@ -166,6 +169,13 @@ class LegacyProductRun {
     const message = customerMessage(error);
     for (const record of this.steps) Object.assign(record, { status: 'failed', error: message });
     this.context.view.log(`商品素材包任务异常：${message}`, 'error');
+  }
+
+  private async prepare(): Promise<boolean> {
+    if (!(await this.prepareFolder())) return false;
+    const isUploaded = await this.upload();
+    await this.writeIfPossible();
+    return isUploaded;
   }
 
   private async prepareFolder(): Promise<boolean> {
