@@ -8,8 +8,9 @@ import type { GenerationSubmissionState, RegenerateRequest } from '../records/Ge
 import { storedTask } from '../records/generationTaskStore';
 import type { TaskUnderway } from '../records/TaskUnderway';
 
-/** Some models answer with the picture itself. */
-const REPLY_LIMIT_MS = 20 * 60_000;
+/** Some legacy models answer with the picture itself; the reply to a v2 request only names its task. */
+const replyLimit = ({ submitMethod }: RegenerateRequest): number =>
+  (submitMethod === 'generation-v2' ? 3 : 20) * 60_000;
 
 /** How the sending of a request ended. Only after a refusal may the user try again. */
 export type SendOutcome =
@@ -47,7 +48,7 @@ export async function sendStoredRequest(
       store('unknown');
       mayHaveLeft = true;
     });
-    const reply = await withTimeout(REPLY_LIMIT_MS, sending);
+    const reply = await withTimeout(replyLimit(request), sending);
     return underway.isCurrent() ? { kind: 'answered', reply } : { kind: 'left' };
   } catch (error) {
     if (!underway.isCurrent()) return { kind: 'left' };

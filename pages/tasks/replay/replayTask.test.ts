@@ -194,6 +194,13 @@ describe('a regenerated picture', () => {
     expect(replay()).toMatchObject({ estimatedPoints: '1' });
   });
 
+  it('of the v2 model is looked up soon when its submission goes into a dead connection', async () => {
+    const from = source({ selectedClientModel: 'image_gpt_2_5', regenerateRequest: v2() });
+    void press(fakeApi(new Promise(() => {})), from);
+    await vi.advanceTimersByTimeAsync(200_000);
+    expect(replay()).toMatchObject({ status: '等待恢复', generationSubmissionState: 'unknown' });
+  });
+
   it('of a set lies beside the others', async () => {
     const { requests } = fakeSaving();
     const inSet = {
