@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { useShown } from '../../base/shown';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -58,7 +59,11 @@ export function UsagePage({
     }
     setLoading(false);
   }, [apiClient]);
-  useEffect(() => void load(), [load]);
+  // Tasks that ended meanwhile replace the service's rows by the local ones, which go back two days.
+  const shown = useShown();
+  useEffect(() => {
+    if (shown) void load();
+  }, [load, shown]);
 
   const reply = history.step === 'loaded' && shallow(history.tasks, tasks) ? history.reply : null;
   const serviceRows = usageRowsFromPayload(reply, session.actor_user_name || '当前账号', businessMode);

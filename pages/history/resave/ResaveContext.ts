@@ -51,6 +51,17 @@ export const restoreNotice = (isComplete: boolean): Message =>
     ? { text: '已重新保存历史结果', tone: 'success' }
     : { text: '重新保存部分失败，请检查输出目录', tone: 'error' };
 
+/** Saves the results of a record that is no task of this computer. */
+export async function saveTransientTask(
+  task: GenerationTask,
+  reply: unknown,
+  images: PreparedImages,
+): Promise<Message> {
+  if (images.length === 0) throw new UserRefusal(NO_RESULT_YET);
+  const outcome = await saveTaskResults(task, reply, images, { byUser: true });
+  return restoreNotice(outcome?.complete ?? false);
+}
+
 /** Saves under the history's base name, in the task's own sub-folders, and updates its record if it is stored. */
 export async function saveHistoryImages(
   context: ResaveContext,

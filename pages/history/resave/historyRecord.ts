@@ -2,6 +2,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
+import type { AccountSession } from '../../api/AccountSession';
 import {
   defaultOutputDir,
   initialOutputDir,
@@ -27,6 +28,15 @@ const TASK_ID_FIELDS = [
 export const historyRecordTaskId = (record: PlainRecord): string =>
   recordText(record, TASK_ID_FIELDS) ||
   (typeof record.id === 'string' ? record.id.trim().replace(/^\d+$/, '') : '');
+
+/**
+ * A main account's history also lists the requests of its sub-accounts, but the service answers queries only to the
+ * account that made a request.
+ */
+export function isOwnRecord(record: PlainRecord, { actor_user_id }: AccountSession): boolean {
+  const owner = recordText(record, ['actor_user_id', 'actorUserId']);
+  return owner === '' || owner === String(actor_user_id);
+}
 
 /** The first match wins. */
 const PAGE_KINDS: readonly (readonly [RegExp, PageKey])[] = [

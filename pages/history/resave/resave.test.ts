@@ -2,7 +2,11 @@ import { beforeEach, expect, test } from 'vitest';
 import { rememberDefaultOutputRoot, rememberOutputDir } from '../../api/outputFolders';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import {
+  loadGenerationTasks,
+  storedTask,
+  upsertGenerationTask,
+} from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask } from '../../tasks/records/taskClaims';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
@@ -78,6 +82,19 @@ test.each([
   upsertGenerationTask(aTask({ id: 'own', taskId: 'v2_other' }));
   await expect(resaveHistoryRecord(context, record)).rejects.toThrow(reason);
   expect(host.requests).toEqual([]);
+});
+
+test.each([
+  { task_id: 'image_1', workspace: 'white_bg' },
+  { ...v2, workspace: 'poster' },
+])("the pictures of a sub-account's request %j are saved without a query", async (record) => {
+  const queryTask = async () => Promise.reject(new Error('没有找到这条记录'));
+  const main = { ...context, api: { ...context.api, queryTask } };
+  const made = { ...record, actor_user_id: 2, status: 'completed' };
+  await expect(resaveHistoryRecord(main, made)).rejects.toThrow('暂时无法获取生成结果');
+  const { tone } = await resaveHistoryRecord(main, { ...made, result_urls: [RESULT] });
+  expect([tone, host.requests.map(({ images }) => images)]).toEqual(['success', [[RESULT]]]);
+  expect(loadGenerationTasks()).toEqual([]);
 });
 
 test('a local task whose file is gone is fetched from the service again', async () => {

@@ -10,17 +10,16 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { saveResultsForPreview } from '../../tasks/saving/saveResults';
-import { saveTaskResults } from '../../tasks/saving/saveTaskResults';
 import type { Message } from '../../ui/Tone';
-import { historyRecordOutputDir, historyRecordTaskId, workspacePageKind } from './historyRecord';
+import { historyRecordOutputDir, historyRecordTaskId, isOwnRecord, workspacePageKind } from './historyRecord';
 import { historyRecordImages } from './historyRecordImages';
 import {
   assertCurrent,
   NO_RESULT_YET,
   type ResaveContext,
-  restoreNotice,
   STILL_RUNNING,
   saveNotice,
+  saveTransientTask,
   withSaveClaim,
 } from './ResaveContext';
 import { resaveV2Record } from './resaveV2Record';
@@ -72,7 +71,8 @@ async function saveLegacyRecord(
   task: GenerationTask,
 ): Promise<Message> {
   const { taskId, businessMode, page, outputDir } = task;
-  const reply = taskId ? await context.api.queryTask(taskId) : record;
+  const canQuery = taskId !== undefined && isOwnRecord(record, context.session);
+  const reply = canQuery ? await context.api.queryTask(taskId) : record;
   assertCurrent(context);
   const status = taskStatusFromResponse(reply, '');
   if (status && !isTaskDone(status) && !isTaskFailed(status)) throw new UserRefusal(STILL_RUNNING);
@@ -87,6 +87,5 @@ async function saveLegacyRecord(
   );
   const images = await historyRecordImages(urls, task.workspace, local);
   assertCurrent(context);
-  const outcome = await saveTaskResults(task, reply, images, { byUser: true });
-  return restoreNotice(outcome?.complete ?? false);
+  return saveTransientTask(task, reply, images);
 }

@@ -6,12 +6,14 @@ import {
 } from '../../../contracts/generation-v2/taskReceipts';
 import { normalizeHistoryBusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { resultUrlsFromResponse } from '../../api/taskReply';
 import { assertTaskModelIdentity, resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import type { Message } from '../../ui/Tone';
-import { type ResaveContext, STILL_RUNNING, withSaveClaim } from './ResaveContext';
+import { isOwnRecord } from './historyRecord';
+import { type ResaveContext, STILL_RUNNING, saveTransientTask, withSaveClaim } from './ResaveContext';
 import { isGpt25Task, resaveGpt25Task } from './resaveGpt25Task';
 import { saveTerminalReceipt } from './saveTerminalReceipt';
 
@@ -80,6 +82,11 @@ export async function resaveV2Record(
   const isImage = model === 'image_gpt_2_5';
   if (isImage && /product_main|detail|母图|详情/.test(transient.workspace)) {
     throw new UserRefusal('这条母图历史缺少原网格请求，请从原工作流恢复；不会把一张母图标记为完整切片');
+  }
+  if (!isOwnRecord(record, context.session)) {
+    return withSaveClaim(transient, () =>
+      saveTransientTask(transient, record, resultUrlsFromResponse(record)),
+    );
   }
   return withSaveClaim({ id: requestId, taskId }, async () => {
     const reply = await context.api.queryTask(taskId, 'v2', model);

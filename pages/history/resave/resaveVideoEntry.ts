@@ -7,7 +7,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask, storedTask } from '../../tasks/records/generationTaskStore';
 import { saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { Message } from '../../ui/Tone';
-import { historyRecordOutputDir, historyRecordTaskId } from './historyRecord';
+import { historyRecordOutputDir, historyRecordTaskId, isOwnRecord } from './historyRecord';
 import { assertCurrent, type ResaveContext, withSaveClaim } from './ResaveContext';
 
 interface VideoEntry {
@@ -28,8 +28,7 @@ function assertOwnJob(
   { task, record = {} }: VideoEntry,
   jobId: string,
 ): void {
-  const owner = recordText(record, ['actor_user_id']);
-  if (!isCurrent() || !session.access_token || (owner && owner !== String(session.actor_user_id))) {
+  if (!isCurrent() || !session.access_token || !isOwnRecord(record, session)) {
     throw new UserRefusal('请切换到生成这条视频的账号后重新保存');
   }
   if (!/^pvideo_[a-f0-9]{32}$/.test(jobId)) throw new UserRefusal('这条视频记录缺少有效的原任务号');

@@ -7,6 +7,8 @@ import { Collapsible } from '../../ui/Collapsible';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
 import { StatusChip } from '../../ui/StatusChip';
+import { isAudioFile, isVideoFile } from '../mediaAddress';
+import { workspacePageKind } from '../resave/historyRecord';
 import { type HistoryEntry, noRedoReason } from './HistoryEntry';
 import styles from './HistoryPage.module.css';
 
@@ -33,10 +35,6 @@ interface HistoryCardProps {
   onDismiss: (entry: HistoryEntry) => void;
 }
 
-const isVideoFile = (address: string): boolean => /\.(?:mp4|mov|webm)(?:$|[?#&])/i.test(address);
-
-const isAudioFile = (address: string): boolean => /\.(?:mp3|wav|m4a|aac)(?:$|[?#&])/i.test(address);
-
 export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const { entry, redoable, isSaving, isRedoing, isRedoBlocked } = props;
   const { title, cells, images } = entry;
@@ -44,6 +42,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const status = sanitizeTaskMessage(cells.status) || '等待结果';
   const message = sanitizeTaskMessage(entry.task?.message);
   const reason = redoable.includes('n') ? noRedoReason(entry) : '';
+  const isOnWhite = workspacePageKind(cells.workspace) === 'white';
   const facts = entry.task ? [cells.workspace, status] : [status, cells.name];
 
   const tile = (image: string, index: number) => {
@@ -62,7 +61,13 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           aria-label={`查看 ${name}`}
           onClick={() => props.onPreview(entry, index)}
         >
-          <Picture src={image} alt={name} whole={images.length === 1} lazy />
+          <Picture
+            src={image}
+            alt={name}
+            whole={images.length === 1}
+            lazy
+            className={isOnWhite ? undefined : styles.onMat}
+          />
         </button>
         {redoable && (
           <Button

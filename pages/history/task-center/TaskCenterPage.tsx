@@ -1,6 +1,7 @@
-import { Clapperboard, Download, Image, RefreshCw } from 'lucide-react';
+import { AudioLines, Clapperboard, Download, FileText, Image, RefreshCw } from 'lucide-react';
 import { Fragment, useState } from 'react';
 import { localDateTimeText } from '../../../contracts/values/stamps';
+import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 import type { AccountSession } from '../../api/AccountSession';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -11,6 +12,7 @@ import { Picture } from '../../ui/Picture';
 import { StatusChip } from '../../ui/StatusChip';
 import { Table, type TableColumn } from '../../ui/Table';
 import motion from '../../ui/turning.module.css';
+import { isAudioFile } from '../mediaAddress';
 import { AgentTaskResultDialog } from './AgentTaskResultDialog';
 import { downloadTaskResult, isVideoTaskRow } from './downloadTaskResult';
 import type { TaskCenterApi } from './fetchTaskCenterRecords';
@@ -19,6 +21,7 @@ import type { TaskCenterRow } from './TaskCenterRow';
 import {
   chargedPointsCell,
   estimatedPointsCell,
+  isTextTaskType,
   TASK_STATUS_FILTERS,
   taskStatusTone,
 } from './taskVocabulary';
@@ -158,27 +161,34 @@ const oneLine = (text: string) => (
   </div>
 );
 
+/** The end tells ids apart, and other pages name a task by it. */
+const shortId = (id: string): string => (id.length > 12 ? `…${id.slice(-8)}` : id);
+
+function iconOf(row: TaskCenterRow) {
+  if (isVideoTaskRow(row)) return Clapperboard;
+  if (isAudioFile(row.resultUrl)) return AudioLines;
+  return isTextTaskType(row.type) ? FileText : Image;
+}
+
+/** Ids of models without a name of their own mean nothing to users. */
+function modelText(model: string): string {
+  if (model.startsWith('video_')) return videoModelLabelById(model);
+  return model.includes('_') ? '-' : model;
+}
+
 function factCells(row: TaskCenterRow) {
-  const isVideo = isVideoTaskRow(row);
+  const Icon = iconOf(row);
   const seconds = Number(row.duration);
   const kind = row.source === 'external_agent' ? `${row.type} · 外部助手` : row.type;
-  // The service names a task by the beginning of its prompt.
-  const [title, detail] = row.source === 'local' ? [row.name, kind] : [kind, row.name];
   return [
-    <div key="id" className={classNames(styles.line, styles.id)} title={row.taskId}>
-      <bdi>{row.taskId || '-'}</bdi>
+    <div key="id" className={styles.line} title={row.taskId}>
+      {shortId(row.taskId) || '-'}
     </div>,
     <div key="name" className={styles.name}>
-      <Picture
-        src={isVideo ? undefined : row.resultUrl}
-        alt=""
-        icon={isVideo ? Clapperboard : Image}
-        ratio="1"
-        lazy
-      />
+      <Picture src={Icon === Image ? row.resultUrl : undefined} alt="" icon={Icon} ratio="1" lazy />
       <div>
-        {oneLine(title)}
-        {detail !== title && <small title={detail}>{detail}</small>}
+        {kind !== row.name && <small title={kind}>{kind}</small>}
+        {oneLine(row.name)}
       </div>
     </div>,
     <StatusChip key="status" label={row.statusText} tone={taskStatusTone[row.status]} />,
@@ -190,9 +200,11 @@ function factCells(row: TaskCenterRow) {
     </Fragment>,
     // A name breaks before its note in brackets.
     <div key="model" className={styles.model}>
-      {row.model.split(/(?=（)/).map((part) => (
-        <span key={part}>{part}</span>
-      ))}
+      {modelText(row.model)
+        .split(/(?=（)/)
+        .map((part) => (
+          <span key={part}>{part}</span>
+        ))}
     </div>,
     <div key="reason" className={styles.reason} title={row.failureReason}>
       {row.failureReason || '-'}

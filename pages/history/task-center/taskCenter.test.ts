@@ -83,6 +83,12 @@ test('a task that is here and at the service has one row, with what each knows b
   ]);
 });
 
+test('tasks are sorted by their time, whatever its zone', async () => {
+  const times = ['2026-12-26T09:00:00Z', '2026-12-26T16:30:00+08:00', '2026-12-26T08:00:00Z'];
+  const { tasks } = await fetchWith(times.map((created_at) => ({ created_at })).reverse(), []);
+  expect(tasks.map(({ createdAt }) => createdAt)).toEqual(times);
+});
+
 test.each([
   [[], httpError(404), ''],
   [[], {}, '外部助手任务暂未取得'],

@@ -24,6 +24,9 @@ function joinedRow(task: GenerationTask, record: PlainRecord, service: TaskCente
   };
 }
 
+/** The service may give its times in another zone than the local ones. */
+const timeOf = ({ createdAt }: TaskCenterRow): number => Date.parse(createdAt) || 0;
+
 /** One row for each task, newest first. */
 export function taskCenterRows(
   tasks: readonly GenerationTask[],
@@ -37,5 +40,5 @@ export function taskCenterRows(
     const row = localTaskRow(task);
     return isSummary(task, tasks) ? { ...row, estimatedPoints: '-', chargedPoints: '-' } : row;
   });
-  return [...own, ...others.map(({ row }) => row)].sort((a, b) => b.createdAt.localeCompare(a.createdAt));
+  return [...own, ...others.map(({ row }) => row)].sort((a, b) => timeOf(b) - timeOf(a));
 }

@@ -84,6 +84,9 @@ export const TASK_STATUS_FILTERS = [
 export const taskTypeLabel = (text: string): string =>
   TASK_TYPE_LABELS.get(normalizeTaskKey(text)) || readableCode(text) || '生成任务';
 
+/** Tasks that make a text, and have no picture to show. */
+export const isTextTaskType = (type: string): boolean => /文案|脚本|笔记|图文|选题/.test(type);
+
 export function taskRowName(name: string, type = '生成任务'): string {
   const key = normalizeTaskKey(name);
   if (!key || key === normalizeTaskKey(type)) return taskTypeLabel(type);
