@@ -1,5 +1,5 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { recordText } from '../../../contracts/values/fieldText';
+import { isNonBlankText, recordText } from '../../../contracts/values/fieldText';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
@@ -37,6 +37,10 @@ export function isOwnRecord(record: PlainRecord, { actor_user_id }: AccountSessi
   const owner = recordText(record, ['actor_user_id', 'actorUserId']);
   return owner === '' || owner === String(actor_user_id);
 }
+
+/** Talking videos, voices and whole image sets are queried at addresses of their own. */
+export const isQueriedElsewhere = ({ query_path, generationRoute }: PlainRecord): boolean =>
+  !generationRoute && isNonBlankText(query_path) && !/^\/client\/generation(?:-v2)?\//.test(query_path);
 
 /** The first match wins. */
 const PAGE_KINDS: readonly (readonly [RegExp, PageKey])[] = [

@@ -57,12 +57,15 @@ test.each([
   expect(await historyRecordOutputDir({ output_dir }, 'white', 'domestic')).toBe(folder);
 });
 
-test('a picture of an unknown workspace is saved whole, each time the user asks', async () => {
-  const record = { task_id: 'image_1', workspace: 'image' };
-  await resaveHistoryRecord(context, record);
-  await resaveHistoryRecord(context, record);
-  expect(host.requests.map(({ images }) => images)).toEqual([[RESULT], [RESULT]]);
-});
+test.each([{ workspace: 'image' }, { task_name: '主图，浅色背景' }, {}])(
+  'the picture of %j is saved whole, each time the user asks',
+  async (about) => {
+    const record = { task_id: 'image_1', ...about };
+    await resaveHistoryRecord(context, record);
+    await resaveHistoryRecord(context, record);
+    expect(host.requests.map(({ images }) => images)).toEqual([[RESULT], [RESULT]]);
+  },
+);
 
 const v2 = {
   task_id: 'v2_a',
@@ -85,12 +88,13 @@ test.each([
 });
 
 test.each([
-  { task_id: 'image_1', workspace: 'white_bg' },
-  { ...v2, workspace: 'poster' },
-])("the pictures of a sub-account's request %j are saved without a query", async (record) => {
+  { task_id: 'image_1', workspace: 'white_bg', actor_user_id: 2 },
+  { ...v2, workspace: 'poster', actor_user_id: 2 },
+  { task_id: 'dhv_1', query_path: '/client/digital-human/videos/dhv_1', actor_user_id: 1 },
+])('the results of %j, which the task route does not know, are saved from the record', async (record) => {
   const queryTask = async () => Promise.reject(new Error('没有找到这条记录'));
   const main = { ...context, api: { ...context.api, queryTask } };
-  const made = { ...record, actor_user_id: 2, status: 'completed' };
+  const made = { ...record, status: 'completed' };
   await expect(resaveHistoryRecord(main, made)).rejects.toThrow('暂时无法获取生成结果');
   const { tone } = await resaveHistoryRecord(main, { ...made, result_urls: [RESULT] });
   expect([tone, host.requests.map(({ images }) => images)]).toEqual(['success', [[RESULT]]]);

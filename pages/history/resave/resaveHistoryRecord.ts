@@ -11,7 +11,13 @@ import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { Message } from '../../ui/Tone';
-import { historyRecordOutputDir, historyRecordTaskId, isOwnRecord, workspacePageKind } from './historyRecord';
+import {
+  historyRecordOutputDir,
+  historyRecordTaskId,
+  isOwnRecord,
+  isQueriedElsewhere,
+  workspacePageKind,
+} from './historyRecord';
 import { historyRecordImages } from './historyRecordImages';
 import {
   assertCurrent,
@@ -24,6 +30,8 @@ import {
 } from './ResaveContext';
 import { resaveV2Record } from './resaveV2Record';
 
+const WORKSPACE_FIELDS = ['workspace', 'workspace_name', 'workspaceName'];
+
 /** The record as a task of this account. It is not stored. */
 async function transientTask(
   context: ResaveContext,
@@ -32,7 +40,7 @@ async function transientTask(
 ): Promise<GenerationTask> {
   const { businessMode, session } = context;
   const text = (fallback: string, ...names: string[]) => recordText(record, names, fallback);
-  const workspace = text('product', 'workspace', 'workspace_name', 'workspaceName', 'task_name', 'taskName');
+  const workspace = text('product', ...WORKSPACE_FIELDS, 'task_name', 'taskName');
   const page = workspacePageKind(workspace);
   const now = isoNow();
   return {
@@ -60,7 +68,7 @@ export async function resaveHistoryRecord(context: ResaveContext, record: PlainR
   }
   const task = await transientTask(context, record, taskId);
   assertCurrent(context);
-  if (taskId && resolveTaskQueryRoute(taskId, record))
+  if (taskId && !isQueriedElsewhere(record) && resolveTaskQueryRoute(taskId, record))
     return resaveV2Record(context, record, { ...task, taskId });
   return withSaveClaim(task, () => saveLegacyRecord(context, record, task));
 }
@@ -71,8 +79,8 @@ async function saveLegacyRecord(
   task: GenerationTask,
 ): Promise<Message> {
   const { taskId, businessMode, page, outputDir } = task;
-  const canQuery = taskId !== undefined && isOwnRecord(record, context.session);
-  const reply = canQuery ? await context.api.queryTask(taskId) : record;
+  const canQuery = !isQueriedElsewhere(record) && isOwnRecord(record, context.session);
+  const reply = taskId && canQuery ? await context.api.queryTask(taskId) : record;
   assertCurrent(context);
   const status = taskStatusFromResponse(reply, '');
   if (status && !isTaskDone(status) && !isTaskFailed(status)) throw new UserRefusal(STILL_RUNNING);
@@ -85,7 +93,8 @@ async function saveLegacyRecord(
   const local = loadGenerationTasks().find(
     (own) => own.taskId === taskId || own.id === record.client_request_id,
   );
-  const images = await historyRecordImages(urls, task.workspace, local);
+  // Not `task.workspace`, which can be the beginning of a prompt: one that mentions a 主图 makes no collage.
+  const images = await historyRecordImages(urls, recordText(record, WORKSPACE_FIELDS), local);
   assertCurrent(context);
   return saveTransientTask(task, reply, images);
 }
