@@ -162,7 +162,7 @@ const oneLine = (text: string) => (
 );
 
 /** The end tells ids apart, and other pages name a task by it. */
-const shortId = (id: string): string => (id.length > 12 ? `…${id.slice(-8)}` : id);
+const shortId = (id: string): string => (id.length > 10 ? `…${id.slice(-8)}` : id);
 
 function iconOf(row: TaskCenterRow) {
   if (isVideoTaskRow(row)) return Clapperboard;
