@@ -65,26 +65,17 @@ beforeEach(() => {
 });
 afterEach(() => runner?.stop());
 
-test('killed while saving, it writes no second file into that folder, also when the user asks', async () => {
-  const saveGeneratedImages = vi.fn(() => new Promise(() => {}));
-  fakeSaving({ saveGeneratedImages });
+test('killed while saving, it asks the host for the same file again', async () => {
+  const interrupted = vi.fn<typeof orvanta.saveGeneratedImages>(() => new Promise(() => {}));
+  fakeSaving({ saveGeneratedImages: interrupted });
   open();
   await runner.submitTasks(async () => [aJob()]);
-  await vi.waitFor(() => expect(saveGeneratedImages).toHaveBeenCalled(), 10_000);
-  open();
-  await runner.recoverPending();
-  runner.selectTask(shown()[0] ?? aJob());
-  await runner.saveSelected();
-  expect([shown()[0]?.status, runner.getState().message]).toEqual([
-    '保存待核查',
-    expect.stringContaining('暂不重复写入'),
-  ]);
-  expect(saveGeneratedImages).toHaveBeenCalledOnce();
-
+  await vi.waitFor(() => expect(interrupted).toHaveBeenCalled(), 10_000);
   const host = fakeSaving({ localPreviewExists: async () => true });
-  runner.selectTask({ ...(shown()[0] ?? aJob()), outputDir: '/other' });
-  await runner.saveSelected();
-  expect([host.saved, shown()[0]?.status]).toEqual([['/other/1-1.png'], '已完成']);
+  open();
+  await untilStatus('已完成');
+  expect(host.requests).toEqual(interrupted.mock.calls[0]);
+  expect(host.requests).toMatchObject([{ resultKeys: ['job 1/1'] }]);
 });
 
 test('a review is sent once, and not after the form has changed', async () => {

@@ -56,8 +56,6 @@ async function resumePoseRecords(run: RunnerContext): Promise<void> {
   const receipts = [...list.read(), ...list.carried()].flatMap(
     (record) => findPoseTerminalReceipt(record) ?? [],
   );
-  for (const receipt of receipts)
-    if (receipt.phase === 'saving') markPoseTerminalFileState(receipt, 'unconfirmed');
   const saved = receipts.filter(({ phase }) => phase === 'saved');
   const states = await runWithConcurrency(saved, verifyPoseSavedFile, { concurrency: 16 });
   for (const [index, receipt] of saved.entries())
@@ -74,7 +72,7 @@ export async function resumeLegacyRequests(run: RunnerContext): Promise<void> {
   const unfinished = list
     .carried()
     .filter((record) =>
-      ['result_ready', 'review_required'].includes(findPoseTerminalReceipt(record)?.phase ?? ''),
+      ['result_ready', 'saving', 'review_required'].includes(findPoseTerminalReceipt(record)?.phase ?? ''),
     );
   await runWithConcurrency([...list.read(), ...unfinished], ({ id }) => advanceLegacyRequest(run, id));
 }

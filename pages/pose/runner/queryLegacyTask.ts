@@ -58,8 +58,8 @@ async function continueFromReceipt(
   const { phase } = receipt;
   if (!releasePoseJournalEntry(run, record.id)) run.timers.retry(record.id, 60_000);
   if (phase === 'saved') markPoseTerminalFileState(receipt, await verifyPoseSavedFile(receipt));
-  else if (phase === 'saving') await run.heldSaves.get(record.id)?.();
-  else if (phase === 'result_ready' || (byUser && phase === 'save_failed'))
+  else if (run.heldSaves.has(record.id)) await run.heldSaves.get(record.id)?.();
+  else if (phase === 'saving' || phase === 'result_ready' || (byUser && phase === 'save_failed'))
     await savePoseResult(run, record, receipt);
   else if (awaitsServiceReceipt(receipt)) await recheckReview(run, record, receipt.taskId);
 }

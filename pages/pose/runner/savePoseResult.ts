@@ -1,4 +1,3 @@
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
@@ -18,8 +17,6 @@ import {
 import { type PoseOutcome, RESULT_READY, writePoseOutcome } from './poseOutcomes';
 import type { RunnerContext } from './RunnerContext';
 import { renewedResultUrls } from './renewedResultUrls';
-
-const SAVE_UNCONFIRMED = '此前保存是否成功尚未确认；请先核查原目录，暂不重复写入同一结果';
 
 const FILE_STATES: Partial<Record<PoseOutcome['phase'], SavedFileState>> = {
   saved: 'verified',
@@ -61,10 +58,7 @@ async function judgeSave(outcome: ShownSaveOutcome): Promise<PoseOutcome> {
   return { phase: 'saving', message: '保存结果未能确认，请核查原目录；暂不重复保存原结果', savedPaths };
 }
 
-/**
- * The phase `saving` is stored before a byte is written. A save that was interrupted keeps it and is never repeated
- * in its folder, because the host would write a second file. The user can still save the picture into another one.
- */
+/** The phase `saving` is stored before a byte is written. An interrupted save is repeated, and the host finds its file. */
 export const savePoseResult = (
   run: RunnerContext,
   record: LegacyPendingRequest,
@@ -74,7 +68,6 @@ export const savePoseResult = (
   run.once('save', record.id, async () => {
     const { serverStatus, chargedPoints, taskId, phase } = receipt;
     if (receipt.resultUrls.length !== 1) return;
-    if (phase === 'saving' && folder === receipt.savedOutputDir) throw new UserRefusal(SAVE_UNCONFIRMED);
     const resultUrls =
       phase === 'result_ready'
         ? receipt.resultUrls
@@ -95,6 +88,7 @@ export const savePoseResult = (
         outputDir: folder,
         baseName: record.id,
         imageBaseNames,
+        onceFor: record.id,
       }),
     );
     const finish = async () => {

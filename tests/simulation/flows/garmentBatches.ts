@@ -139,7 +139,7 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
     const receipts = new Map<string, PoseTerminalReceipt>();
     const openDatabase = receiptDatabase(world, receipts);
     let folders = 0;
-    /** An interrupted pose save is never repeated in its folder, not even one that no page heard of. */
+    /** A repeated pose save finds its file, also one that no page has heard of. */
     const savedTwice = () =>
       [...receipts.values()].flatMap(({ id, resultUrls: [url = ''] }) =>
         host.saved
