@@ -4,6 +4,7 @@ import {
   submissionItems,
 } from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { textFingerprint } from '../../base/textFingerprint';
 import { makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { SetRequestKind } from '../replies/setErrorText';
@@ -38,21 +39,11 @@ export function sameSpecRunning(state: SetDesignerState, kind: SetRequestKind): 
   );
 }
 
-/** FNV-1a, twice with different primes. */
-function fingerprint(text: string): string {
-  const hash = (prime: number) => {
-    let value = 0x811c9dc5;
-    for (let at = 0; at < text.length; at += 1) value = Math.imul(value ^ text.charCodeAt(at), prime);
-    return (value >>> 0).toString(16);
-  };
-  return `${text.length}-${hash(0x01000193)}-${hash(0x5bd1e995)}`;
-}
-
 /** Every child stores this key, so it holds a fingerprint of the form instead of up to twelve long prompts. */
 export function setDraftKey(state: SetDesignerState): string {
   const identities = state.references.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
   const form = JSON.stringify([currentSetSpec(state, 'generation'), identities]);
-  return makeGenerationDraftKey(['ecommerce_set', state.ownerKey, fingerprint(form)]);
+  return makeGenerationDraftKey(['ecommerce_set', state.ownerKey, textFingerprint(form)]);
 }
 
 /** Equal for two legacy requests for the same image, also after a restart or a look at another set. */
@@ -61,7 +52,7 @@ export function setImageKey({ model, references }: SetDesignerState, item: Ecomm
   const pictures = referencesByToken(references, item.references).map(({ asset_id, url }) => asset_id || url);
   return makeGenerationDraftKey([
     'ecommerce_set_image',
-    fingerprint(JSON.stringify([model, ratio, prompt, pictures])),
+    textFingerprint(JSON.stringify([model, ratio, prompt, pictures])),
   ]);
 }
 

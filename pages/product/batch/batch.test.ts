@@ -14,6 +14,7 @@ import { type BatchDraft, readBatchDraft } from './batchDraft';
 import { storedBatchTasksFromLatestGroup } from './batchGroups';
 import { batchLineBody } from './batchLineBody';
 import { batchRowsFromTasks } from './batchRows';
+import { lineKey } from './lineKey';
 import { planBatchLines } from './planBatchLines';
 import { startBatchRun } from './startBatchRun';
 
@@ -77,6 +78,14 @@ test.each([
 ])('the stored draft %s gives usable settings', (text, expected) => {
   surroundings.windowStorage.setItem(scopedStorageKey('orvx.batch.drafts.v1'), text);
   expect(readBatchDraft('domestic', 'video')).toMatchObject(expected);
+});
+
+test.each([
+  [{ imageRatio: '3:4' }, true],
+  [{ imageModel: 'image_gpt_2_5' }, false],
+])('after the change %j a line asks for the same: %s', (draft, isSame) => {
+  const keyOf = (form: BatchForm) => planBatchLines(form, []).map((each) => lineKey(form, each))[0];
+  expect(keyOf(aForm('detail', [a], draft)) === keyOf(aForm('detail', [a]))).toBe(isSame);
 });
 
 const line = (id: string, status: string) => aTask({ id, page: 'batch', workspace: '详情页图片', status });

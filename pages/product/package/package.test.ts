@@ -71,6 +71,17 @@ test('the fingerprint keeps its stored form', () => {
   expect(packageDraftFingerprint(123)).toBe('v1:3:7238631b:b866cd5');
 });
 
+const { white_bg: white, sku_images: sku } = order;
+test.each<[Partial<PackageOrder>, boolean]>([
+  [{ sku_images: { ...sku, presets: [3], hasCustom: true, custom: '7' } }, true],
+  [{ sku_images: { ...sku, resolution: '4K' }, white_bg: { ...white, enabled: false } }, true],
+  [{ sku_images: { ...sku, templateId: 'white_background' } }, false],
+  [{ engine: 'image_gpt_2_5' }, false],
+])('an order changed by %j asks for the three-pack again: %s', (changes, isSame) => {
+  const threePack = packagePictureKeys(order).at(-1);
+  expect(packagePictureKeys({ ...order, ...changes }).includes(threePack ?? '')).toBe(isSame);
+});
+
 test('a step that could not be saved and one with a refused quantity fail, and keep what was paid for', async () => {
   const submit = async (body: { sku_quantity?: number }, beforeSend: () => void) => {
     if (body.sku_quantity === 3) throw new Error('余额不足');

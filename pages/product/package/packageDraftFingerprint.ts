@@ -1,3 +1,4 @@
+import { textFingerprint } from '../../base/textFingerprint';
 import {
   type PackageOrder,
   type PackageProductItem,
@@ -5,6 +6,7 @@ import {
   productDisplayName,
   selectedSteps,
 } from './PackageForm';
+import { packagePrompt } from './packageRequests';
 import { PACKAGE_DETAIL_COUNT, type PackageStep } from './packageSteps';
 
 const fileFacts = ({ name, size, lastModified, type }: File) => ({
@@ -58,12 +60,21 @@ export function packageStepKey(
   quantity?: number,
 ): string {
   const { sku_images: sku } = order;
-  const settings =
+  const { model, resolution, ratio } = order[step];
+  // The form also holds what the request leaves out: the other engine's choice, and prompts of other modes.
+  const settings = [order.engine === 'legacy' ? model : resolution, ratio];
+  const content =
     step === 'sku_images'
-      ? { ...sku, presets: [quantity], custom: '', referenceFiles: sku.referenceFiles.map(fileFacts) }
-      : order[step];
-  const product = { name: productDisplayName(item), ...fileFacts(item.file) };
-  return packageDraftFingerprint([order.businessMode, order.engine, step, settings, product]);
+      ? [quantity, sku.templateId, sku.referenceMode, sku.referenceFiles.map(fileFacts)]
+      : packagePrompt(order, step, productDisplayName(item));
+  return packageDraftFingerprint([
+    order.businessMode,
+    order.engine,
+    step,
+    settings,
+    content,
+    fileFacts(item.file),
+  ]);
 }
 
 /** One for each request of the order. */
@@ -76,15 +87,4 @@ export const packagePictureKeys = (order: PackageOrder): string[] =>
     ),
   );
 
-/** Length, FNV-1a and djb2 of the draft's JSON text, over UTF-16 code units. */
-export function packageDraftFingerprint(draft: unknown): string {
-  const text = JSON.stringify(draft);
-  let fnv = 2166136261;
-  let djb = 5381;
-  for (let index = 0; index < text.length; index += 1) {
-    const unit = text.charCodeAt(index);
-    fnv = Math.imul(fnv ^ unit, 16777619);
-    djb = Math.imul(djb, 33) ^ unit;
-  }
-  return `v1:${text.length}:${(fnv >>> 0).toString(16)}:${(djb >>> 0).toString(16)}`;
-}
+export const packageDraftFingerprint = (draft: unknown): string => textFingerprint(JSON.stringify(draft));

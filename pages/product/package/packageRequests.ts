@@ -41,7 +41,7 @@ export async function uploadPackageProductImage(api: SkuImageApi, file: File): P
 const productHint = (order: PackageOrder, step: PromptStep, name: string): string =>
   (step === 'white_bg' ? order.white_bg.productType : order[step].productHint).trim() || name;
 
-function packagePrompt(
+export function packagePrompt(
   order: PackageOrder,
   step: PromptStep,
   name: string,
