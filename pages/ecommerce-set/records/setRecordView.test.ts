@@ -43,7 +43,11 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
     { status: '部分成功', message: '1 张失败，已保留成功图片', generationResultIndexes: [0, 2] },
     'partial_success',
   ],
-  [[1, 2, 3].map((number) => child(number, '待确认报价', v2)), { status: '生成中', progress: 30 }, 'idle'],
+  [
+    [1, 2, 3].map((number) => child(number, '待确认报价', v2)),
+    { status: '待确认报价', progress: 30 },
+    'idle',
+  ],
   [[1, 2, 3].map((number) => child(number, '已取消生成', v2)), { status: '生成失败' }, 'generation_failed'],
 ])('summary %#', (children, changes, phase) => {
   expect(summariseSet(parent, children)).toMatchObject({ changes, phase });

@@ -116,16 +116,18 @@ export function summariseSet(parent: GenerationTask, children: readonly Generati
 
   if (open.length > 0) {
     const finished = slots.length - open.length;
-    const message = `生成中，已完成 ${finished}/${slots.length} 张`;
-    const changes = {
-      ...facts,
-      status: '生成中',
-      progress: route.progress(finished / slots.length),
-      message,
+    const progress = route.progress(finished / slots.length);
+    // The others wait for the user.
+    const isRunning = open.some(({ result }) => result);
+    const message = isRunning
+      ? `生成中，已完成 ${finished}/${slots.length} 张`
+      : `还有 ${open.length} 张尚未提交，没有扣点`;
+    return {
+      changes: { ...facts, status: isRunning ? '生成中' : '待确认报价', progress, message },
+      results,
+      phase: isRunning ? 'generating' : 'idle',
+      statusLine: message,
     };
-    return open.some(({ result }) => result)
-      ? { changes, results, phase: 'generating', statusLine: message }
-      : { changes, results, phase: 'idle', statusLine: `还有 ${open.length} 张尚未提交，没有扣点` };
   }
 
   const failed = slots.length - made.length;

@@ -38,6 +38,7 @@ export function SetHistory({ designer }: { designer: SetDesigner }) {
               <button
                 type="button"
                 className={styles.entry}
+                title={record.title}
                 onClick={() => restoreSetRecord(designer, record)}
               >
                 <span>{record.title}</span>

@@ -2,6 +2,7 @@ import { isCancelledUnsent } from '../../tasks/cards/cardPoints';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { submissionStatusLabel } from '../../tasks/records/taskDisplay';
 import { type PackageForm, productDisplayName, selectedSteps } from './PackageForm';
+import { packageStepResults } from './packageFiles';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 import { groupByPackage, isOfStep } from './packageTasks';
 
@@ -51,8 +52,14 @@ function storedState(tasks: readonly GenerationTask[]): PackageCell['state'] {
   return withoutId.length > 0 ? 'unsent' : 'generating';
 }
 
-const storedDetail = (task: GenerationTask): string =>
-  isCancelledUnsent(task) ? '已取消未提交的请求' : submissionStatusLabel(task.message || task.status || '');
+function storedCell(tasks: readonly GenerationTask[]): PackageCell {
+  const state = storedState(tasks);
+  if (state === 'done') return { state, detail: `已保存 ${packageStepResults(tasks).files.length} 个文件` };
+  const details = tasks.map((task) =>
+    isCancelledUnsent(task) ? '已取消未提交的请求' : submissionStatusLabel(task.message || task.status || ''),
+  );
+  return { state, detail: [...new Set(details)].join('；') };
+}
 
 /** The packages of Vessa 3.5, newest run first. Rows keep their place while their records change. */
 export function storedPackageRows(tasks: readonly GenerationTask[]): PackageProductRow[] {
@@ -63,9 +70,7 @@ export function storedPackageRows(tasks: readonly GenerationTask[]): PackageProd
   return groupByPackage(ordered).map(([folder, group]) => {
     const cells = PACKAGE_STEP_ORDER.flatMap((step) => {
       const own = group.filter(isOfStep(step));
-      return own.length > 0
-        ? [[step, { state: storedState(own), detail: own.map(storedDetail).join('；') }]]
-        : [];
+      return own.length > 0 ? [[step, storedCell(own)]] : [];
     });
     const name = group[0]?.details?.packageProductName || '商品';
     return { id: folder, name, fileName: '原任务记录', outputDir: folder, cells: Object.fromEntries(cells) };
