@@ -22,6 +22,9 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
       quoteFailure,
     }),
   );
+  const label = designerStatusLabel(phase);
+  // Many texts begin with the chip's word.
+  const text = statusLine.replace(new RegExp(`^${label}(?:，|$)`), '');
   return (
     <div>
       {warnings.map((warning) => (
@@ -33,8 +36,8 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
         <Note tone="error">{quoteFailure}</Note>
         {statusLine && (
           <p className={styles.line}>
-            <StatusChip bare label={designerStatusLabel(phase)} tone={designerStatusTone(phase)} />
-            {statusLine !== designerStatusLabel(phase) && <span>{statusLine}</span>}
+            <StatusChip bare label={label} tone={designerStatusTone(phase)} />
+            {text && <span>{text}</span>}
           </p>
         )}
       </div>
