@@ -38,6 +38,15 @@ test('sends nothing for foreign addresses, untrusted senders or unsaved records'
   expect(received).not.toHaveBeenCalled();
 });
 
+test('tells a message that found no connection from one that may have arrived', async () => {
+  const { host, request } = await openHost((_, reply) => reply.destroy());
+  const message = () => request('/client/agent/conversations/1/messages', '{}');
+  expect(await host.call(channels.agentStreamStart, message())).toMatchObject({ ok: false, status: 0 });
+
+  const closed = testCloudHost({ ...(await testService(() => {})), port: 9 });
+  expect(await closed.call(channels.agentStreamStart, message())).toMatchObject({ ok: false, status: 400 });
+});
+
 test('does not follow the redirect of a message', async () => {
   const { host, received, request } = await openHost((_, reply) =>
     reply.writeHead(307, { location: '/client/agent/again' }).end(),

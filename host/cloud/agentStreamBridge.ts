@@ -8,6 +8,7 @@ import type { Page } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
 import { sendEvent } from '../bridge/sendEvent';
 import { errorCode } from '../files/errorCode';
+import { neverConnected } from './neverConnected';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 
 type StreamBody = AsyncIterable<Uint8Array> | null;
@@ -67,8 +68,10 @@ export function agentStreamBridge(host: HostContext): void {
       return { ok, status, contentType };
     } catch (error) {
       streams.delete(streamId);
-      // The message never left, so the page may drop it like a refused one.
-      return errorCode(error) === recordsNotSaved ? refused(recordsNotSaved, 400) : refused('network_error');
+      // A message that never left may be dropped like a refused one.
+      if (errorCode(error) === recordsNotSaved) return refused(recordsNotSaved, 400);
+      const isUnsent = method === 'POST' && neverConnected(error);
+      return isUnsent ? refused('not_connected', 400) : refused('network_error');
     }
   }
 

@@ -17,7 +17,8 @@ import { pendingMessages } from './pendingMessages';
 import type { TurnResults } from './TurnResults';
 
 const MAX_STREAMS = 8;
-const REFUSAL_STATUSES = [400, 403, 404, 413, 422];
+/** The service has not taken the message, so it may be sent again. */
+const REFUSAL_STATUSES = [400, 401, 402, 403, 404, 413, 422];
 const REFRESHING_EVENTS = ['tool.local.required', 'tool.completed', 'done'];
 const SAVING_EVENTS = ['tool.completed', 'tool.failed', 'done'];
 

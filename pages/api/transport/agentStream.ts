@@ -24,12 +24,17 @@ const STATUS_MESSAGES: Record<number, string> = {
   422: '消息或引用素材不可用，请检查后再发送',
 };
 
+/** For messages that never left this computer. */
+const HOST_MESSAGES: Record<string, string> = {
+  'records-not-saved': '磁盘无法写入，消息未发送，请检查后重试',
+  not_connected: '网络未连接，消息未发送，请检查网络后重试',
+};
+
 function refusal(status: number, code?: string): ApiRequestError {
   // The balance refresh detects the expired login and signs the user out.
   if (status === 401) announceQuotaChange();
-  const isDiskFailure = code === 'records-not-saved';
-  const message = isDiskFailure ? '磁盘无法写入，消息未发送，请检查后重试' : STATUS_MESSAGES[status];
-  return new ApiRequestError(status, { code }, message ?? INTERRUPTED);
+  const message = HOST_MESSAGES[code ?? ''] ?? STATUS_MESSAGES[status] ?? INTERRUPTED;
+  return new ApiRequestError(status, { code }, message);
 }
 
 /** Opens an event stream of the agent runtime, through the host where there is one. It has no time limit. */
