@@ -89,7 +89,10 @@ export function HotClonePage(options: HotCloneOptions) {
                   resaveLabel="保存原任务结果"
                   v2Note="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
                 />
-                <StatusLine message={price.refusal} tone="warning" />
+                <StatusLine
+                  message={price.refusal || (isV2 && !capability.available ? capability.message : '')}
+                  tone="warning"
+                />
                 <StatusLine message={page.hint} tone="neutral" />
               </>
             }
@@ -101,6 +104,7 @@ export function HotClonePage(options: HotCloneOptions) {
       <GenerationResultsPanel
         businessMode={options.businessMode}
         page="hot_clone"
+        hidesSummaries
         emptyTitle="暂无爆款复刻任务"
         emptyDescription="添加参考图和商品图后开始生成。"
         onRestore={page.restore}
