@@ -321,7 +321,7 @@ test('typed prompts survive a smaller count and a restart', () => {
   });
   first.stop();
   const designer = signIn();
-  expect(designer.state).toMatchObject({ count: 2, model: 'image_vessa2_5' });
+  expect(designer.state).toMatchObject({ count: 2, model: 'image_vessa2_5', ratio: '1:1' });
   changeSetCount(designer, 6);
   expect(designer.state.items[5]?.prompt).toBe('第六张');
   expect(signIn(8).state.count).toBe(4);

@@ -93,20 +93,22 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   for (const choice of ['尺寸对比', 'lighting']) expect(await submissions(client, choice)).toHaveLength(2);
 }, 240_000);
 
-test('Vessa 3.5 sends nothing when one quote fails; killed after sending, it finishes both packages', async () => {
+test('Vessa 3.5 sends nothing when one quote fails, and can continue; killed after sending, it finishes both packages', async () => {
   const { pictureCounts, reports, summaries, sent } = await fillForm(
     '很长的商品名'.repeat(12),
     'image_gpt_2_5',
   );
-  await order('httpStatus', { match: { path: '/client/generation-v2/quote' }, value: 503 });
-  await button('开始生成').click();
-  await text('整包费用核算未全部通过，尚未提交生成').waitFor();
-  await button('开始生成').click();
-  await text('这批商品正在处理，结果会自动更新').waitFor();
+  const startWithFailedQuote = async () => {
+    await order('httpStatus', { match: { path: '/client/generation-v2/quote' }, value: 503 });
+    await button('开始生成').click();
+    await text('整包费用核算未全部通过，尚未提交生成').waitFor();
+  };
+  await startWithFailedQuote();
   for (const left of [3, 2, 1, 0]) {
     await button('取消未提交请求').first().click();
     await expect.poll(() => button('取消未提交请求').count()).toBe(left);
   }
+  await startWithFailedQuote();
   expect(await sent()).toEqual([]);
 
   await button('开始生成').click();

@@ -1,4 +1,4 @@
-import { isSetModel, type SetModel } from '../../../contracts/ecommerce-set/setModels';
+import { isSetModel, type SetModel, setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import {
   defaultSetItems,
   defaultSetRatio,
@@ -57,7 +57,8 @@ function draftOf({
 }
 
 function restoreDraft(designer: SetDesigner, { mode, count, model, prompts }: EcommerceSetPromptDraft): void {
-  const ratio = defaultSetRatio(mode);
+  const usual = defaultSetRatio(mode);
+  const ratio = setRatiosForModel(model, {}).includes(usual) ? usual : '1:1';
   const rememberedPrompts = prompts.map((prompt, place) => ({ index: place + 1, prompt }));
   const items = defaultSetItems(mode, count, ratio, rememberedPrompts);
   designer.set({ mode, count, model, ratio, rememberedPrompts, items });

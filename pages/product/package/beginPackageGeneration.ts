@@ -5,7 +5,7 @@ import { randomUuid } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
 import { capabilityTier } from '../../forms/capabilityOptions';
-import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
 import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
@@ -100,7 +100,7 @@ async function quoteAndConfirmPackage(
   children: PendingImageRequest[],
 ) {
   const { runners, assertCurrent } = context;
-  const steps = selectedSteps(order);
+  const steps = selectedSteps(order).filter((step) => children.some(isOfStep(step)));
   const reviews = await Promise.all(
     steps.map((step) => {
       const ids = children.filter(isOfStep(step)).map(({ id }) => id);
@@ -124,30 +124,35 @@ function pictureKeyOf(order: PackageOrder, task: PendingImageRequest): string {
   return item && step ? packageStepKey(order, step, item, quantity) : '';
 }
 
-/** Starts a Vessa 3.5 run. From its end on, the four runners follow and save the requests. */
+/**
+ * Starts a Vessa 3.5 run, or continues the requests of the same order that a refused quote or a new price has left
+ * unsent. From its end on, the four runners follow and save the requests.
+ */
 export async function beginPackageGeneration(context: PackageContext, order: PackageOrder): Promise<void> {
   const refusal = packageRefusal(order, context.runners);
   if (refusal) throw new UserRefusal(refusal);
   const packageDraftKey = packageDraftFingerprint(packageDraft(order));
   const journal = readPackageJournals(order.businessMode);
+  const earlier = journal.filter(({ details }) => details?.packageDraftKey === packageDraftKey);
   const isPending =
-    journal.some(({ details }) => details?.packageDraftKey === packageDraftKey) ||
+    !earlier.every(isUnsent) ||
     isSamePackageBatchPending(order, journal, pageTasks('product_package', order.businessMode));
   const unanswered = PACKAGE_STEP_ORDER.flatMap((step) =>
     unansweredImageRequests(order.businessMode, packageWorkflow(step)),
   );
   if (isPending || repeatsUnanswered(packagePictureKeys(order), unanswered))
     throw new UserRefusal(PACKAGE_UNDER_WAY);
-  await whileOrdered(['product_package', order.businessMode], packagePictureKeys(order), () =>
-    prepareAndSend(context, order, packageDraftKey),
-  );
+  await whileOrdered(['product_package', order.businessMode], packagePictureKeys(order), async () => {
+    const children = earlier.length > 0 ? earlier : await makeChildren(context, order, packageDraftKey);
+    await quoteAndConfirmPackage(context, order, children);
+  });
 }
 
-async function prepareAndSend(
+async function makeChildren(
   context: PackageContext,
   order: PackageOrder,
   packageDraftKey: string,
-): Promise<void> {
+): Promise<PendingImageRequest[]> {
   const batch = await prepareBatch(context, order);
   context.assertCurrent();
   const children = buildPackageChildTasks(order, batch).map((task) => ({
@@ -155,7 +160,7 @@ async function prepareAndSend(
     details: { ...task.details, packageDraftKey, pictureKey: pictureKeyOf(order, task) },
   }));
   storePackageChildren(order.businessMode, children);
-  await quoteAndConfirmPackage(context, order, children);
+  return children;
 }
 
 const MAIN_GRIDS = [{ rows: 2, cols: 2 }];
