@@ -23,6 +23,7 @@ import { makeTemporaryFolder, removeAbandonedFolders } from './temporaryFolders'
 
 const disk = vi.hoisted(() => ({
   linkRefusal: '',
+  syncRefusal: '',
   /** Syncs and links, in their order. */
   steps: [] as string[],
   beforeCreate: (_path: string) => {},
@@ -38,11 +39,17 @@ vi.mock('node:fs/promises', async (original) => {
     if (String(flags).startsWith('w')) disk.beforeCreate(String(path));
     const file = await real.open(path, flags, mode);
     const sync = file.sync.bind(file);
-    return Object.assign(file, { sync: () => sync().then(() => void disk.steps.push(`sync ${path}`)) });
+    return Object.assign(file, {
+      async sync() {
+        if (disk.syncRefusal) throw Object.assign(new Error('no sync here'), { code: disk.syncRefusal });
+        await sync();
+        disk.steps.push(`sync ${path}`);
+      },
+    });
   };
   return { ...real, link, open };
 });
-beforeEach(() => void Object.assign(disk, { linkRefusal: '', steps: [], beforeCreate() {} }));
+beforeEach(() => void Object.assign(disk, { linkRefusal: '', syncRefusal: '', steps: [], beforeCreate() {} }));
 
 const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest\0\0\0\0IEND', 'latin1');
 const jpeg = Buffer.from('\xff\xd8\xff\xda and the rest\xff\xd9', 'latin1');
@@ -115,6 +122,14 @@ it('a file is on the disk before its name appears', async () => {
     expect.stringMatching(/^sync .*1\.part$/),
     expect.stringMatching(/^link /),
   ]);
+});
+
+it.each([
+  ['EISDIR', 1],
+  ['EIO', 0],
+])('when the drive answers a sync with %s, %i result is saved', async (syncRefusal, savedCount) => {
+  disk.syncRefusal = syncRefusal;
+  expect(await start().save({ images: [inline('', png)] })).toMatchObject({ savedCount });
 });
 
 it('without hard links, a file that appears at the last moment is not replaced', async () => {
