@@ -49,7 +49,9 @@ vi.mock('node:fs/promises', async (original) => {
   };
   return { ...real, link, open };
 });
-beforeEach(() => void Object.assign(disk, { linkRefusal: '', syncRefusal: '', steps: [], beforeCreate() {} }));
+beforeEach(
+  () => void Object.assign(disk, { linkRefusal: '', syncRefusal: '', steps: [], beforeCreate() {} }),
+);
 
 const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest\0\0\0\0IEND', 'latin1');
 const jpeg = Buffer.from('\xff\xd8\xff\xda and the rest\xff\xd9', 'latin1');

@@ -22,7 +22,7 @@ async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(20
     },
     async hotCollectorLocalRequest({ method, path }: { method: string; path: string }) {
       if (method === 'DELETE') deletions.push(`local ${path}`);
-      if (method !== 'GET') return reply(200, pullReply);
+      if (method !== 'GET') return reply(200, await pullReply);
       if (path.includes('/batches')) return reply(200, batches);
       const query = new URLSearchParams(path.split('?')[1]);
       const [page, limit] = [Number(query.get('page')), Number(query.get('limit'))];
@@ -31,9 +31,19 @@ async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(20
     },
   });
   const collector = new Collector('token');
-  await collector.open();
+  const opening = collector.open();
+  if (!(pullReply instanceof Promise)) await opening;
   return { collector, deletions, batches };
 }
+
+test('the local library shows while the pull is still running', async () => {
+  const { collector } = await opened({ pullReply: new Promise(() => {}) });
+  await vi.waitFor(() => expect(collector.getState().products).toHaveLength(3));
+  expect(collector.getState()).toMatchObject({
+    pull: 'running',
+    status: { text: '正在从云端同步爆款数据到本地；本地爆款库已读取', tone: 'working' },
+  });
+});
 
 test('the first 2,000 rows are sorted, and later pages show the remaining rows', async () => {
   const { collector } = await opened({ total: 2345 });

@@ -7,6 +7,7 @@ import {
   collectorErrorText,
   loadedText,
   PULL_FAILED,
+  PULLING,
   pullResultText,
   retryResultText,
   success,
@@ -39,11 +40,13 @@ export class Collector {
     if (!this.isLoggedIn) this.#set({ status: { text: SIGN_IN_FIRST, tone: 'neutral' } });
   }
 
-  /** Pulls once, then loads, also after a failed pull. */
+  /** Loads, pulls once, and loads again, also after a failed pull. */
   async open(): Promise<void> {
     if (this.#isOpened) return;
     this.#isOpened = true;
     void this.#refreshBridgeStatus();
+    // A pull can take minutes, and the local library is there already.
+    void this.loadCollector(1, { text: PULLING, tone: 'working' });
     await this.#run(PULL_FAILED, async () => {
       await this.loadCollector(
         1,
@@ -97,11 +100,7 @@ export class Collector {
   }
 
   pullAndReload(): Promise<void> {
-    return this.#run(
-      PULL_FAILED,
-      async () => this.loadCollector(1, await this.#pullFromCloud()),
-      '正在从云端同步爆款数据到本地',
-    );
+    return this.#run(PULL_FAILED, async () => this.loadCollector(1, await this.#pullFromCloud()), PULLING);
   }
 
   retrySelectedBatchSync(): Promise<void> {

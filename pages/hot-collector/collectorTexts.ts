@@ -6,6 +6,7 @@ import { COLLECTOR_MAX_SORTED_ROWS } from './readLibrary';
 import type { HotProductBatch } from './records/HotProductBatch';
 
 export const PULL_FAILED = '云端数据同步到本地失败';
+export const PULLING = '正在从云端同步爆款数据到本地';
 
 export const success = (text: string): Message => ({ text, tone: 'success' });
 
