@@ -133,6 +133,17 @@ test('a slow analysis survives an interruption, a stopped wait and its deadline,
   expect([readPendingSetRequest('7'), sent(ANALYZE).length]).toEqual([null, 1]);
 });
 
+test('a double click sends one analysis, also when its reply says nothing', async () => {
+  service.answers[ANALYZE] = [200, {}];
+  const designer = signIn();
+  await startSetAnalysis(designer);
+  await startSetAnalysis(designer);
+  expect(sent(ANALYZE)).toHaveLength(1);
+  await pass(1_000);
+  await startSetAnalysis(designer);
+  expect(sent(ANALYZE)).toHaveLength(2);
+});
+
 test('a lost analysis is never sent again, and blocks an equal one for twenty minutes, across a restart', async () => {
   service.answers[ANALYZE] = [0, {}];
   const first = signIn();
@@ -343,7 +354,9 @@ test('only the image whose save failed is saved again, and a redo that fails is 
     [200, { task_id: 'image_3', status: 'failed', message: '画面不合规' }],
   ];
   unwritable = url(2);
-  await Promise.all([generateSet(designer), generateSet(designer)]);
+  void generateSet(designer);
+  void generateSet(designer);
+  await pass(1_000);
   expect([designer.state.phase, saves.length]).toEqual(['save_failed', 2]);
   expect(sent(SUBMIT).map(({ body }) => body.model)).toEqual(['image_vessa2_5', 'image_vessa2_5']);
 

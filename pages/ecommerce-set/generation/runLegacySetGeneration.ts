@@ -6,6 +6,7 @@ import { buildMultiImageRequest } from '../../../contracts/legacy/imageRequests'
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
@@ -101,7 +102,7 @@ export async function runLegacySetGeneration(
   for (const { id } of children) acquireBatchPollTask(id);
   designer.set({ submissionGuard: batchId });
   showSet(designer, batchId);
-  await runWithConcurrency(children, async (child) => {
+  const sending = runWithConcurrency(children, async (child) => {
     releaseBatchPollTask(child.id);
     // The user may have deleted it from the history meanwhile.
     if (!isCurrent() || !storedTask(child.id)) return;
@@ -112,5 +113,6 @@ export async function runLegacySetGeneration(
       prepare: () => child.regenerateRequest.payload,
       words: legacyChildTexts,
     }).ended;
-  }).finally(() => designer.releaseGuard(batchId));
+  });
+  await withMinimumDuration(sending).finally(() => designer.releaseGuard(batchId));
 }

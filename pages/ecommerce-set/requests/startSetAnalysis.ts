@@ -4,6 +4,7 @@ import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { withTimeout } from '../../base/withTimeout';
 import { SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import { ANALYSIS_UNCONFIRMED_MESSAGE, setAnalysisSnapshot } from '../replies/readSetAnalysis';
@@ -120,9 +121,10 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   designer.say('提交中', 'submitting');
 
   const isCurrent = designer.beginOperation();
-  const submission = await submit(designer, clientRequestId);
-  // Released before polling, so that a request with other settings can park this one.
-  designer.releaseGuard(clientRequestId);
+  const sending = submit(designer, clientRequestId);
+  // Not held while polling, so that a request with other settings can park this one.
+  void withMinimumDuration(sending).then(() => designer.releaseGuard(clientRequestId));
+  const submission = await sending;
   const { pending } = designer.state;
   if (isCurrent() && pending?.clientRequestId === clientRequestId)
     await follow(designer, pending, submission);
