@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path';
 import type { Dialogs, SaveDialogOptions } from '../../Desktop';
 import { runProgram } from '../runProgram';
+import { existingFolder } from './existingFolder';
 import { withOwnerBlocked } from './withOwnerBlocked';
 
 /** JavaScript for Automation scripts. The request is passed as JSON data, so it can't inject commands. */
@@ -50,7 +51,8 @@ async function choose(
   { title, defaultPath, filters = [], owner }: SaveDialogOptions,
 ): Promise<string[]> {
   const isFolder = kind === 'folder';
-  const folder = defaultPath && (isFolder ? defaultPath : dirname(defaultPath));
+  // A folder that doesn't exist makes the script fail.
+  const folder = defaultPath && (await existingFolder(isFolder ? defaultPath : dirname(defaultPath)));
   const name = defaultPath && !isFolder ? basename(defaultPath) : '';
   const types = filters.flatMap(({ extensions }) => extensions);
   return (await run(owner, fileDialog, { kind, title, folder, name, types })) ?? [];

@@ -1,6 +1,7 @@
 import { basename, dirname } from 'node:path';
 import type { Dialogs, MessageOptions, SaveDialogOptions } from '../../Desktop';
 import { runProgram } from '../runProgram';
+import { existingFolder } from './existingFolder';
 import { withOwnerBlocked } from './withOwnerBlocked';
 
 /** The request comes as data, so that no name or text in it can become a command. */
@@ -69,13 +70,15 @@ async function run(owner: SaveDialogOptions['owner'], script: string, request: o
   return output.split(/\r?\n/).filter(Boolean);
 }
 
-function choose(kind: string, { title, defaultPath = '', filters = [], owner }: SaveDialogOptions) {
+async function choose(kind: string, { title, defaultPath = '', filters = [], owner }: SaveDialogOptions) {
   const patterns = filters.map(({ name, extensions }) => {
     const files = extensions.map((extension) => `*.${extension}`).join(';');
     return `${name.replaceAll('|', ' ')}|${files}`;
   });
   const place = defaultPath ? { folder: dirname(defaultPath), name: basename(defaultPath) } : {};
-  return run(owner, fileDialog, { kind, title, path: defaultPath, ...place, filter: patterns.join('|') });
+  // The folder dialog ignores a folder that doesn't exist.
+  const path = kind === 'folder' && defaultPath ? await existingFolder(defaultPath) : '';
+  return run(owner, fileDialog, { kind, title, path, ...place, filter: patterns.join('|') });
 }
 
 /** Windows dialogs, shown through PowerShell. */
