@@ -8,7 +8,7 @@ import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { endChildlessParents, showSet } from '../records/followSetRecords';
 import { childrenOf, SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
-import { setDraftKey, v2ImageRefs } from '../state/setDraft';
+import { setDraftKey, setImageKey, v2ImageRefs } from '../state/setDraft';
 import { buildSetRecords } from './buildSetRecords';
 
 const PREPARING = { status: '准备生成', progress: 10 };
@@ -34,7 +34,11 @@ function buildV2Set(designer: SetDesigner, items: readonly EcommerceSetItem[], d
       selectedClientModel: 'image_gpt_2_5',
       generationRoute: 'v2',
       regenerateRequest: { submitMethod: 'generation-v2', payload: { ...payload } },
-      details: { ...child.details, generationDraftKey: draftKey },
+      details: {
+        ...child.details,
+        generationDraftKey: draftKey,
+        pictureKey: setImageKey(designer.state, item),
+      },
       message: '正在校验单张图片费用',
     };
   });

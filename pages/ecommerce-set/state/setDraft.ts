@@ -46,10 +46,10 @@ export function setDraftKey(state: SetDesignerState): string {
   return makeGenerationDraftKey(['ecommerce_set', state.ownerKey, textFingerprint(form)]);
 }
 
-/** Equal for two legacy requests for the same image, also after a restart or a look at another set. */
+/** Equal for two requests for the same image, also after a restart, when the photos are uploaded anew. */
 export function setImageKey({ model, references }: SetDesignerState, item: EcommerceSetItem): string {
   const { ratio, prompt } = item;
-  const pictures = referencesByToken(references, item.references).map(({ asset_id, url }) => asset_id || url);
+  const pictures = referencesByToken(references, item.references).map(({ fileName }) => fileName);
   return makeGenerationDraftKey([
     'ecommerce_set_image',
     textFingerprint(JSON.stringify([model, ratio, prompt, pictures])),
@@ -62,10 +62,7 @@ export const v2ImageRefs = (state: SetDesignerState, item: EcommerceSetItem) =>
     ...(asset_id ? { asset_id } : { url }),
   }));
 
-/**
- * Recognises the request for an image of the form where the draft key doesn't: after a restart the form can differ in
- * details that don't matter to the service, and earlier versions stored no key.
- */
+/** Recognises the request for an image of the form although earlier versions stored no key with it. */
 export function matchesCurrentSetItem(state: SetDesignerState, child: GenerationTask): boolean {
   const { details, regenerateRequest: request } = child;
   if (request?.submitMethod !== 'generation-v2') return false;

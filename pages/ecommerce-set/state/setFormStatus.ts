@@ -7,9 +7,9 @@ import {
 } from '../../../contracts/ecommerce-set/setReferences';
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
 import { draftHasSentRequest, pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
-import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isSent, isUnsent, REQUEST_NOT_FOUND } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isUnanswered, repeatsUnanswered } from '../../tasks/records/unansweredRequests';
+import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { SetDesignerState } from './SetDesignerState';
 import { matchesCurrentSetItem, sameSpecRunning, setDraftKey, setImageKey } from './setDraft';
 
@@ -45,12 +45,12 @@ function formChecks(state: SetDesignerState) {
 function repeatsSentRequest(state: SetDesignerState, draftKey: string): boolean {
   const { pending } = state.poster;
   const imageKeys = submissionItems(state).map((item) => setImageKey(state, item));
-  const needsComparison = (child: GenerationTask) =>
-    isUnanswered(child) || (isSent(child) && !child.details?.generationDraftKey);
+  const mayArrive = ({ message }: GenerationTask) => message !== REQUEST_NOT_FOUND;
+  const hasNoKey = (child: GenerationTask) => isSent(child) && !child.details?.generationDraftKey;
   return (
     draftHasSentRequest(pending, draftKey) ||
-    repeatsUnanswered(imageKeys, state.records) ||
-    pending.some((child) => needsComparison(child) && matchesCurrentSetItem(state, child))
+    repeatsUnanswered(imageKeys, [...pending, ...state.records].filter(mayArrive)) ||
+    pending.some((child) => hasNoKey(child) && matchesCurrentSetItem(state, child))
   );
 }
 

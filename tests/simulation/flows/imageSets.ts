@@ -40,9 +40,13 @@ const drawWish = ({ chance }: World): Wish => ({
   redone: new Set(),
 });
 
-/** Uploads aren't simulated: the photo is put into the service and into the form directly. */
+/**
+ * Uploads aren't simulated: the photo is put into the service and into the form directly. After a restart the user
+ * uploads it again.
+ */
 function addPhoto({ service }: World, { account, session }: SignIn, designer: SetDesigner): void {
-  const [id, url] = [`photo-${account}`, `https://photos.test/${account}.jpg`];
+  const id = `photo-${service.state.uploads.assets.size}`;
+  const url = `https://photos.test/${id}.jpg`;
   const owner = service.state.accounts.signedIn(session.access_token);
   service.state.uploads.assets.set(id, {
     id,
@@ -53,7 +57,7 @@ function addPhoto({ service }: World, { account, session }: SignIn, designer: Se
     type: 'image/jpeg',
     size: 1,
   });
-  const photo = { id, asset_id: id, url, preview_url: url, thumbnailUrl: url, fileName: id };
+  const photo = { id, asset_id: id, url, preview_url: url, thumbnailUrl: url, fileName: `${account}.jpg` };
   designer.edit({ references: renumberReferences([{ ...photo, role: 'product', source: 'upload' }]) });
 }
 
@@ -94,9 +98,10 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     for (let press = 0; press < 2 && status().canGenerate; press += 1) void generateSet(designer);
   }
 
-  /** Presses again while the reply to an image's request is missing. */
+  /** Presses again while the reply to an image's request is missing, and may still come. */
   function generateImpatiently(): void {
-    const isOfSet = ({ details }: GenerationTask) => !details?.replaySourceTaskId;
+    const isOfSet = ({ details, message }: GenerationTask) =>
+      !details?.replaySourceTaskId && message !== REQUEST_NOT_FOUND;
     const isOpen = designer.state.records.filter(isOfSet).some(isUnanswered);
     if (isOpen && status().canGenerate && chance.happens(0.3)) void generateSet(designer);
   }
