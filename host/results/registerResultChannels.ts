@@ -11,7 +11,6 @@ import { prepareProductPackage, writeProductPackage } from './productPackage';
 import { saveGeneratedImages } from './saveGeneratedImages';
 import { limitReceipts } from './saveReceipts';
 import { sliceForPage } from './sliceForPage';
-import { limitTiles } from './sliceGeneratedImage';
 import { removeAbandonedFolders } from './temporaryFolders';
 
 export function registerResultChannels(host: HostContext): void {
@@ -19,10 +18,7 @@ export function registerResultChannels(host: HostContext): void {
   // What can't be removed now is tried again at the next start.
   removeAbandonedFolders(host).catch(() => {});
   // Not during the start, which it would slow down.
-  setTimeout(async () => {
-    await limitReceipts(host).catch(() => {});
-    await limitTiles(host).catch(() => {});
-  }, 60_000).unref();
+  setTimeout(() => limitReceipts(host).catch(() => {}), 60_000).unref();
 
   desktop.files.serveScheme(localPreviewProtocol, (address) => previewFile(host, address));
   handle(channels.fileUrls, fileUrls);

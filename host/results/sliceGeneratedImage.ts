@@ -10,7 +10,6 @@ import { failureText } from '../cloud/failureText';
 import { logLocalStep } from '../cloud/logLocalStep';
 import { maskText } from '../cloud/maskText';
 import { defaultCacheRoot } from '../files/installFolders';
-import { limitFolder } from '../files/limitFolder';
 import { openPicture } from '../files/openPicture';
 import { writeWhole } from '../files/writeWhole';
 import { type FetchedAsset, fetchAssetBuffer, localPreviewUrl } from './assetSource';
@@ -40,12 +39,6 @@ export interface ExternalSliceContext {
 }
 
 const mostExternalPixels = 64_000_000;
-
-/** A few gigabytes. Only tiles that aren't saved yet are still needed, and those are among the newest. */
-const mostTiles = 2_000;
-
-export const limitTiles = (host: Host): Promise<void> =>
-  limitFolder(join(defaultCacheRoot(host), 'preview'), mostTiles);
 
 /** Cuts a collage into its tiles. The files lie in the cache, where pages show them from. */
 export async function sliceGeneratedImage(
