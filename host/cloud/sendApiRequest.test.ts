@@ -69,11 +69,18 @@ test('a POST that is cut off after it was sent reaches the service once, also on
     else response.end();
   });
   await host.call(channels.apiRequest, { url: origin });
-  const url = `${origin}/client/generation/multi-image`;
+  const url = `${origin}/client/generation/submit`;
   const answer = await host.call(channels.apiRequest, { url, method: 'POST', body: '{"n":1}' });
   expect(answer).toMatchObject({ status: 0, statusText: 'network-error' });
   await new Promise((resolve) => setTimeout(resolve, 200));
   expect(seen).toEqual(['GET ', 'POST {"n":1}']);
+});
+
+test('a paid request that finds no connection is refused, and needs no lookup', async () => {
+  const host = testCloudHost();
+  const url = 'https://service.invalid/client/generation/submit';
+  expect(await host.call(channels.apiRequest, { url, method: 'POST' })).toMatchObject({ status: 400 });
+  expect(await host.call(channels.apiRequest, { url })).toMatchObject({ status: 0 });
 });
 
 test('the log records the sign-in without password or token', async () => {

@@ -5,6 +5,7 @@ import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { isPaidSubmit } from './isPaidSubmit';
 import { maskText } from './maskText';
+import { neverConnected } from './neverConnected';
 import { privateValues } from './privateValues';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
@@ -65,7 +66,7 @@ export async function sendApiRequest(
     }
     return { ok, status, statusText, body };
   } catch (error) {
-    const answer = limit?.aborted ? outOfTime : answerToFailure(error);
+    const answer = limit?.aborted ? outOfTime : answerToFailure(error, method, address);
     const { status, statusText } = answer;
     await appendApiDebug(host, {
       time: new Date().toISOString(),
@@ -91,11 +92,13 @@ const unanswered = (status: number, statusText: string, detail: string): BridgeH
 /** Pages match this code, whatever the time limit was. */
 const outOfTime = unanswered(408, 'request-timeout', 'request_timeout_1200s');
 
-function answerToFailure(error: unknown): BridgeHttpResult {
-  // The request never left, so it is reported as a refusal and needs no lookup.
-  return error instanceof Error && errorCode(error) === recordsNotSaved
-    ? unanswered(400, recordsNotSaved, error.message)
-    : unanswered(0, 'network-error', 'network_error');
+/** A paid request that never left is reported as a refusal: it needs no lookup, and may be sent again. */
+function answerToFailure(error: unknown, method: string, address: string): BridgeHttpResult {
+  if (error instanceof Error && errorCode(error) === recordsNotSaved)
+    return unanswered(400, recordsNotSaved, error.message);
+  if (neverConnected(error) && isPaidSubmit(method, new URL(address)))
+    return unanswered(400, 'not-connected', '网络未连接，请检查网络后重试');
+  return unanswered(0, 'network-error', 'network_error');
 }
 
 function limitOf({ timeoutMs }: ApiRequestPayload, url: URL): AbortSignal | undefined {

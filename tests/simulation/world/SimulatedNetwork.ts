@@ -86,6 +86,8 @@ export class SimulatedNetwork {
 
   private async carry(request: ServiceRequest): Promise<ServiceReply> {
     const isStream = request.headers.Accept === EVENT_STREAM;
+    if (this.isDown && this.fails(0.5))
+      throw Object.assign(new Error('No address'), { syscall: 'getaddrinfo' });
     if (this.isDown) return this.fail(isStream);
     await this.travel(LONGEST_REQUEST_MS);
     if (this.fails(0.08)) return this.fail(isStream);

@@ -11,7 +11,13 @@ import {
 import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import type { PageStorage } from '../../../base/surroundings';
-import { hasStatus, isPosePrecheckRejected, isPoseQuoteChanged, RECONNECTING } from './poseErrors';
+import {
+  hasStatus,
+  isFreeRefusal,
+  isPosePrecheckRejected,
+  isPoseQuoteChanged,
+  RECONNECTING,
+} from './poseErrors';
 import { openPosePendingJournal, type PoseEntryFields, type PosePendingEntry } from './posePendingJournal';
 
 interface PendingStoreOptions {
@@ -41,9 +47,9 @@ export function createPosePendingStore({ accountScope, storage, api, onChange }:
     journal.put({ ...entry, status: 'accepted', mainTaskId, queryRoute });
   }
 
-  /** Records the two refusals that prove that nothing was admitted; any other failure leaves the entry open. */
+  /** Records the refusals that prove that nothing was admitted; any other failure leaves the entry open. */
   function refuse(entry: PosePendingEntry, error: unknown): never {
-    if (hasStatus(error, 422)) journal.clear(entry.body.clientRequestId);
+    if (isFreeRefusal(error)) journal.clear(entry.body.clientRequestId);
     if (!isPoseQuoteChanged(error)) throw error;
     if (entry.body.modelId === DIRECT_POSE_MODEL) throw new UserRefusal(RECONNECTING, { cause: error });
     journal.put({ ...entry, status: 'quote_changed' });

@@ -9,6 +9,12 @@ export const RECONNECTING = '正在恢复连接';
 export const hasStatus = (error: unknown, status: number): error is ApiRequestError =>
   error instanceof ApiRequestError && error.status === status;
 
+/** Refusals which prove that nothing was admitted, or that the request never left. */
+const FREE_REFUSALS = [400, 401, 402, 403, 413, 422];
+
+export const isFreeRefusal = (error: unknown): boolean =>
+  FREE_REFUSALS.some((status) => hasStatus(error, status));
+
 const conflictOf = (error: unknown) => asPlainObject(hasStatus(error, 409) ? error.payload : null);
 
 /** The quote was stale, and nothing was admitted. */

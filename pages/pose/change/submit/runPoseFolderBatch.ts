@@ -3,7 +3,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
-import { hasStatus, poseErrorText } from './poseErrors';
+import { isFreeRefusal, poseErrorText } from './poseErrors';
 import {
   jobAfterEntry,
   matchPoseFolderFiles,
@@ -77,7 +77,7 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       change(receipt ? { status: 'accepted', mainTaskId: receipt.mainTaskId } : { status: 'queued' });
     } catch (error) {
       const status = pending.find(clientRequestId)?.status;
-      const mayBeCharged = status === 'accepted' || (status === 'submit_unknown' && !hasStatus(error, 422));
+      const mayBeCharged = status === 'accepted' || (status === 'submit_unknown' && !isFreeRefusal(error));
       if (mayBeCharged) followJournal();
       else change({ status: 'failed', error: poseErrorText(error), unknownSince: undefined });
     }
