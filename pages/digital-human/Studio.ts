@@ -146,7 +146,7 @@ export class Studio {
         scripts.push(script);
         charged += readReplyNumber(reply, CHARGE_FIELDS);
         // Kept at once: it is paid for, whatever becomes of the next call.
-        this.keepScripts(scripts);
+        this.keepScripts(scripts, form.script);
       }
       return success(
         `已生成 ${count} 条文案${charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : ''}。`,
@@ -169,7 +169,7 @@ export class Studio {
       );
       const rewritten = readReplyText(reply, SCRIPT_FIELDS);
       if (!rewritten) return refusal('服务端未返回改写后的完整文案。');
-      this.keepScripts([rewritten]);
+      this.keepScripts([rewritten], script);
       const charged = readReplyText(reply, CHARGE_FIELDS);
       return success(charged ? `文案已改写，本次消耗 ${formatExactPoints(charged)} 点。` : '文案已改写。');
     });
@@ -242,9 +242,14 @@ export class Studio {
       this.say(refusal('历史记录缺少文案、图片或音色，无法重新生成。'));
       return;
     }
+    // The ticked audios are what the next press pays for, so none of another script may stay ticked.
+    const audio = this.tracker
+      .getState()
+      .tts.find((task) => isReadyAudio(task) && task.script === script && task.voiceId === voiceId);
     this.change({
       script,
       voiceId,
+      audioIds: audio ? [audio.id] : [],
       photo: { url: photoUrl, name: '历史图片' },
       photoPassed: null,
       ratio: ratio || this.form.ratio,
@@ -276,8 +281,13 @@ export class Studio {
     if (applies) this.say(message);
   }
 
-  private keepScripts(scripts: readonly string[]): void {
-    this.change({ script: scripts[0], drafts: withDrafts(this.form.drafts, scripts, 'ai') });
+  /** The list takes all scripts. The box takes the first, unless its text has changed since the request. */
+  private keepScripts(scripts: readonly string[], scriptBefore: string): void {
+    const { script, drafts } = this.form;
+    this.change({
+      script: script === scriptBefore ? scripts[0] : script,
+      drafts: withDrafts(drafts, scripts, 'ai'),
+    });
   }
 
   private async upload(file: File, wrongType: string): Promise<StudioForm['photo']> {
