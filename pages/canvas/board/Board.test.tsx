@@ -99,6 +99,17 @@ it('arrow keys move only the selected card, and one undo takes back a key that w
   expect(node('a').position).toEqual({ x: 0, y: -100 });
 });
 
+it('a right click selects its card alone, on which the context menu acts', async () => {
+  const { editor, state, selection, document } = await openTestEditor({
+    nodes: [aNode('a'), aNode('b', 500)],
+  });
+  const page = renderBoard(editor);
+  act(() => selection.selectMany(['a', 'b']));
+  const press = new PointerEvent('pointerdown', { button: 2, bubbles: true });
+  act(() => void page.querySelector('[data-node-id="b"]')?.dispatchEvent(press));
+  expect([document.getState().selectedId, state.getState().multiSelection]).toEqual(['b', []]);
+});
+
 it('animates a derived edge only while its source is running', async () => {
   // The test document measures no paths.
   vi.spyOn(SVGGeometryElement.prototype, 'getTotalLength').mockReturnValue(200);

@@ -73,7 +73,8 @@ export function useBoardInput(boardRef: RefObject<HTMLElement | null>, shapes: r
     pointer: CanvasPoint,
   ) {
     const { port, grip } = target.closest<HTMLElement>('[data-port], [data-grip]')?.dataset ?? {};
-    if (event.button !== 0) return document.select(node.id);
+    // The context menu acts on this card alone.
+    if (event.button !== 0) return selection.selectNode(node.id);
     if (port) return gestures.startConnection(node, port as PortSide);
     if (grip) return gestures.startNodeResize(node, grip as ResizeHandle, pointer);
     if (event.shiftKey || event.ctrlKey || event.metaKey) return selection.toggleNode(node.id);

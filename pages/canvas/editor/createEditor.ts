@@ -37,7 +37,7 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     gestures: createGestures({ document, state, selection, history, view, mediaFit }),
     groups: createCanvasGroups(document),
     arrangement: createArrangement({ document, history, notify, fitView: view.fitView }),
-    media: createNodeMedia({ document, notify, outputDir }),
+    media: createNodeMedia({ document, notify, reveal: view.reveal, outputDir }),
     deriveVideoNodes: createDerivation({ document, recordHistory: history.recordHistory, notify }),
     concats: createConcatControllers(document),
   };

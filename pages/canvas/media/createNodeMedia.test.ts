@@ -8,11 +8,12 @@ import { checkPublicMedia } from './nodeMedia';
 async function openMedia(bridge: object = {}) {
   const canvas = await openPracticeCanvas();
   Object.assign(orvanta, bridge);
-  const notify = vi.fn();
+  const [notify, reveal] = [vi.fn(), vi.fn()];
   return {
     ...canvas,
     notify,
-    media: createNodeMedia({ document: canvas.document, notify, outputDir: () => '/out' }),
+    reveal,
+    media: createNodeMedia({ document: canvas.document, notify, reveal, outputDir: () => '/out' }),
   };
 }
 
@@ -39,12 +40,13 @@ test('a history asset whose upload failed goes into the same node on retry', asy
     name: 'a.png',
     mimeType: 'image/png',
   });
-  const { media, order, stored } = await openMedia({ readLocalAssetFile });
+  const { media, order, stored, reveal } = await openMedia({ readLocalAssetFile });
   const asset = { id: 'a', kind: 'image', filePath: '/a.png' } as LocalAssetItem;
   order('kindRefused');
   await expect(media.placeHistoryAsset(asset)).rejects.toThrow('素材节点未能保存，请重试');
   await media.placeHistoryAsset(asset);
   expect([...stored.nodes.values()].slice(2)).toMatchObject([{ current_payload: { file_name: 'a.png' } }]);
+  expect(reveal).toHaveBeenCalledWith(expect.objectContaining({ width: 320, height: 220 }));
 });
 
 test('a failed download does not stop the others, and a local address is never copied', async () => {

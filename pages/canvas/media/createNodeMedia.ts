@@ -1,7 +1,8 @@
 import { createStore } from 'zustand/vanilla';
-import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { LocalAssetItem } from '../../library/localAssets';
+import { nodeBoxOf } from '../board/boardGeometry';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { chooseFile } from './chooseFile';
@@ -23,6 +24,8 @@ interface NodeMediaOptions {
   document: CanvasDocumentStore;
   /** Sets the editor's notice. */
   notify(text: string): void;
+  /** Moves the view to a box that is out of sight. */
+  reveal(box: CanvasBox): void;
   outputDir(): string;
 }
 
@@ -30,7 +33,7 @@ const always = () => true;
 const scattered = (start: number): number => start + Math.round(Math.random() * 160);
 
 /** Puts files and library assets into nodes, and saves the media of nodes on this computer. */
-export function createNodeMedia({ document, notify, outputDir }: NodeMediaOptions) {
+export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMediaOptions) {
   const store = createStore<NodeMediaState>(() => ({
     uploadingNodeId: null,
     assetPickerNodeId: null,
@@ -115,6 +118,7 @@ export function createNodeMedia({ document, notify, outputDir }: NodeMediaOption
       placements.set(asset.id, node.id);
       ensureWanted();
       document.select(node.id);
+      reveal(nodeBoxOf(node));
       const isSaved = await uploadIntoNode(node.id, file, stillWanted);
       if (isSaved) placements.delete(asset.id);
       ensureWanted();
