@@ -176,18 +176,22 @@ export abstract class BatchWorkspace<State extends BatchState> {
       if (this.state.isJustStarted) return;
       this.assertEditable();
       this.set({ activity: 'preparing', isJustStarted: true, message: noMessage });
-      surroundings.after(REPEATED_PRESS_MS, () => this.set({ isJustStarted: false }));
       let isQueued = false;
       const enqueue = (send: () => Promise<void>) => {
         isQueued = true;
         this.becomeIdle();
+        // From here, not from the press: an impatient press on the busy button may land just after it is free.
+        surroundings.after(REPEATED_PRESS_MS, () => this.set({ isJustStarted: false }));
         return this.sendQueue(async () => (isWanted() ? send() : undefined));
       };
       try {
         await submit({ isCurrent: isWanted, enqueue });
       } finally {
-        // After queueing, the activity may be the next batch's.
-        if (!isQueued) this.becomeIdle();
+        // After queueing, both may be the next batch's.
+        if (!isQueued) {
+          this.becomeIdle();
+          this.set({ isJustStarted: false });
+        }
       }
     });
   }

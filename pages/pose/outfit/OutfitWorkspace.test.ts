@@ -108,6 +108,19 @@ test('a second batch is prepared while the first is sending; a restart cancels w
   await vi.waitFor(() => expect(loadLegacyPending('domestic')).toEqual([]));
 });
 
+test('a press just after a slow preparation does not start a second batch', async () => {
+  await fill({ garment: 'dress', model: 'base' });
+  vi.mocked(uploadFiles).mockImplementation(async () => {
+    const address = `https://files.test/${uploaded().length}.jpg`;
+    await new Promise((resolve) => setTimeout(resolve, 1_200));
+    return [address];
+  });
+  void workspace.startBatch('/results');
+  await vi.waitFor(() => expect(workspace.getState().activity).toBe('idle'), 10_000);
+  void workspace.startBatch('/results');
+  expect([workspace.getState().activity, loadLegacyPending('domestic').length]).toEqual(['idle', 1]);
+});
+
 test('a face that left the library stays in the draft and stops the batch', async () => {
   await fill({ garment: 'dress', model: 'base', face: 'face' });
   await open(['dress', 'base']);
