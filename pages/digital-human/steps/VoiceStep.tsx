@@ -11,6 +11,7 @@ import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { SectionHeader } from '../../ui/SectionHeader';
 import { StatusChip } from '../../ui/StatusChip';
+import { StatusLine } from '../../ui/StatusLine';
 import { NO_SCRIPT, NO_VOICES, voiceBlocker } from '../blockers';
 import page from '../DigitalHumanPage.module.css';
 import { MediaActionButton } from '../media/MediaActionButton';
@@ -37,6 +38,8 @@ export function VoiceStep({ studio }: { studio: Studio }) {
     label: name,
   }));
   const hasVoices = options.voices.length > 0;
+  const script = form.script.trim();
+  const isLeftOut = script !== '' && !scripts.includes(script);
 
   const permissions = useFeaturePermissions(studio.client, useShown());
   const quoted = scripts.map((script) => ({
@@ -70,6 +73,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
               修改文案
             </Button>
           </div>
+          {isLeftOut && <StatusLine message="文案框的内容不在清单中，不会配音。" tone="warning" />}
           {hasVoices ? (
             <VoiceBrowser
               voices={options.voices}
