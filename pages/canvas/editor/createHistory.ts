@@ -2,6 +2,7 @@ import type { CanvasEdge, CanvasNode } from '../../../contracts/canvas/CanvasDoc
 import { createLimiter } from '../../base/createLimiter';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import type { MediaFit } from '../layout/createMediaFit';
+import { createLateResults } from '../runs/createLateResults';
 
 /** The document replaces its lists and never changes them, so an entry needs no copy. */
 interface HistoryEntry {
@@ -23,6 +24,7 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
   const deletedNodes = new Map<string, CanvasNode>();
   /** By the id of a deleted node: the id under which it was restored. */
   const restoredIds = new Map<string, string>();
+  const lateResults = createLateResults(document);
 
   function currentId(id: string): string {
     const restoredId = restoredIds.get(id);
@@ -58,6 +60,7 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
       if (!restored) return false;
       deletedNodes.delete(deleted.id);
       restoredIds.set(deleted.id, restored.id);
+      lateResults.expect(deleted, restored.id);
     }
     return true;
   }
