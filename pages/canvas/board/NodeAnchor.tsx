@@ -26,7 +26,7 @@ export function NodeAnchor({ nodeId, ...rest }: AnchorProps & { nodeId: string }
  * width. CSS does the measuring.
  */
 const shiftIntoWindow = (x: number): string =>
-  `round(clamp(-50%, clamp(var(--panel-end, 80px) - ${x}px + 50%, 0px, 100vw - 8px - ${x}px - 50%), 50%), 1px)`;
+  `round(clamp(-50%, min(max(0px, var(--panel-end, 80px) - ${x}px + 50%), 100vw - 8px - ${x}px - 50%), 50%), 1px)`;
 
 /** The highest place of content that stands above a box: the top bar would cover it further up. */
 const CLEAR_OF_TOP_BAR = 116;

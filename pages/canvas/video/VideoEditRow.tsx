@@ -42,7 +42,7 @@ const CROP_FIELDS = [
 ] as const;
 const INITIAL_FORM = {
   start: '0',
-  end: '0',
+  end: '',
   x: '0',
   y: '0',
   w: '100',
@@ -76,6 +76,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
   const control = (name: keyof typeof form, label: string, action: string) => ({
     className: floating.field,
     'aria-label': `${node.title} ${label}`,
+    title: label,
     disabled: !isAllowed(action),
     value: form[name],
     onChange: (event: { currentTarget: { value: string } }) =>
