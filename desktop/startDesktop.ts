@@ -49,6 +49,9 @@ export interface DesktopOptions {
   debuggingPort?: number;
 }
 
+/** Where pages find the files of `serveScheme` without a redirect: the whole address follows, encoded. */
+export const filesPath = FileSchemes.path;
+
 /** Granted without a prompt: the clipboard, the microphone and the screen layout. */
 const pagePermissions: Protocol.Browser.PermissionType[] = [
   'audioCapture',

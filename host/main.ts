@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { startDesktop } from '../desktop/startDesktop';
+import { filesPath, startDesktop } from '../desktop/startDesktop';
 import { singleInstanceLock } from '../desktop/system/singleInstanceLock';
 import { standardFolder } from '../desktop/system/standardFolders';
 import { productName, releaseVersion, version } from '../package.json';
@@ -62,6 +62,7 @@ async function start(): Promise<void> {
       platform,
       macNativeControls: platform === 'darwin',
       clientEditionLabel: flags.clientEditionLabel.trim(),
+      filesPath,
       apiBaseUrl: serviceAddress,
       practiceLogin: developmentService?.login ?? null,
       developmentPage: PACKAGED ? null : (environment.ORVX_DEV_PAGE ?? ''),

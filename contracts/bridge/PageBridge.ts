@@ -9,6 +9,8 @@ export interface BridgeValues {
   /** True where the shell could not remove the system frame, so that the page draws no window buttons. */
   systemFrame: boolean;
   clientEditionLabel: string;
+  /** Local files are found below this path too, by their encoded address, without the redirect from their own scheme. */
+  filesPath: string;
   /** The one setting for the service address; empty when a packaged build has none. */
   apiBaseUrl: string;
   /** Name and password of the practice service's account, in a development start only. */

@@ -1,11 +1,5 @@
 /** The widths of scaled previews. Few, so that most requests hit the cache. */
 export const scaledPreviewWidths = [320, 640, 1280];
 
-/**
- * The `srcset` of a picture in a tile, since decoding 4K results would slow scrolling. The host scales only local
- * files; other addresses get none.
- */
-export const scaledPreviews = (address: string): string | undefined =>
-  address.startsWith('orvx-local://preview/')
-    ? scaledPreviewWidths.map((width) => `${address}?w=${width} ${width}w`).join(', ')
-    : undefined;
+/** The address of a local picture's copy in one of these widths. */
+export const scaledPreviewUrl = (address: string, width: number): string => `${address}?w=${width}`;

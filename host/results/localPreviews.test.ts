@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url';
 import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
-import { scaledPreviews } from '../../contracts/values/scaledPreviews';
+import { scaledPreviewUrl } from '../../contracts/values/scaledPreviews';
 import { testHost } from '../bridge/testing/testHost';
 import { localPreviewPath, localPreviewUrl } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
@@ -34,7 +34,7 @@ it('scaled previews are cached and rebuilt when the picture changes', async () =
   const ground = { create: { width: 900, height: 600, channels: 3 as const, background: '#a34' } };
   // Taken with the camera held upright.
   await sharp(ground).withMetadata({ orientation: 6 }).toFile(large);
-  const [first = ''] = scaledPreviews(localPreviewUrl(large))?.split(' ') ?? [];
+  const first = scaledPreviewUrl(localPreviewUrl(large), 320);
   const [copy, same] = await Promise.all([shown(first), shown(first)]);
   expect(copy).toBe(same);
   expect(await sharp(copy).metadata()).toMatchObject({ width: 320, height: 480, format: 'webp' });

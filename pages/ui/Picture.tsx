@@ -1,10 +1,10 @@
 import type { LucideIcon } from 'lucide-react';
 import { ImageOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { scaledPreviews } from '../../contracts/values/scaledPreviews';
 import { classNames } from './classNames';
 import edge from './edged.module.css';
 import styles from './Picture.module.css';
+import { scaledPreviews } from './scaledPreviews';
 
 interface PictureProps {
   /** Without it, only the background and the icon are shown. */
@@ -21,6 +21,8 @@ interface PictureProps {
   whole?: boolean;
   /** For long lists: loads the picture near the viewport, scaled to its displayed size. */
   lazy?: boolean;
+  /** The displayed width in pixels, where it never changes: loads a scaled picture before the page is laid out. */
+  width?: number;
   /** Decodes synchronously, so that a small local picture appears together with the rest of the page. */
   atOnce?: boolean;
   className?: string;
@@ -37,6 +39,7 @@ export function Picture({
   ratio,
   whole = false,
   lazy = false,
+  width,
   atOnce = false,
   className,
   children,
@@ -44,7 +47,7 @@ export function Picture({
   const [broken, setBroken] = useState('');
   const [first] = useState(src);
   const Stand = src && src === broken ? ImageOff : Icon;
-  const scaled = lazy && src ? scaledPreviews(src) : undefined;
+  const scaled = (lazy || width) && src ? scaledPreviews(src) : undefined;
   return (
     <div
       className={classNames(edge.edged, styles.picture, whole && styles.whole, className)}
@@ -54,7 +57,7 @@ export function Picture({
         <img
           src={src}
           srcSet={srcSet ?? scaled}
-          sizes={scaled && 'auto'}
+          sizes={scaled && (width ? `${width}px` : 'auto')}
           alt={alt}
           loading={lazy ? 'lazy' : 'eager'}
           // With "async", a picture that replaces another would be blank until it is decoded.

@@ -43,7 +43,7 @@ export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void
             .map(recentTask)
             .map((task) => (
               <li key={task.key}>
-                <Picture lazy src={task.image} alt="" icon={Image} className={styles.thumb} />
+                <Picture width={32} src={task.image} alt="" icon={Image} className={styles.thumb} />
                 <span className={styles.name} title={task.name}>
                   {task.name}
                 </span>

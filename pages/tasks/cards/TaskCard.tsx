@@ -1,6 +1,6 @@
 import { memo, type RefObject } from 'react';
-import { scaledPreviews } from '../../../contracts/values/scaledPreviews';
 import { classNames } from '../../ui/classNames';
+import { scaledPreviews } from '../../ui/scaledPreviews';
 import type { GenerationTask } from '../records/GenerationTask';
 import { askedRatio } from './askedRatio';
 import type { CardPlace } from './cardActions';
