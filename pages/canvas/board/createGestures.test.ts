@@ -45,6 +45,15 @@ it.each([
   ]);
 });
 
+it('a Shift click adds to the card that a plain click selected, and takes a card out again', async () => {
+  const { document, selection, state } = await openTestEditor({ nodes });
+  selection.selectNode('a');
+  selection.toggleNode('b');
+  expect([state.getState().multiSelection, document.getState().selectedId]).toEqual([['a', 'b'], null]);
+  selection.toggleNode('a');
+  expect([state.getState().multiSelection, document.getState().selectedId]).toEqual([['b'], 'b']);
+});
+
 it('a connection near a port marks its card, but released outside the card it asks for a new node', async () => {
   const { gestures, state, node, api } = await openTestEditor({ nodes });
   gestures.startConnection(node('a'), 'right');

@@ -14,8 +14,11 @@ export function createSelection(document: CanvasDocumentStore, state: EditorStat
     clear: () => select(null),
     selectNode: (nodeId: string) => select(nodeId),
     selectMany,
+    /** A card that a plain click has selected belongs to the selection that this extends. */
     toggleNode(nodeId: string) {
-      const ids = state.getState().multiSelection;
+      const { multiSelection } = state.getState();
+      const { selectedId } = document.getState();
+      const ids = multiSelection.length === 0 && selectedId ? [selectedId] : multiSelection;
       selectMany(ids.includes(nodeId) ? ids.filter((id) => id !== nodeId) : [...ids, nodeId]);
     },
     selectEdge(selectedEdgeId: string) {
