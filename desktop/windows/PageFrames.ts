@@ -45,10 +45,10 @@ export class PageFrames extends EventEmitter<FrameNotices> {
     session.on('Runtime.executionContextsCleared', () => this.contexts.clear());
   }
 
-  /** Reads the frames that existed before events were enabled. */
+  /** Reads the frames that existed before events were enabled. What an event has told meanwhile is newer. */
   async begin(session: ProtocolSession): Promise<void> {
     const { frameTree } = await session.send('Page.getFrameTree');
-    this.topId = frameTree.frame.id;
+    this.topId ||= frameTree.frame.id;
     this.learnTree(frameTree);
   }
 
@@ -96,7 +96,7 @@ export class PageFrames extends EventEmitter<FrameNotices> {
   }
 
   private learnTree({ frame, childFrames }: Protocol.Page.FrameTree): void {
-    this.learn(frame);
+    if (!this.frame(frame.id).address) this.learn(frame);
     for (const child of childFrames ?? []) this.learnTree(child);
   }
 
