@@ -75,7 +75,11 @@ export class TaskSubmitter {
     }
     sent.clear();
     const open = skipped > 0 ? `，${skipped} 个原任务仍在查询` : '';
-    return { text: `已提交 ${requests.length - skipped} ${TEXTS[kind].tasks}${open}。`, tone: 'success' };
+    const submitted = requests.length - skipped;
+    return {
+      text: `已提交 ${submitted} ${TEXTS[kind].tasks}${open}。`,
+      tone: submitted > 0 ? 'success' : 'warning',
+    };
   }
 
   private async send(entry: DigitalHumanPendingEntry): Promise<DigitalHumanTask> {
