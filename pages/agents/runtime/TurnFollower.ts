@@ -64,7 +64,9 @@ export class TurnFollower {
       if (REFUSAL_STATUSES.includes(apiErrorStatus(error) ?? 0)) {
         forget();
         showFailure(error);
-      } else this.#showInterruption(conversationId, error);
+        return false;
+      }
+      this.#showInterruption(conversationId, error);
       void refresh(conversationId);
       return false;
     }
