@@ -19,8 +19,8 @@ import { ticketNeedsDiagnosticLog } from './ticketDiagnostics';
 import {
   type TicketMessage,
   type TicketRecord,
-  ticketMatchesPendingRecharge,
   ticketMessages,
+  ticketOfPendingRecharge,
   ticketRecords,
 } from './ticketRecords';
 
@@ -167,8 +167,7 @@ export class TicketCenter {
       const tickets = ticketRecords(await this.client.listTickets());
       if (load !== this.loads) return;
       const { notice, open: before, messages } = this.getState();
-      const recharge =
-        opensRecharge && notice && tickets.find((ticket) => ticketMatchesPendingRecharge(ticket, notice));
+      const recharge = opensRecharge && notice && ticketOfPendingRecharge(tickets, notice);
       const open = recharge || (tickets.find(({ key }) => key === before?.key) ?? before);
       this.store.setState({
         tickets,

@@ -52,7 +52,7 @@ function RechargeBanner({ notice, onDismiss }: { notice: RechargeBannerNotice; o
       <Clock aria-hidden />
       <div>
         <b>{notice.ticketId ? `充值工单 ${notice.ticketId} 已创建` : '充值工单已创建'}</b>
-        <p>付款截图已提交，管理员正在核对；如需补充截图，可在该工单的“追加回复”中上传。</p>
+        <p>付款截图已提交，由管理员核对后入账；如需补充截图，可在该工单的“追加回复”中上传。</p>
         {notice.message && <p>{notice.message}</p>}
       </div>
       <Button size="small" onClick={onDismiss}>

@@ -56,5 +56,10 @@ export const ticketMessages = (reply: unknown): TicketMessage[] =>
     content: recordText(message, ['content', 'message', 'text'], '-'),
   }));
 
-export const ticketMatchesPendingRecharge = (ticket: TicketRecord, notice: RechargeBannerNotice): boolean =>
-  ticket.id === notice.ticketId || (notice.requestId !== '' && ticket.requestId.includes(notice.requestId));
+/** By its number, else by its request, whose id a ticket may hold among other text. */
+export const ticketOfPendingRecharge = (
+  tickets: readonly TicketRecord[],
+  { ticketId, requestId }: RechargeBannerNotice,
+): TicketRecord | undefined =>
+  tickets.find(({ id }) => id === ticketId) ??
+  (requestId ? tickets.find((ticket) => ticket.requestId.includes(requestId)) : undefined);
