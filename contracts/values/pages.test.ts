@@ -53,6 +53,7 @@ it.each([
   ['买家秀批量', '买家秀批量'],
   ['video_batch', '视频生成'],
   ['模特换姿', '模特换姿'],
+  ['批量换装', '批量换装'],
 ])('shows the workspace "%s" as "%s"', (name, label) => {
   expect(displayWorkspaceLabel(name, 'domestic')).toBe(label);
 });

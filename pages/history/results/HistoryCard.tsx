@@ -1,12 +1,14 @@
 import { X } from 'lucide-react';
 import { memo } from 'react';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
-import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { cardState } from '../../tasks/cards/cardState';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
 import { StatusChip } from '../../ui/StatusChip';
+import type { Tone } from '../../ui/Tone';
 import { isAudioFile, isVideoFile } from '../mediaAddress';
 import { workspacePageKind } from '../resave/historyRecord';
 import { type HistoryEntry, noRedoReason } from './HistoryEntry';
@@ -33,6 +35,12 @@ interface HistoryCardProps {
   onRedo: (entry: HistoryEntry, image: string) => void;
   onSave: (entry: HistoryEntry) => void;
   onDismiss: (entry: HistoryEntry) => void;
+}
+
+function toneOf({ task }: HistoryEntry, status: string): Tone {
+  if (task) return cardState(task).tone;
+  if (isTaskFailed(status)) return 'error';
+  return isTaskDone(status) ? 'success' : 'neutral';
 }
 
 export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
@@ -99,7 +107,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
         </div>
       ) : (
         <div className={styles.blank}>
-          <StatusChip bare label={status} tone={isTaskFailed(status) ? 'error' : 'neutral'} />
+          <StatusChip bare label={status} tone={toneOf(entry, status)} />
           {message !== status && <p className={styles.note}>{message}</p>}
         </div>
       )}

@@ -5,7 +5,7 @@ import { resultUrlsFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { cachedResultImagesForTask } from '../../tasks/records/resultImageCache';
 import { canReplayTask, isCollage } from '../../tasks/replay/canReplayTask';
-import { joinRecords, withServiceFacts } from '../joinRecords';
+import { isEmptySummary, joinRecords, withServiceFacts } from '../joinRecords';
 import { type HistoryTableRow, localHistoryRow, serverHistoryRow } from './historyRows';
 
 interface EntryContent {
@@ -85,7 +85,8 @@ export function historyEntries(
   serverEntries: readonly ServerEntry[],
 ): HistoryEntry[] {
   const { joined, others } = joinRecords(tasks, serverEntries);
-  return [...tasks.map((task) => localEntry(task, joined.get(task))), ...others];
+  const shown = tasks.filter((task) => !isEmptySummary(task, tasks));
+  return [...shown.map((task) => localEntry(task, joined.get(task))), ...others];
 }
 
 /** The task whose stored request makes this image anew. `tasks` are those of the page's business mode. */

@@ -75,7 +75,10 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
   const isAgent = isAgentRecord(entry);
   const feature = isAgent ? features.find(({ key }) => key === entry.feature_key) : undefined;
   const taskId = text('', 'task_id', 'taskId', 'id');
-  const workspace = text('生成任务', 'workspace', 'workspace_name', 'workspaceName', 'task_type', 'taskType');
+  const workspace = text(
+    '生成任务',
+    ...['workspace', 'workspace_name', 'workspaceName', 'task_type', 'taskType', 'task_kind'],
+  );
   const type = feature?.label ?? taskTypeLabel(workspace);
   const rawStatus = text(isAgent ? 'unknown' : '已完成', 'status', 'state', 'task_status', 'taskStatus');
   const status = taskStatusClass(rawStatus);

@@ -83,6 +83,20 @@ test('a task that is here and at the service has one row, with what each knows b
   ]);
 });
 
+test('a press has no row beside those of its requests, and a restored task keeps its date', async () => {
+  beginAccountScope({ actor_user_id: 1 });
+  const summary = { details: { taskRole: 'split_summary' }, status: '已完成' };
+  writeGenerationTasks([
+    aTask({ ...summary, id: 'press' }),
+    aTask({ id: 'part', taskId: 'image_part', details: { parentRequestId: 'press' } }),
+    aTask({ ...summary, id: 'unsent' }),
+  ]);
+  const created_at = '2020-01-01T00:00:00Z';
+  const { tasks } = await fetchWith([{ task_id: 'image_part', created_at }], []);
+  expect(tasks.map(({ taskId }) => taskId)).toEqual(['unsent', 'image_part']);
+  expect(tasks.at(-1)).toMatchObject({ createdAt: created_at });
+});
+
 test('tasks are sorted by their time, whatever its zone', async () => {
   const times = ['2026-12-26T09:00:00Z', '2026-12-26T16:30:00+08:00', '2026-12-26T08:00:00Z'];
   const { tasks } = await fetchWith(times.map((created_at) => ({ created_at })).reverse(), []);

@@ -25,6 +25,8 @@ const TASK_TYPE_LABELS = labelTable({
   buyer_show: '买家秀生成',
   buyer_show_batch: '买家秀批量',
   product_package: '一键商品素材包',
+  ecommerce_set: '商品套图',
+  pose: '模特换姿',
   video: '视频生成',
   video_generation: '视频生成',
   motion_transfer: '动作迁移',

@@ -11,6 +11,15 @@ test('the image set has one name, whatever a record calls it', () => {
 });
 
 test.each([
+  [{ task_type: 'douyin_post' }, '抖音图文生成'],
+  [{ task_kind: 'pose' }, '模特换姿'],
+  [{ task_type: 'canvas', workspace: 'white_bg' }, '白底图'],
+  [{ task_type: 'tts' }, '白底图'],
+])('the record %o is named %s', (record, label) => {
+  expect(historyRecordKindLabel(record, 'white_bg', 'domestic')).toBe(label);
+});
+
+test.each([
   [{ charged_at: '2025-01-31T00:05:07', created_at: '2025-01-30T09:00:00' }, '2025/1/31 00:05:07'],
   [{ time: '昨天' }, '昨天'],
   [{}, '-'],

@@ -1,6 +1,6 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
-import { displayWorkspaceLabel } from '../../../contracts/values/pages';
+import { displayWorkspaceLabel, getPageTitle, navigablePageKey } from '../../../contracts/values/pages';
 import { localDateTimeText } from '../../../contracts/values/stamps';
 import type { GenerationTask } from './GenerationTask';
 
@@ -11,6 +11,12 @@ const TIME_FIELDS = ['charged_at', 'chargedAt', 'created_at', 'createdAt', 'upda
 export const unifyImageSetName = (name: string): string =>
   name.replace(/电商套图设计器|主图\/商详设计/g, IMAGE_SET);
 
+/** The page of a record that names no workspace, such as a text's or a pose change's. */
+function pageOfRecord(record: unknown, type: string) {
+  if (recordText(record, ['workspace', 'workspace_name', 'workspaceName'])) return undefined;
+  return navigablePageKey(recordText(record, ['task_kind']) === 'pose' ? 'pose_studio' : type);
+}
+
 /** The kind of work behind one of the service's history records. */
 export function historyRecordKindLabel(
   record: unknown,
@@ -18,8 +24,9 @@ export function historyRecordKindLabel(
   businessMode: BusinessMode,
 ): string {
   const type = recordText(record, ['task_type', 'taskType', 'page']);
-  const isImageSet = type === 'ecommerce_set' || type === 'ecommerce_set_designer';
-  return isImageSet ? IMAGE_SET : displayWorkspaceLabel(workspace, businessMode);
+  if (type === 'ecommerce_set' || type === 'ecommerce_set_designer') return IMAGE_SET;
+  const page = pageOfRecord(record, type);
+  return page ? getPageTitle(page, businessMode) : displayWorkspaceLabel(workspace, businessMode);
 }
 
 export const taskKindLabel = ({ page, workspace, businessMode }: GenerationTask): string =>
