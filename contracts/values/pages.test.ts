@@ -54,6 +54,7 @@ it.each([
   ['video_batch', '视频生成'],
   ['模特换姿', '模特换姿'],
   ['批量换装', '批量换装'],
+  ['image', 'SKU 图片生成'],
 ])('shows the workspace "%s" as "%s"', (name, label) => {
   expect(displayWorkspaceLabel(name, 'domestic')).toBe(label);
 });

@@ -315,14 +315,18 @@ const workspaceNames: readonly (readonly [RegExp, PageKey])[] = [
   [/batch|批量/, 'batch'],
 ];
 
-/** Would be taken for a batch of detail pages. */
-const OUTFIT_BATCH = titles.outfit_batch;
+/** Names that the words below would miss, or take for another workspace's. */
+const exactNames: ReadonlyMap<string, string> = new Map([
+  [titles.outfit_batch, titles.outfit_batch],
+  ['image', titles.sku_image],
+]);
 
 /** The current label for a current or former workspace name; an unknown name is unchanged. */
 export function displayWorkspaceLabel(name: string, businessMode: BusinessMode): string {
   const text = name.trim();
   if (!text) return '生成任务';
-  if (text === OUTFIT_BATCH) return text;
+  const exact = exactNames.get(text);
+  if (exact) return exact;
   const key = normalizeTaskKey(text);
   const known = workspaceNames.find(([words]) => words.test(key));
   return known ? workspaceLabelForTemplate(known[1], businessMode) : text;

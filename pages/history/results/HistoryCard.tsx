@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { memo } from 'react';
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import { recordText } from '../../../contracts/values/fieldText';
 import { cardState } from '../../tasks/cards/cardState';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
@@ -36,6 +37,10 @@ interface HistoryCardProps {
   onSave: (entry: HistoryEntry) => void;
   onDismiss: (entry: HistoryEntry) => void;
 }
+
+/** Texts, and the analysis of an image set, bring no files. */
+const hasNoFiles = ({ task, record, images }: HistoryEntry): boolean =>
+  !task && images.length === 0 && recordText(record, ['output_count', 'outputCount', 'count']) === '0';
 
 function toneOf({ task }: HistoryEntry, status: string): Tone {
   if (task) return cardState(task).tone;
@@ -142,7 +147,13 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
             )}
           </dl>
         </Collapsible>
-        <Button size="small" busy={isSaving} busyText="保存中" onClick={() => props.onSave(entry)}>
+        <Button
+          size="small"
+          busy={isSaving}
+          busyText="保存中"
+          disabled={hasNoFiles(entry) && '这条历史记录没有可保存的结果'}
+          onClick={() => props.onSave(entry)}
+        >
           重新保存
         </Button>
       </div>

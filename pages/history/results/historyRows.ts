@@ -3,7 +3,12 @@ import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { taskStatusFromRecord } from '../../api/taskReply';
 import { type GenerationTask, isCancelledGenerationQuote } from '../../tasks/records/GenerationTask';
-import { historyRecordKindLabel, taskKindLabel, unifyImageSetName } from '../../tasks/records/recordLabels';
+import {
+  historyRecordKindLabel,
+  readablePrompt,
+  taskKindLabel,
+  unifyImageSetName,
+} from '../../tasks/records/recordLabels';
 import {
   publicImageTaskStatus,
   publicTaskCode,
@@ -48,7 +53,9 @@ export function serverHistoryRow(
   const isVideo = /video|视频/i.test(workspace);
   const charged = text(isVideo ? text('', 'points') : '', 'charged_points', 'chargedPoints');
   return {
-    name: unifyImageSetName(text(code || '生成任务', 'task_name', 'taskName', 'name', 'title')),
+    name: readablePrompt(
+      unifyImageSetName(text(code || '生成任务', 'task_name', 'taskName', 'name', 'title')),
+    ),
     workspace: historyRecordKindLabel(record, workspace, businessMode),
     outputCount: text('1', 'output_count', 'outputCount', 'count'),
     operator: text(operator, 'actor_user_name', 'actorUserName', 'operator'),

@@ -6,6 +6,7 @@ import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
 import { batchNav, crossNav, domesticNav, type PageKey, toolboxNav } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { readablePrompt } from '../../tasks/records/recordLabels';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { failureReasonText } from './failureReasonText';
 import {
@@ -90,7 +91,9 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     id: `server-${taskId || position}-${position}`,
     taskId,
     type,
-    name: taskRowName(text(feature?.label ?? workspace, 'task_name', 'taskName', 'name', 'title'), type),
+    name: readablePrompt(
+      taskRowName(text(feature?.label ?? workspace, 'task_name', 'taskName', 'name', 'title'), type),
+    ),
     status,
     statusText: taskStatusLabel(rawStatus),
     createdAt: text('', 'created_at', 'createdAt', 'time', 'updated_at', 'updatedAt'),

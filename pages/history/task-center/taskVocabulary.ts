@@ -20,6 +20,7 @@ const TASK_TYPE_LABELS = labelTable({
   white_bg: '白底图',
   sku: 'SKU 图片',
   sku_image: 'SKU 图片',
+  image: 'SKU 图片',
   poster: '图片生成',
   multi_image: '图片生成',
   buyer_show: '买家秀生成',

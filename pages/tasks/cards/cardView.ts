@@ -2,6 +2,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { imageModelDisplayName, imageModelResolutionOptions } from '../../../contracts/values/imageModels';
 import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 import { type GenerationTask, isLegacyMultiImageTask } from '../records/GenerationTask';
+import { readablePrompt } from '../records/recordLabels';
 import { publicTaskCode } from '../records/taskDisplay';
 import {
   type CardAction,
@@ -87,7 +88,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
       ['状态', state.word],
       [state.word === '等待回执确认' ? '预扣点数' : '费用', pointsText(task)],
       ['保存位置', outputDir || '未选择目录'],
-      ...(prompt ? [['画面描述', readable(prompt), prompt] as const] : []),
+      ...(prompt ? [['画面描述', readablePrompt(prompt), prompt] as const] : []),
     ],
   };
 }
@@ -95,9 +96,6 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
 /** What the user wrote. Other pages write the prompt themselves. */
 const ownPrompt = ({ page, regenerateRequest }: GenerationTask): string =>
   page === 'multi_image' ? recordText(regenerateRequest?.payload, ['prompt']) : '';
-
-/** Writes references with the labels shown under their pictures. */
-const readable = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+)\]/g, '@$1');
 
 const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
 

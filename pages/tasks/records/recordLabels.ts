@@ -11,6 +11,9 @@ const TIME_FIELDS = ['charged_at', 'chargedAt', 'created_at', 'createdAt', 'upda
 export const unifyImageSetName = (name: string): string =>
   name.replace(/电商套图设计器|主图\/商详设计/g, IMAGE_SET);
 
+/** Writes references with the labels shown under their pictures. */
+export const readablePrompt = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+)\]/g, '@$1');
+
 /** The page of a record that names no workspace, such as a text's or a pose change's. */
 function pageOfRecord(record: unknown, type: string) {
   if (recordText(record, ['workspace', 'workspace_name', 'workspaceName'])) return undefined;
