@@ -17,7 +17,7 @@ const PHOTOS = 'https://photos.test/';
 
 const capabilities = assertGenerationV2Capabilities(readCapabilities());
 
-function connect({ service, network }: World, { access_token: accessToken }: AccountSession): ApiClient {
+function connect({ service, network, chance }: World, { access_token: accessToken }: AccountSession): ApiClient {
   const api = createApiClient({ baseUrl: service.origin, accessToken });
   return {
     ...api,
@@ -29,7 +29,10 @@ function connect({ service, network }: World, { access_token: accessToken }: Acc
     // Uploads bypass the service. They always succeed, but a large one can take minutes.
     prepareUpload: async (file) => ({ upload_url: PHOTOS, object_key: recordText(file, ['filename']) }),
     uploadToOss: () => network.upload(),
-    completeUpload: async (upload) => ({ url: PHOTOS + recordText(upload, ['object_key']) }),
+    // A photo that is uploaded again gets another address.
+    completeUpload: async (upload) => ({
+      url: `${PHOTOS}${recordText(upload, ['object_key'])}?upload=${chance.between(1, 1e9)}`,
+    }),
   };
 }
 

@@ -103,8 +103,10 @@ export class FormUser implements FlowSession {
   private leavePage(): void {
     const { time, chance } = this.world;
     const page = this.someForm();
-    page?.close();
-    time.after(chance.between(0, 5_000), () => this.signIn.isCurrent() && page?.open());
+    if (!page) return;
+    page.close();
+    this.filledIn.delete(page);
+    time.after(chance.between(0, 5_000), () => this.signIn.isCurrent() && page.open());
   }
 
   private press(wish: Wish, cards: readonly GenerationTask[]): void {
@@ -114,14 +116,19 @@ export class FormUser implements FlowSession {
     const isLost = cards.some((task) => isNotFound(task) && textOf(task).includes(promptOf(wish)));
     const isStuck = isLost && !cards.some(isUnderWay);
     if (isStuck) wish.version += 1;
-    // A user who fills in a form chooses what is still missing.
-    if (isStuck || this.filledIn.get(form) !== wish) wish.photos = missing(wish);
-    this.filledIn.set(form, wish);
+    if (isStuck) wish.photos = missing(wish);
+    this.fillIn(form, wish);
     const [last] = cards;
     log(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}"` : ''}`);
     form.press(wish);
     const pressAgain = () => this.signIn.isCurrent() && form.press(wish);
     if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
+  }
+
+  /** In an empty form, or one that was used for another wish, the user chooses the photos that are still missing. */
+  private fillIn(form: SimulatedForm, wish: Wish): void {
+    if (this.filledIn.get(form) !== wish) wish.photos = missing(wish);
+    this.filledIn.set(form, wish);
   }
 
   /** Sometimes presses again while a request is open, which must not send it again. */
@@ -132,9 +139,9 @@ export class FormUser implements FlowSession {
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
     // When the pictures only wait to be saved, the form treats a press as a new order.
     const open = cards.filter((task) => isSame(task) && isUnderWay(task) && stepOf(task) !== 'unsaved');
-    if (!form?.waitsFor || !isAsked || this.filledIn.get(form) !== wish) return;
-    if (!open.some(form.waitsFor) || !chance.happens(0.1)) return;
+    if (!form?.waitsFor || !isAsked || !open.some(form.waitsFor) || !chance.happens(0.1)) return;
     log(`the user can't wait for ${wish.name}`);
+    this.fillIn(form, wish);
     form.press(wish);
   }
 

@@ -7,7 +7,7 @@ import type { Wish } from './Wish';
 export interface SimulatedForm {
   /** While such a request is open, an equal press sends nothing; otherwise it is a new order. */
   waitsFor?(task: GenerationTask): boolean;
-  /** The page is shown or left. Leaving cancels nothing that was sent. */
+  /** The page is opened or closed, as when the business mode changes. Closing cancels nothing that was sent. */
   open(): void;
   close(): void;
   /** The button, with the form filled in for a wish. Impatient users press twice. */

@@ -33,6 +33,7 @@ export const batchForm =
       close() {
         workflow.stop();
         leave();
+        shown = '';
       },
       press(wish) {
         const text = [promptOf(wish), ...wish.photos].join();
