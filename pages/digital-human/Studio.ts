@@ -7,6 +7,7 @@ import { uploadFiles } from '../api/uploads/uploads';
 import { isCurrentAccountScope } from '../base/accountScope';
 import { makeClientRequestId } from '../base/requestIds';
 import { withMinimumDuration } from '../base/withMinimumDuration';
+import { fileIdentity } from '../tasks/generation-v2/generationDraftKey';
 import { copyText } from '../ui/copyText';
 import { type Message, noMessage } from '../ui/Tone';
 import { NO_SCRIPT, SERVICE_OFF } from './blockers';
@@ -250,7 +251,7 @@ export class Studio {
       script,
       voiceId,
       audioIds: audio ? [audio.id] : [],
-      photo: { url: photoUrl, name: '历史图片' },
+      photo: { url: photoUrl, name: '历史图片', file: '' },
       photoPassed: null,
       ratio: ratio || this.form.ratio,
       subtitles: !subtitlesOff,
@@ -293,7 +294,7 @@ export class Studio {
   private async upload(file: File, wrongType: string): Promise<StudioForm['photo']> {
     if (!file.type.startsWith('image/')) throw new UserRefusal(wrongType);
     const [url = ''] = await uploadFiles(this.client, [file], 'reference');
-    return { url, name: file.name };
+    return { url, name: file.name, file: JSON.stringify(fileIdentity(file)) };
   }
 
   private async run(

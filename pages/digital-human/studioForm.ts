@@ -10,7 +10,7 @@ export interface ScriptDraft {
   readonly source: 'ai' | 'manual';
 }
 
-const NO_PICTURE = { url: '', name: '' };
+const NO_PICTURE = { url: '', name: '', file: '' };
 
 /** Everything that the user enters in the three steps. Numbers are kept as typed. */
 export const EMPTY_FORM = {
@@ -106,6 +106,7 @@ export function videoRequest(form: StudioForm, audio: DigitalHumanTask): TaskReq
   const emotionId = audio.emotionId || form.emotionId;
   return {
     audioTaskId: audio.id,
+    photoFile: form.photo.file,
     body: {
       script: audio.script,
       script_text: audio.script,

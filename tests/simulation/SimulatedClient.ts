@@ -17,7 +17,10 @@ const PHOTOS = 'https://photos.test/';
 
 const capabilities = assertGenerationV2Capabilities(readCapabilities());
 
-function connect({ service, network, chance }: World, { access_token: accessToken }: AccountSession): ApiClient {
+function connect(
+  { service, network, chance }: World,
+  { access_token: accessToken }: AccountSession,
+): ApiClient {
   const api = createApiClient({ baseUrl: service.origin, accessToken });
   return {
     ...api,

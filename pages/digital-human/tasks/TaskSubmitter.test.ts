@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { beginAccountScope } from '../../base/accountScope';
 import { readTask, taskOutcome } from './DigitalHumanTask';
@@ -42,4 +43,25 @@ test.each([
   ['tts', { audio_url: 'a' }, 'done'],
 ] as const)('a failed %s task with %o counts as %s', (kind, fields, outcome) => {
   expect(taskOutcome(readTask(kind, { data: { status: 'FAILED', ...fields } }))).toBe(outcome);
+});
+
+test('a video without a reply is not ordered again when its photo is uploaded anew', async () => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 1 });
+  const photos: unknown[] = [];
+  const client = {
+    listDigitalHumanHistory: async () => ({ items: [] }),
+    async submitDigitalHumanTask(body: PlainRecord) {
+      photos.push(body.avatar_image_url);
+      throw new ApiRequestError(0, {}, '超时');
+    },
+  };
+  for (const [avatar_image_url, photoFile] of ['1 a.png', '2 a.png', '3 b.png'].map((photo) =>
+    photo.split(' '),
+  )) {
+    // After a restart.
+    const submitter = new TaskSubmitter(new TaskTracker(client as unknown as ApiClient, () => {}));
+    await submitter.submit('video', [{ body: { script_text: '口播', avatar_image_url }, photoFile }]);
+  }
+  expect(photos).toEqual(['1', '3']);
 });

@@ -17,6 +17,8 @@ export interface TaskRequest {
   body: PlainRecord;
   /** The voice task that drives a video. */
   audioTaskId?: string;
+  /** Identifies the file of the photo, which gets another address with each upload. */
+  photoFile?: string;
 }
 
 const TEXTS = {
@@ -34,7 +36,7 @@ const TEXTS = {
 
 /** Sends voice and video requests one after another, each journalled first and never twice. */
 export class TaskSubmitter {
-  /** Signatures that a run sent before an error stopped it. The next press skips them, also once they are adopted. */
+  /** The file signatures of requests that a run sent before an error stopped it. The next press skips them, also once they are adopted. */
   private readonly sentInStoppedRun = { tts: new Set<string>(), video: new Set<string>() };
   private readonly tracker: TaskTracker;
 
@@ -52,12 +54,19 @@ export class TaskSubmitter {
     const sent = this.sentInStoppedRun[kind];
     let skipped = 0;
     for (const request of requests) {
-      const signature = digitalHumanRequestSignature(kind, request.body, request.audioTaskId);
+      const { audioTaskId, photoFile } = request;
+      const signature = digitalHumanRequestSignature(kind, request.body, audioTaskId);
+      const fileSignature = photoFile
+        ? digitalHumanRequestSignature(kind, { ...request.body, avatar_image_url: photoFile }, audioTaskId)
+        : signature;
       const clientRequestId = makeClientRequestId(`dh-${kind}`);
       const body = { client_request_id: clientRequestId, ...request.body };
-      const entry = { kind, clientRequestId, signature, body, createdAt: surroundings.now() };
+      const createdAt = surroundings.now();
+      const entry = { kind, clientRequestId, signature, fileSignature, body, createdAt };
+      const isSame = (open: DigitalHumanPendingEntry) =>
+        open.signature === signature || open.fileSignature === fileSignature;
       try {
-        if (pendingJournal.read(scope).some((open) => open.signature === signature) || sent.has(signature)) {
+        if (pendingJournal.read(scope).some(isSame) || sent.has(fileSignature)) {
           skipped += 1;
           continue;
         }
@@ -66,7 +75,7 @@ export class TaskSubmitter {
         const text = kind === 'tts' ? '本地任务记录需修复，已保留原记录，本次未提交。' : errorText(error);
         return { text, tone: 'error' };
       }
-      sent.add(signature);
+      sent.add(fileSignature);
       try {
         onAccepted(await this.send(entry));
       } catch (error) {
@@ -99,9 +108,9 @@ export class TaskSubmitter {
   }
 
   private reject(entry: DigitalHumanPendingEntry, error: unknown): Message {
-    const { kind, body, signature } = entry;
+    const { kind, body, fileSignature = '' } = entry;
     const text = toUserFacingDigitalHumanError(error, TEXTS[kind].rejected);
-    this.sentInStoppedRun[kind].delete(signature);
+    this.sentInStoppedRun[kind].delete(fileSignature);
     this.close(entry);
     if (kind === 'video')
       this.tracker.upsertTask({

@@ -7,6 +7,8 @@ export interface DigitalHumanPendingEntry {
   kind: TaskKind;
   clientRequestId: string;
   signature: string;
+  /** The signature with the photo's file in place of its address. Missing in entries of earlier versions. */
+  fileSignature?: string;
   body: PlainRecord;
   createdAt: number;
 }

@@ -12,28 +12,24 @@ interface Wish {
   body: { script_text: string };
 }
 
-function drawWishes({ chance, service }: World, username: Account): Wish[] {
-  const owner = service.state.accounts.named(username);
-  if (!owner) throw new Error(`No account ${username}`);
-  const photo = {
-    kind: 'reference',
-    url: `https://photos.test/${username}.png`,
-    name: 'photo.png',
-    type: 'image/png',
-    size: 1,
-  };
-  service.state.uploads.addAsset({ owner, ...photo });
-  return Array.from({ length: chance.between(2, 6) }, (_, index) => {
+const drawWishes = ({ chance }: World, username: Account): Wish[] =>
+  Array.from({ length: chance.between(2, 6) }, (_, index) => {
     const kind = chance.happens(0.5) ? 'tts' : 'video';
-    const video = kind === 'video' && { avatar_image_url: photo.url, authorization_confirmed: true };
-    return {
-      kind,
-      body: { script_text: `${kind} ${index} of ${username}`, voice_id: 'news_female', ...video },
-    };
+    return { kind, body: { script_text: `${kind} ${index} of ${username}`, voice_id: 'news_female' } };
   });
+
+/** The user chooses the photo anew after every start, and it gets another address. */
+function uploadPhoto({ service: { state } }: World, account: Account): string {
+  const owner = state.accounts.named(account);
+  if (!owner) throw new Error(`No account ${account}`);
+  const url = `https://photos.test/${state.uploads.assets.size}.png`;
+  state.uploads.addAsset({ owner, kind: 'reference', url, name: 'photo.png', type: 'image/png', size: 1 });
+  return url;
 }
 
-function openStudio({ chance, service }: World, { api }: SignIn, wishes: readonly Wish[]): FlowSession {
+function openStudio(world: World, { account, api }: SignIn, wishes: readonly Wish[]): FlowSession {
+  const { chance, service } = world;
+  const photo = { avatar_image_url: uploadPhoto(world, account), authorization_confirmed: true };
   const tracker = new TaskTracker(api, () => {});
   const submitter = new TaskSubmitter(tracker);
   let stop = tracker.start();
@@ -54,7 +50,10 @@ function openStudio({ chance, service }: World, { api }: SignIn, wishes: readonl
     const missing = wishes.filter(
       (wish) => wish.kind === kind && outcomes(wish).every((outcome) => outcome === 'failed'),
     );
-    if (missing.length > 0) await submitter.submit(kind, missing);
+    const requests = missing.map(({ body }) =>
+      kind === 'video' ? { body: { ...body, ...photo }, photoFile: 'photo.png' } : { body },
+    );
+    if (requests.length > 0) await submitter.submit(kind, requests);
   }
 
   function unfinished(wish: Wish): string[] {
