@@ -1,5 +1,6 @@
 import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
 import { classNames } from './classNames';
+import { RechargeLink } from './RechargeLink';
 import { Ring } from './Ring';
 import styles from './StatusLine.module.css';
 import type { Tone } from './Tone';
@@ -27,6 +28,7 @@ export function StatusLine({ message, tone = messageTextClass(message), classNam
         <p className={classNames(styles.line, tones[tone], className)}>
           {Sign ? <Sign aria-hidden /> : <Ring />}
           <span>{message}</span>
+          <RechargeLink message={message} />
         </p>
       )}
     </div>

@@ -6,6 +6,7 @@ import { Button } from '../../ui/Button';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
 import { ProgressBar } from '../../ui/ProgressBar';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { Ring } from '../../ui/Ring';
 import type { Message } from '../../ui/Tone';
 import type { AgentWorkspaceState } from '../conversation/AgentWorkspaceState';
@@ -132,7 +133,7 @@ function ToolCard({ tool, save, isTurnOver, onReuse }: ToolCardProps) {
       ))}
       {error && (
         <p role="alert" className={styles.error}>
-          {sanitizeTaskMessage(error)}
+          {sanitizeTaskMessage(error)} <RechargeLink message={error} />
         </p>
       )}
       {save && (

@@ -1,4 +1,5 @@
 import { useSelector } from '../../base/useSelector';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import { designerStatusLabel, designerStatusTone } from '../state/designerPhase';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -38,6 +39,7 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
           <p className={styles.line}>
             <StatusChip bare label={label} tone={designerStatusTone(phase)} />
             {text && <span>{text}</span>}
+            <RechargeLink message={statusLine} />
           </p>
         )}
       </div>

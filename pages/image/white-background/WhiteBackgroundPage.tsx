@@ -83,7 +83,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
             loading={page.isBusy}
             onSubmit={page.generate}
             error=""
-            notice={page.price.refusal}
+            notice={page.message.tone === 'error' ? '' : page.price.refusal}
           >
             <BatchStatus
               batch={page}

@@ -1,6 +1,7 @@
-import { memo, useMemo } from 'react';
+import { memo, useCallback, useMemo } from 'react';
 import { ShownContext } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
+import { RechargeContext } from '../../ui/RechargeLink';
 import { screenTitle } from '../navGroups';
 import type { KeptWorkspace } from '../navigation';
 import type { Shell, SignedIn } from '../Shell';
@@ -59,17 +60,20 @@ function KeptPage({
     }),
     [shell, account, businessMode],
   );
+  const openRecharge = useCallback(() => shell.navigateTo('recharge'), [shell]);
   return (
-    <PageSwitch
-      {...actions}
-      {...handOvers}
-      page={page}
-      developmentPage={developmentPage}
-      title={screenTitle(page, businessMode)}
-      businessMode={businessMode}
-      apiClient={client}
-      session={session}
-      active={active}
-    />
+    <RechargeContext value={openRecharge}>
+      <PageSwitch
+        {...actions}
+        {...handOvers}
+        page={page}
+        developmentPage={developmentPage}
+        title={screenTitle(page, businessMode)}
+        businessMode={businessMode}
+        apiClient={client}
+        session={session}
+        active={active}
+      />
+    </RechargeContext>
   );
 }

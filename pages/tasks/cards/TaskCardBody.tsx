@@ -1,5 +1,6 @@
 import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { Button } from '../../ui/Button';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import type { CardView } from './cardView';
 import styles from './TaskCardBody.module.css';
@@ -39,7 +40,11 @@ export function TaskCardBody({ view, card }: TaskCardBodyProps) {
           )}
         </div>
       )}
-      {isReasonShown && message && <p className={styles.message}>{message}</p>}
+      {isReasonShown && message && (
+        <p className={styles.message}>
+          {message} <RechargeLink message={message} />
+        </p>
+      )}
       {card.note.text && (
         <p className={styles.message} role="status">
           {sanitizeTaskMessage(card.note.text)}

@@ -3,6 +3,7 @@ import { poseWireRequestId } from '../../../../contracts/pose/PoseTask';
 import { useSelector } from '../../../base/useSelector';
 import { Collapsible } from '../../../ui/Collapsible';
 import { classNames } from '../../../ui/classNames';
+import { RechargeLink } from '../../../ui/RechargeLink';
 import type { PoseWorkspace } from '../store/createPoseWorkspace';
 import type { PoseTaskCard } from '../store/PoseState';
 import styles from './PoseResultsWall.module.css';
@@ -81,7 +82,9 @@ const RequestCard = memo(function RequestCard({
       )}
       {view.isSyncing && <p className={styles.line}>图片正在同步</p>}
       {card.error && card.error !== view.badge && (task || !saved) && (
-        <p className={styles.line}>{card.error}</p>
+        <p className={styles.line}>
+          {card.error} <RechargeLink message={card.error} />
+        </p>
       )}
       {saveMessage?.tone === 'error' && (
         <p className={classNames(styles.line, styles.bad)} role="alert">

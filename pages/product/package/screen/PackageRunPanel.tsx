@@ -4,6 +4,7 @@ import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
 import { Button } from '../../../ui/Button';
 import { classNames } from '../../../ui/classNames';
 import { FolderPath } from '../../../ui/FolderPath';
+import { RechargeLink } from '../../../ui/RechargeLink';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { StatusChip } from '../../../ui/StatusChip';
 import { StatusLine } from '../../../ui/StatusLine';
@@ -39,7 +40,11 @@ function MatrixCell({ cell }: { cell?: PackageCell }) {
   return (
     <div className={styles.cell}>
       <StatusChip label={word} tone={tone} bare={tone !== 'error'} />
-      {cell?.detail && <p className={fields.note}>{cell.detail}</p>}
+      {cell?.detail && (
+        <p className={fields.note}>
+          {cell.detail} <RechargeLink message={cell.detail} />
+        </p>
+      )}
     </div>
   );
 }
