@@ -19,6 +19,7 @@ interface StreamRequest {
 const INTERRUPTED = '连接暂时中断，正在自动重连';
 const STATUS_MESSAGES: Record<number, string> = {
   401: '登录已过期，请重新登录',
+  402: '主账号余额不足，请充值后再试',
   403: '当前账号无权执行此操作',
   404: 'Agent 执行服务尚未连接',
   422: '消息或引用素材不可用，请检查后再发送',
