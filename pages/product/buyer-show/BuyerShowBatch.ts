@@ -217,9 +217,8 @@ export class BuyerShowBatch {
     } else if (this.getState().run === 'stopped') {
       this.tell('已停止后续任务，未提交的行可继续生成', 'neutral');
     } else {
-      // When nothing is under way, the runner's message says why.
-      const isUnderWay = !this.journal().every(isUnsent);
-      this.tell(isUnderWay ? '任务处理中，结果会自动更新' : '', 'neutral');
+      // The page counts what is still under way. When nothing is, the runner's message says why.
+      this.store.setState({ notice: noMessage });
     }
   }
 

@@ -73,6 +73,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
             pending={pending}
             disabled={isLocked}
             onCancel={() => batch.cancelUnsent(context)}
+            suffix="，结果会自动更新"
           />
           <StatusLine message={isRunnerNews ? sanitizeTaskMessage(runner.message) : ''} tone={runner.tone} />
           <StatusLine message={sanitizeTaskMessage(notice.text)} tone={notice.tone} />

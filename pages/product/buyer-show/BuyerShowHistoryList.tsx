@@ -99,9 +99,11 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
                     打开目录
                   </Button>
                 )}
-                <span className={fields.note} title="原请求生成一张母图后切成四张，没有逐张独立参数">
-                  母图切片缺少逐张原参数，无法单张重做
-                </span>
+                {images.length > 0 && (
+                  <span className={fields.note} title="原请求生成一张母图后切成四张，没有逐张独立参数">
+                    母图切片缺少逐张原参数，无法单张重做
+                  </span>
+                )}
               </div>
             </div>
             {renderComment?.(task)}
@@ -135,31 +137,31 @@ function BuyerShowTiles({ task, images, onOpen }: BuyerShowTilesProps) {
   const ratio = String(frameRatio(askedRatio(task) ?? 3 / 4));
   const isWorking = tone === 'working';
   const isOrdinary = step === 'done' || step === 'running' || step === 'saving';
-  // A set that has ended without photos takes one line of low tiles.
-  const isEmpty = images.length === 0 && !isWorking;
   return (
     <>
-      <div className={styles.tiles}>
-        {[0, 1, 2, 3].map((index) => (
-          <button
-            key={index}
-            type="button"
-            aria-label={`查看买家秀第 ${index + 1} 张`}
-            disabled={!images[index]}
-            onClick={() => onOpen(index)}
-          >
-            <Picture
-              src={images[index]}
-              alt={`买家秀 ${index + 1}`}
-              ratio={isEmpty ? '5 / 2' : ratio}
-              lazy
-              className={classNames(isWorking && styles.working)}
+      {(images.length > 0 || isWorking) && (
+        <div className={styles.tiles}>
+          {[0, 1, 2, 3].map((index) => (
+            <button
+              key={index}
+              type="button"
+              aria-label={`查看买家秀第 ${index + 1} 张`}
+              disabled={!images[index]}
+              onClick={() => onOpen(index)}
             >
-              {isWorking && !images[index] && <Ring />}
-            </Picture>
-          </button>
-        ))}
-      </div>
+              <Picture
+                src={images[index]}
+                alt={`买家秀 ${index + 1}`}
+                ratio={ratio}
+                lazy
+                className={classNames(isWorking && styles.working)}
+              >
+                {isWorking && !images[index] && <Ring />}
+              </Picture>
+            </button>
+          ))}
+        </div>
+      )}
       {!isOrdinary && (
         <StatusLine message={[task.title, word, message].filter(Boolean).join(' · ')} tone={tone} />
       )}

@@ -1,4 +1,4 @@
-import { NotebookPen } from 'lucide-react';
+import { CircleAlert, NotebookPen } from 'lucide-react';
 import { formatExactPoints, hasPointValue } from '../../../contracts/values/points';
 import { StepLogList } from '../../tasks/cards/StepLogList';
 import { runtimeStatusLabel, type TaskRuntime } from '../../tasks/records/TaskRuntime';
@@ -6,6 +6,7 @@ import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { Collapsible } from '../../ui/Collapsible';
 import { CopyActionButton } from '../../ui/CopyActionButton';
 import { EmptyState } from '../../ui/EmptyState';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import type { Message } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
@@ -45,6 +46,16 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
       <div className={styles.columns}>
         {result ? (
           <CopyDocument {...props} result={result} />
+        ) : status === 'failed' && runtime.message ? (
+          <div role="alert" className={styles.failure}>
+            <EmptyState
+              alone
+              icon={CircleAlert}
+              title={runtime.message}
+              text="填写的内容仍保留，处理后可再次生成。"
+              action={<RechargeLink message={runtime.message} />}
+            />
+          </div>
         ) : (
           <EmptyState
             alone

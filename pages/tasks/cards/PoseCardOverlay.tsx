@@ -13,7 +13,7 @@ const SIGNS = {
 
 export function PoseCardOverlay({ sign, text, note }: PoseOverlay) {
   return (
-    <span className={classNames(styles.glyph, sign === 'failed' && styles.failed)}>
+    <span className={classNames(styles.glyph, sign && styles[sign])}>
       {sign && SIGNS[sign]}
       <b>{text}</b>
       {note}

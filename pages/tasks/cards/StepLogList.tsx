@@ -12,6 +12,7 @@ const signs = {
 
 /** A request's steps with their times. */
 export function StepLogList({ runtime: { status, message, logs } }: { runtime: TaskRuntime }) {
+  const isStepDetail = logs.some(({ detail }) => detail === message);
   return (
     <div className={styles.log}>
       <ol>
@@ -24,7 +25,7 @@ export function StepLogList({ runtime: { status, message, logs } }: { runtime: T
           </li>
         ))}
       </ol>
-      {message && (
+      {message && !isStepDetail && (
         <p className={status === 'failed' ? styles.trouble : undefined} role="status">
           {message}
         </p>

@@ -59,6 +59,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
         onOpen={() => card.open()}
         onDismiss={() => calls.current.onRemove?.(task)}
         onImageContextMenu={(asset) => showMenu(asset, task.title)}
+        awaited={view.overlay?.sign === 'busy'}
       >
         {view.overlay ? (
           <PoseCardOverlay {...view.overlay} />

@@ -28,11 +28,14 @@ interface TaskCardMediaProps {
   onImageContextMenu?: (image: string) => void;
   /** Replaces the picture and the glyph. */
   children?: ReactNode;
+  /** `children` stand for a picture that is being generated. */
+  awaited?: boolean;
 }
 
 /** A task's picture, in a frame that keeps its aspect ratio while loading. */
 export function TaskCardMedia(props: TaskCardMediaProps) {
-  const { images, taskTitle = '任务', failed, completed, cancelled, progress, children } = props;
+  const { images, taskTitle = '任务', failed, completed, cancelled, children, awaited } = props;
+  const progress = awaited ? undefined : props.progress;
   const [broken, setBroken] = useState('');
   const [seenRatio, setSeenRatio] = useState(3 / 4);
   const [image = ''] = images;
@@ -41,7 +44,7 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
   const src = children || isBroken ? '' : image;
   // The progress stays until the first picture can be drawn, so that the frame is never blank in between.
   const isAwaited = src ? !isDrawn : !completed && !children && !isBroken;
-  const isWorking = isAwaited && !failed && !cancelled;
+  const isWorking = awaited || (isAwaited && !failed && !cancelled);
   const glyph = !src && !(isWorking && progress !== undefined) && (
     <TaskStatusGlyph
       failed={failed || isBroken}

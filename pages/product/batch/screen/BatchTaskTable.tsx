@@ -4,6 +4,7 @@ import { surroundings } from '../../../base/surroundings';
 import { TASK_STORE_CHANGE_EVENT } from '../../../tasks/records/generationTaskStore';
 import { Button } from '../../../ui/Button';
 import { ProgressBar } from '../../../ui/ProgressBar';
+import { RechargeLink } from '../../../ui/RechargeLink';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { StatusChip } from '../../../ui/StatusChip';
 import { Table, type TableColumn } from '../../../ui/Table';
@@ -97,14 +98,16 @@ const RowStatus = memo(function RowStatus({ name, status, tone, progress, note }
     <div className={styles.status}>
       <div className={styles.words}>
         <StatusChip label={status} tone={tone} bare />
-        {progress}%
+        {tone !== 'error' && `${progress}%`}
       </div>
-      <ProgressBar
-        label={name}
-        value={progress}
-        tone={tone === 'success' || tone === 'error' ? tone : 'working'}
-      />
-      {note && <small>{note}</small>}
+      {tone !== 'error' && (
+        <ProgressBar label={name} value={progress} tone={tone === 'success' ? tone : 'working'} />
+      )}
+      {note && (
+        <small>
+          {note} <RechargeLink message={note} />
+        </small>
+      )}
     </div>
   );
 });
