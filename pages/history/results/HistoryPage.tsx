@@ -5,6 +5,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useShown } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
+import { withoutSplitSummaries } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
@@ -42,7 +43,9 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
   }, [store, shown]);
 
   const { serverEntries, refreshNotice, notice, savingKeys, redoKey, dismissedKeys } = useSelector(store);
-  const tasks = useDeferredValue(useTasks((all) => all.filter((task) => task.businessMode === businessMode)));
+  const tasks = useDeferredValue(
+    useTasks((all) => withoutSplitSummaries(all.filter((task) => task.businessMode === businessMode))),
+  );
   const [preview, setPreview] = useState<{ entry: HistoryEntry; index: number }>();
   const openPreview = useHandler((entry: HistoryEntry, index: number) => setPreview({ entry, index }));
   const redo = useHandler((entry: HistoryEntry, image: string) => {

@@ -94,6 +94,12 @@ export function isUnsettled(task: GenerationTask): boolean {
 /** The record of a whole press. It sends nothing; its requests name it in `details.parentRequestId`. */
 export const isSplitSummary = ({ details }: GenerationTask): boolean => details?.taskRole === 'split_summary';
 
+/** Leaves out the summaries whose requests are listed themselves. */
+export function withoutSplitSummaries(tasks: readonly GenerationTask[]): GenerationTask[] {
+  const listed = new Set(tasks.map(({ details }) => details?.parentRequestId));
+  return tasks.filter((task) => !isSplitSummary(task) || !listed.has(task.id));
+}
+
 /** Its pictures are made and paid for, and not all of them are files yet. */
 export const isUnsaved = ({ status = '' }: GenerationTask): boolean => /^保存.*失败$/.test(status);
 
