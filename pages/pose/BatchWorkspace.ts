@@ -177,21 +177,21 @@ export abstract class BatchWorkspace<State extends BatchState> {
       this.assertEditable();
       this.set({ activity: 'preparing', isJustStarted: true, message: noMessage });
       let isQueued = false;
+      const release = () => {
+        this.becomeIdle();
+        // An impatient press on the busy button may land just after it is free.
+        surroundings.after(REPEATED_PRESS_MS, () => this.set({ isJustStarted: false }));
+      };
       const enqueue = (send: () => Promise<void>) => {
         isQueued = true;
-        this.becomeIdle();
-        // From here, not from the press: an impatient press on the busy button may land just after it is free.
-        surroundings.after(REPEATED_PRESS_MS, () => this.set({ isJustStarted: false }));
+        release();
         return this.sendQueue(async () => (isWanted() ? send() : undefined));
       };
       try {
         await submit({ isCurrent: isWanted, enqueue });
       } finally {
-        // After queueing, both may be the next batch's.
-        if (!isQueued) {
-          this.becomeIdle();
-          this.set({ isJustStarted: false });
-        }
+        // After queueing, the activity may be the next batch's.
+        if (!isQueued) release();
       }
     });
   }

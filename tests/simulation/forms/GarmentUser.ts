@@ -148,7 +148,16 @@ export class GarmentUser implements FlowSession {
     if (page.workspace.getState().message.tone === 'error' || page.workspace.getState().isJustStarted) return;
     log(`the user wants ${[...counts].join(' ')}`);
     page.press();
-    if (chance.happens(0.3)) time.after(chance.between(50, 900), page.press);
+    const pressAgain = () => time.after(chance.between(50, 900), page.press);
+    if (chance.happens(0.3)) pressAgain();
+    else if (page.workspace.getState().activity !== 'idle' && chance.happens(0.3)) {
+      // Impatient while the batch is prepared: the press lands when the button has just become free.
+      const stop = page.workspace.subscribe(({ activity }) => {
+        if (activity !== 'idle') return;
+        stop();
+        pressAgain();
+      });
+    }
   }
 
   private regenerate(task: GenerationTask): void {
