@@ -1,6 +1,7 @@
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
+import { RechargeLink } from '../../ui/RechargeLink';
 import styles from './EditorStatus.module.css';
 import { useEditor } from './useEditor';
 
@@ -28,6 +29,7 @@ export function EditorStatus() {
       {message && (
         <div className={classNames(styles.line, Boolean(error || conflict) && styles.danger)}>
           <span>{message}</span>
+          <RechargeLink message={message} />
           <Button look="quiet" size="small" onClick={dismiss}>
             知道了
           </Button>
