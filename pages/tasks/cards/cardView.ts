@@ -100,7 +100,8 @@ const ownPrompt = ({ page, regenerateRequest }: GenerationTask): string =>
 const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
 
 function linesOf(task: GenerationTask, place: CardPlace, count: string): string[] {
-  const model = modelLabel(task);
+  // The note in brackets helps to choose a model, and would take the line's room.
+  const model = modelLabel(task).replace(/（.*/, '');
   const resolution = resolutionLabel(task);
   if (!place.appearance) return [codeOf(task), joined(count, model, resolution, pointsText(task))];
   if (place.images.length > 0) return [joined(model || '生成图片', count)];
