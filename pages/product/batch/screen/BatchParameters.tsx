@@ -139,7 +139,6 @@ function VideoSettings({ page }: { page: BatchPageState }) {
         value={`${estimatedVideoPoints(videoModel, videoDuration)} 点`}
         note={`提交尺寸：${batchVideoSize(videoResolution, videoRatio)}。实际扣点以服务端返回为准。`}
       />
-      <p className={styles.note}>最终扣点以服务端返回为准。</p>
     </>
   );
 }
