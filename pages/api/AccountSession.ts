@@ -67,3 +67,5 @@ export function walletTypeOf(value: unknown): 'image' | 'video' | undefined {
   if (value === undefined || value === null || value === '') return 'image';
   return value === 'image' || value === 'video' ? value : undefined;
 }
+
+export const isSubaccount = ({ role }: AccountSession): boolean => /^sub(?:account)?$/i.test(role ?? '');

@@ -11,7 +11,7 @@ it.each([
   ['生成服务暂时不可用，请稍后重试', false],
 ])('"%s" leads to the recharge page: %s', (message, isLinked) => {
   const page = (
-    <RechargeContext value={() => {}}>
+    <RechargeContext value={{ label: '去充值', open() {} }}>
       <RechargeLink message={message} />
     </RechargeContext>
   );

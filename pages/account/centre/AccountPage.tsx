@@ -1,7 +1,7 @@
 import { ImageIcon, MessageSquareText, Video } from 'lucide-react';
 import { hasPointValue, pointsLabel } from '../../../contracts/values/points';
 import { formatDateOnly } from '../../../contracts/values/stamps';
-import type { AccountSession } from '../../api/AccountSession';
+import { type AccountSession, isSubaccount } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
@@ -20,8 +20,6 @@ interface AccountPageProps {
   onNavigate: (page: string) => void;
   onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
 }
-
-const isSubaccount = ({ role }: AccountSession): boolean => /^sub(?:account)?$/i.test(role ?? '');
 
 function accountType(session: AccountSession): string {
   if (isSubaccount(session)) return '子账号';

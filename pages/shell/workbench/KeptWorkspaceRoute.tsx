@@ -1,4 +1,5 @@
-import { memo, useCallback, useMemo } from 'react';
+import { memo, useMemo } from 'react';
+import { isSubaccount } from '../../api/AccountSession';
 import { ShownContext } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
 import { RechargeContext } from '../../ui/RechargeLink';
@@ -60,9 +61,17 @@ function KeptPage({
     }),
     [shell, account, businessMode],
   );
-  const openRecharge = useCallback(() => shell.navigateTo('recharge'), [shell]);
+  const isLimited = isSubaccount(session);
+  const rechargePlace = useMemo(
+    () =>
+      // A subaccount may have reached its own limits, which the account page lists.
+      isLimited
+        ? { label: '查看额度', open: () => shell.navigateTo('account') }
+        : { label: '去充值', open: () => shell.navigateTo('recharge') },
+    [shell, isLimited],
+  );
   return (
-    <RechargeContext value={openRecharge}>
+    <RechargeContext value={rechargePlace}>
       <PageSwitch
         {...actions}
         {...handOvers}
