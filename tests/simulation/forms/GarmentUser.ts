@@ -17,9 +17,10 @@ export interface GarmentWish {
 
 /** The outfit or pose-generation page, around its real workspace. */
 export interface GarmentPage {
-  workspace: Pick<BatchWorkspace<BatchState>, 'start' | 'stop' | 'isBusy' | 'runners' | 'saveTask'> & {
-    getState(): BatchState;
-  };
+  workspace: Pick<
+    BatchWorkspace<BatchState>,
+    'start' | 'stop' | 'isBusy' | 'runners' | 'saveTask' | 'subscribe'
+  > & { getState(): BatchState };
   cards(): GenerationTask[];
   /** Sets the form to these quantities. */
   fill(counts: ReadonlyMap<string, number>): Promise<void>;
@@ -149,15 +150,17 @@ export class GarmentUser implements FlowSession {
     log(`the user wants ${[...counts].join(' ')}`);
     page.press();
     const pressAgain = () => time.after(chance.between(50, 900), page.press);
-    if (chance.happens(0.3)) pressAgain();
-    else if (page.workspace.getState().activity !== 'idle' && chance.happens(0.3)) {
-      // Impatient while the batch is prepared: the press lands when the button has just become free.
-      const stop = page.workspace.subscribe(({ activity }) => {
-        if (activity !== 'idle') return;
-        stop();
-        pressAgain();
-      });
+    if (chance.happens(0.3)) {
+      pressAgain();
+      return;
     }
+    if (page.workspace.getState().activity === 'idle' || !chance.happens(0.3)) return;
+    // Impatient while the batch is prepared: the press lands when the button has just become free.
+    const stop = page.workspace.subscribe(({ activity }) => {
+      if (activity !== 'idle') return;
+      stop();
+      pressAgain();
+    });
   }
 
   private regenerate(task: GenerationTask): void {
