@@ -5,6 +5,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useShown } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
+import { useSteadyPresses } from '../../tasks/cards/useSteadyPresses';
 import { withoutSplitSummaries } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
@@ -46,6 +47,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
   const tasks = useDeferredValue(
     useTasks((all) => withoutSplitSummaries(all.filter((task) => task.businessMode === businessMode))),
   );
+  const holdStray = useSteadyPresses('button');
   const [preview, setPreview] = useState<{ entry: HistoryEntry; index: number }>();
   const openPreview = useHandler((entry: HistoryEntry, index: number) => setPreview({ entry, index }));
   const redo = useHandler((entry: HistoryEntry, image: string) => {
@@ -96,7 +98,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
           }
         />
       )}
-      <div className={styles.grid}>
+      <div className={styles.grid} onClickCapture={holdStray}>
         {visible.map((entry) => (
           <HistoryCard
             key={entry.key}

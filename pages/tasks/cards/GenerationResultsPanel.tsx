@@ -1,5 +1,5 @@
 import { Eye, Images } from 'lucide-react';
-import { type MouseEvent, type ReactNode, useLayoutEffect, useReducer, useRef } from 'react';
+import { type ReactNode, useLayoutEffect, useReducer, useRef } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { Button } from '../../ui/Button';
@@ -15,6 +15,7 @@ import { canReplayTask } from '../replay/canReplayTask';
 import styles from './GenerationResultsPanel.module.css';
 import { TaskCard } from './TaskCard';
 import { type CardFilter, useResultCards } from './useResultCards';
+import { useSteadyPresses } from './useSteadyPresses';
 import { useSteadyScroll } from './useSteadyScroll';
 import type { CardCalls } from './useTaskCard';
 
@@ -57,19 +58,6 @@ function summaryImages({ id, progress }: GenerationTask, tasks: readonly Generat
   return progress === 100 ? children.sort(byAge).flatMap(taskCardImages) : [];
 }
 
-/**
- * Regenerating or closing a card moves the others. The second click of a double click would hit the card now under
- * the pointer and regenerate that one too.
- */
-function useSteadyPresses() {
-  const pressed = useRef<Element | null>(null);
-  return (event: MouseEvent) => {
-    const card = event.target instanceof Element ? event.target.closest('article') : null;
-    if (event.detail > 1 && card !== pressed.current) event.stopPropagation();
-    else pressed.current = card;
-  };
-}
-
 /** Moves focus to the next card when one is closed with the keyboard. */
 function leaveCard(): void {
   const card = document.querySelector('article:has(:focus-visible)');
@@ -97,7 +85,7 @@ export function GenerationResultsPanel({
 }: GenerationResultsPanelProps) {
   const cards = useResultCards({ page, businessMode, limit, filter: statusFilter, hidesSummaries });
   const { tasks, shown, closedCount, isClosedShown } = cards;
-  const holdStray = useSteadyPresses();
+  const holdStray = useSteadyPresses('article');
   const scroller = useRef<HTMLDivElement>(null);
   useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
   const calls = useRef<CardCalls>({});
