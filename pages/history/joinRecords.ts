@@ -3,7 +3,7 @@ import { recordText } from '../../contracts/values/fieldText';
 import type { PlainRecord } from '../../contracts/values/records';
 import { taskStatusFromRecord } from '../api/taskReply';
 import { taskAccountScope } from '../base/accountScope';
-import { type GenerationTask, isSplitSummary } from '../tasks/records/GenerationTask';
+import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { historyRecordTaskId } from './resave/historyRecord';
 
 /** The local tasks that surely are this record's request: several when its pictures have records of their own. */
@@ -37,12 +37,6 @@ export function joinRecords<Entry extends { record: PlainRecord }>(
   });
   return { joined, others };
 }
-
-/** The summary of a press whose pictures are all on the cards of its requests. */
-export const isEmptySummary = (task: GenerationTask, tasks: readonly GenerationTask[]): boolean =>
-  isSplitSummary(task) &&
-  !task.resultImages?.length &&
-  tasks.some(({ details }) => details?.parentRequestId === task.id);
 
 /** The local task with what the service knows better. */
 export function withServiceFacts(task: GenerationTask, record: PlainRecord): GenerationTask {

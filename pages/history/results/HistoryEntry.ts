@@ -5,7 +5,7 @@ import { resultUrlsFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { cachedResultImagesForTask } from '../../tasks/records/resultImageCache';
 import { canReplayTask, isCollage } from '../../tasks/replay/canReplayTask';
-import { isEmptySummary, joinRecords, withServiceFacts } from '../joinRecords';
+import { joinRecords, withServiceFacts } from '../joinRecords';
 import { type HistoryTableRow, localHistoryRow, serverHistoryRow } from './historyRows';
 
 interface EntryContent {
@@ -85,8 +85,7 @@ export function historyEntries(
   serverEntries: readonly ServerEntry[],
 ): HistoryEntry[] {
   const { joined, others } = joinRecords(tasks, serverEntries);
-  const shown = tasks.filter((task) => !isEmptySummary(task, tasks));
-  return [...shown.map((task) => localEntry(task, joined.get(task))), ...others];
+  return [...tasks.map((task) => localEntry(task, joined.get(task))), ...others];
 }
 
 /** The task whose stored request makes this image anew. `tasks` are those of the page's business mode. */

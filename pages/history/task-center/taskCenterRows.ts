@@ -1,6 +1,6 @@
 import type { PlainRecord } from '../../../contracts/values/records';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isEmptySummary, joinRecords, withServiceFacts } from '../joinRecords';
+import { type GenerationTask, withoutSplitSummaries } from '../../tasks/records/GenerationTask';
+import { joinRecords, withServiceFacts } from '../joinRecords';
 import { localTaskRow, serverTaskRow, type TaskCenterRow } from './TaskCenterRow';
 
 /** A press whose requests have records of their own: its points are the sum of theirs. */
@@ -34,8 +34,7 @@ export function taskCenterRows(
 ): TaskCenterRow[] {
   const entries = records.map((record, position) => ({ record, row: serverTaskRow(record, position) }));
   const { joined, others } = joinRecords(tasks, entries);
-  const shown = tasks.filter((task) => !isEmptySummary(task, tasks));
-  const own = shown.map((task) => {
+  const own = withoutSplitSummaries(tasks).map((task) => {
     const entry = joined.get(task);
     if (entry) return joinedRow(task, entry.record, entry.row);
     const row = localTaskRow(task);
