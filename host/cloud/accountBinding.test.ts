@@ -16,7 +16,7 @@ async function accountHost() {
   });
   const host = testCloudHost(service);
   const answer = async () => {
-    await vi.waitUntil(() => waiting.length > 0);
+    await expect.poll(() => waiting.length).toBeGreaterThan(0);
     waiting.shift()?.();
   };
   const { page } = host.desktop.mainWindow;

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import type { IncomingHttpHeaders } from 'node:http';
 import { basename, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { testServer, testService } from '../cloud/testing/testService';
@@ -83,7 +83,7 @@ test('a download to a chosen path is noted, so that the next start removes what 
   const { host, folder, web } = await start();
   host.desktop.answers.save.push(join(folder, 'a.mp4'));
   void host.call(channels.saveVideoToolResult, { url: web('/stalled'), kind: 'video', fileName: 'a.mp4' });
-  await vi.waitUntil(() => readdirSync(folder).length > 0);
+  await expect.poll(() => readdirSync(folder)).not.toEqual([]);
   const notes = join(host.userData, 'unfinished-saves');
   const noted = readdirSync(notes).map((name) => readFileSync(join(notes, name), 'utf8'));
   expect(noted).toEqual(readdirSync(folder).map((name) => join(folder, name)));

@@ -38,7 +38,7 @@ async function opened({ total = 3, syncStatus = 'success', cloudReply = reply(20
 
 test('the local library shows while the pull is still running', async () => {
   const { collector } = await opened({ pullReply: new Promise(() => {}) });
-  await vi.waitFor(() => expect(collector.getState().products).toHaveLength(3));
+  await expect.poll(() => collector.getState().products).toHaveLength(3);
   expect(collector.getState()).toMatchObject({
     pull: 'running',
     status: { text: '正在从云端同步爆款数据到本地；本地爆款库已读取', tone: 'working' },

@@ -27,7 +27,7 @@ test('grows by one page a request, lists nothing twice and reloads as far as it 
   ids.unshift('new');
   pages.loadMore();
   pages.loadMore();
-  await vi.waitFor(() => expect(pages.getState().items).toHaveLength(239));
+  await expect.poll(() => pages.getState().items).toHaveLength(239);
   expect(list).toHaveBeenCalledTimes(2);
   await pages.reload();
   expect(pages.getState().items.map(({ id }) => id)).toEqual(ids.slice(0, 240));

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { practicePages } from '../../../tests/practicePages';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import type { PageStorage } from '../../base/surroundings';
@@ -70,7 +70,7 @@ test.each<[ImageForm['model'], string, unknown, object, number, number[]]>([
   await practice.order(name, value, more);
   const page = openPage(memoryStorage(), model);
   await pressUntilSaved(page);
-  await vi.waitFor(() => expect(pictures().filter(Boolean)).toEqual(perCard));
+  await expect.poll(() => pictures().filter(Boolean)).toEqual(perCard);
   expect(page.host.files).toHaveLength(2);
   expect(await practice.submissions()).toMatchObject({
     cost: price,
@@ -90,7 +90,7 @@ test('a double click orders once, and a form that changes before its request is 
   void page.press();
   await wait(8);
   void page.press();
-  await vi.waitUntil(() => page.host.files.length === 2);
+  await expect.poll(() => page.host.files).toHaveLength(2);
   expect(await practice.submissions()).toMatchObject({ requests: 1 });
   page.close();
 });
@@ -106,7 +106,7 @@ test('a request that a restart kept from leaving waits, and the same form contin
   const [waiting] = cards();
   expect(cards().map((task) => cardState(task).step)).toEqual(['waiting']);
   await page.press();
-  await vi.waitFor(() => expect(cards()).toMatchObject([{ id: waiting?.id, status: '已完成' }]));
+  await expect.poll(() => cards()).toMatchObject([{ id: waiting?.id, status: '已完成' }]);
   expect(await practice.submissions()).toMatchObject({ cost: 2.4 });
   page.close();
 });
@@ -118,7 +118,7 @@ test('a failed quote says why, and the next click continues the same request', a
   const [failed] = cards();
   expect(cards()).toMatchObject([{ status: '生成准备失败' }]);
   await page.press();
-  await vi.waitFor(() => expect(cards()).toMatchObject([{ id: failed?.id, status: '已完成' }]));
+  await expect.poll(() => cards()).toMatchObject([{ id: failed?.id, status: '已完成' }]);
   page.close();
 });
 

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { practicePages } from '../../../tests/practicePages';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { type BatchForm, PictureBatch } from '../../forms/batch/PictureBatch';
@@ -69,9 +69,9 @@ test.each([
   await practice.order('taskFailed');
   const page = openPage(model);
   page.press(page.next());
-  await vi.waitFor(() => expect(cards().filter(({ status }) => status === '生成失败')).toHaveLength(1));
-  await vi.waitFor(() => expect(page.host.files).toHaveLength(1));
-  await vi.waitUntil(() => !page.isBusy());
+  await expect.poll(() => cards().filter(({ status }) => status === '生成失败')).toHaveLength(1);
+  await expect.poll(() => page.host.files).toHaveLength(1);
+  await expect.poll(page.isBusy).toBe(false);
   const failed = cards().find(({ status }) => status === '生成失败');
   if (!failed) throw new Error('no photo has failed');
 
@@ -82,7 +82,7 @@ test.each([
   if (first === 'card') void regenerate();
   page.press(shown);
   if (first === 'form') void regenerate();
-  await vi.waitFor(() => expect(page.host.files).toHaveLength(2));
+  await expect.poll(() => page.host.files).toHaveLength(2);
   await wait(100);
   expect(await practice.submissions()).toMatchObject({ requests: 3 });
   page.close();
