@@ -13,11 +13,13 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
   let generation = 0;
   let timer: NodeJS.Timeout | undefined;
   let activeSession: ExternalRunnerContext | null = null;
+  let starting: { context: ExternalRunnerContext; started: Promise<{ ok: true }> } | null = null;
 
   function stop(): void {
     generation += 1;
     clearTimeout(timer);
     activeSession = null;
+    starting = null;
   }
 
   async function request(context: ExternalRunnerContext, path: string, body?: object): Promise<unknown> {
@@ -73,14 +75,18 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
   async function start(context: ExternalRunnerContext): Promise<{ ok: true }> {
     context.assertCurrent();
     if (!isSafeId(context.deviceId)) throw new Error('INVALID_DEVICE');
-    if (
-      activeSession?.account === context.account &&
-      activeSession.deviceId === context.deviceId &&
-      isSignedIn(activeSession)
-    )
-      return { ok: true };
+    if (serves(activeSession, context)) return { ok: true };
+    // The access page may ask while the start at sign-in is still waiting for the service.
+    if (starting && serves(starting.context, context)) return starting.started;
     stop();
-    const epoch = generation;
+    const own = { context, started: register(context, generation) };
+    starting = own;
+    return own.started.finally(() => {
+      if (starting === own) starting = null;
+    });
+  }
+
+  async function register(context: ExternalRunnerContext, epoch: number): Promise<{ ok: true }> {
     await request(context, '/devices', { device_id: context.deviceId, name: 'Orvanta桌面' });
     if (generation !== epoch) throw new Error('SESSION_STALE');
     activeSession = context;
@@ -90,6 +96,10 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
 
   return { start, stop };
 }
+
+/** Whether a loop for `known` also does the work that `context` asks for. */
+const serves = (known: ExternalRunnerContext | null, { account, deviceId }: ExternalRunnerContext): boolean =>
+  known?.account === account && known.deviceId === deviceId && isSignedIn(known);
 
 function isSignedIn(context: ExternalRunnerContext): boolean {
   try {

@@ -246,6 +246,8 @@ test('the channels serve only the signed-in main document', async () => {
   const { directories, selectDirectory } = channels.externalAgent;
   expect(await host.call(directories)).toEqual([{ id: await grant(join(root, 'granted')), name: 'granted' }]);
   await expect(host.callFromFrame(directories)).rejects.toThrow('请先登录当前设备');
+  const startAgain = () => host.call(channels.externalAgent.start, 'another-device');
+  expect(await Promise.all([startAgain(), startAgain()])).toEqual([{ ok: true }, { ok: true }]);
   const choosing = host.call(selectDirectory);
   host.navigate('elsewhere');
   await expect(choosing).rejects.toThrow('登录状态已变化');
