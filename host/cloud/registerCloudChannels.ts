@@ -7,7 +7,12 @@ import { latestCompletedTaskId, readApiDiagnosticLog } from './diagnosticLog';
 import { downloadBinary } from './downloadBinary';
 import { downloadUpdatePackage } from './downloadUpdatePackage';
 import { logOutfitEvent } from './logOutfitEvent';
-import { clearRememberedLogin, readRememberedLogin, saveRememberedLogin } from './rememberedLogin';
+import {
+  clearRememberedLogin,
+  readRememberedLogin,
+  rememberedLoginStored,
+  saveRememberedLogin,
+} from './rememberedLogin';
 import { sendApiRequest } from './sendApiRequest';
 import { serviceProxy, serviceProxyPath } from './serviceProxy';
 import { deleteTemplate, listTemplates, replaceTemplates, saveTemplate } from './templateFiles';
@@ -32,6 +37,8 @@ export function registerCloudChannels(host: HostContext): void {
   handle(channels.readRememberedLogin, () => readRememberedLogin(host));
   handle(channels.saveRememberedLogin, (login) => saveRememberedLogin(host, login));
   handle(channels.clearRememberedLogin, () => clearRememberedLogin(host));
+  // Signing in doesn't wait for the system's keyring, which may take seconds.
+  desktop.process.beforeQuit(() => rememberedLoginStored(host));
 
   handle(channels.listTemplates, (scope) => listTemplates(host, scope));
   handle(channels.saveTemplate, (template, scope) => saveTemplate(host, template, scope));

@@ -40,3 +40,10 @@ test('a login that is forgotten while it is still being written stays forgotten'
   await Promise.all([saving, host.call(channels.clearRememberedLogin)]);
   expect(await host.call(channels.readRememberedLogin)).toEqual(nothing);
 });
+
+test('quitting waits for a login that is still being stored', async () => {
+  const host = testCloudHost();
+  void host.call(channels.saveRememberedLogin, { username: 'seller', password: 'x' });
+  await host.desktop.runQuitSteps();
+  expect(await readFile(join(host.userData, 'remembered_login_v1.json'), 'utf8')).toContain('seller');
+});

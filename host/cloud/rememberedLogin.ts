@@ -48,5 +48,9 @@ export const saveRememberedLogin = (host: HostContext, login: RememberedLogin): 
     return { ok: true };
   });
 
+/** Resolves once a login that is still being stored or forgotten is on the disk. */
+export const rememberedLoginStored = (host: HostContext): Promise<void> =>
+  withLoginFile(host, async () => {});
+
 export const clearRememberedLogin = (host: HostContext): Promise<{ ok: true }> =>
   withLoginFile(host, removeLogin);
