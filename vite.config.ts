@@ -2,11 +2,10 @@ import react from '@vitejs/plugin-react';
 import { defineConfig } from 'vite';
 import { kitLayer } from './scripts/kitLayer.mjs';
 import { listSources } from './scripts/listSources.mjs';
-import { prerenderSignIn } from './scripts/prerenderSignIn.mjs';
 
 export default defineConfig({
   root: 'pages',
-  plugins: [react(), listSources(), prerenderSignIn()],
+  plugins: [react(), listSources()],
   css: { postcss: { plugins: [kitLayer()] } },
   worker: { format: 'es' },
   build: {

@@ -59,7 +59,6 @@ function sourcesOf(name) {
     'kitLayer.mjs',
     'listSources.mjs',
     'pageScriptPlugin.mjs',
-    'prerenderSignIn.mjs',
     'undiciParts.mjs',
   ].map((file) => `scripts/${file}`);
   const paths = [...part.sources, ...common, 'package.json', 'package-lock.json'];

@@ -175,8 +175,8 @@ export class TestClient {
     for (;;) {
       this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.#port}`);
       const page = this.#browser.contexts()[0]?.pages()[0];
-      // The window is there before its page can be used.
-      const drawn = page?.locator('#root > :not([inert])').first().waitFor({ timeout: 10_000 });
+      // The window is there before its page has drawn anything.
+      const drawn = page?.locator('#root > *').first().waitFor({ timeout: 10_000 });
       const isDrawn = await drawn?.then(() => true).catch(() => false);
       this.#page = page;
       if (isDrawn) return;

@@ -35,17 +35,6 @@ async function signInRemembered(username: string): Promise<void> {
   await client.page.getByRole('heading', { name: '常用功能' }).waitFor();
 }
 
-test('the start page shows the same screen before its script has run', async () => {
-  const [early = [], live] = await client.page.evaluate(async () => {
-    const start = new DOMParser().parseFromString(await (await fetch('/')).text(), 'text/html');
-    return [start, document].map((page) =>
-      [...page.querySelectorAll('main, main *')].map((element) => element.getAttribute('class')),
-    );
-  });
-  expect(early.length).toBeGreaterThan(20);
-  expect(live).toEqual(expect.arrayContaining(early));
-});
-
 test('a login is remembered across restarts until the box is unticked', async () => {
   await signIn(client);
   await client.restart();
