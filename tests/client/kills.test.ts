@@ -34,7 +34,7 @@ function pictures(): Map<string, string> {
 
 async function cards(prompt: string) {
   const tasks = await storedTasks(client);
-  return tasks.filter(({ details }) => details?.generationDraftKey?.includes(prompt)).map(cardState);
+  return tasks.filter(({ details }) => details?.pictureKey?.includes(prompt)).map(cardState);
 }
 
 /** Presses whenever no card says that the client is at work, until there is a picture. */

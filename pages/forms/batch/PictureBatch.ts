@@ -11,6 +11,7 @@ import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { whileOrdered } from '../../tasks/records/orderedPictures';
 import { type Message, noMessage } from '../../ui/Tone';
 import { type AskedPicture, type NextPress, nextPress, withoutTaken } from './nextPress';
 import { PictureOutcomes } from './PictureOutcomes';
@@ -95,13 +96,14 @@ export class PictureBatch<Source> {
     this.outcomes.pressed();
     this.store.setState({ pressed: next, message: noMessage });
     const { draftKey, keyOf } = form;
+    const pictureKeys = next.sources.map(keyOf);
     const sent = draftKey
       ? // The upload message is outdated once the requests are made.
         v2.beginQuote(() => routes.v2(next.sources).finally(() => this.tell(noMessage)), {
           draftKey,
-          pictureKeys: next.sources.map(keyOf),
+          pictureKeys,
         })
-      : this.sendLegacy(next.sources, routes);
+      : whileOrdered(this.place, pictureKeys, () => this.sendLegacy(next.sources, routes));
     void withMinimumDuration<unknown>(sent).finally(() => this.store.setState({ pressed: null }));
     return true;
   }

@@ -6,6 +6,7 @@ import type { PageStorage } from '../../base/surroundings';
 import { cardState } from '../../tasks/cards/cardState';
 import { pageTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { LegacyImageRecovery } from '../../tasks/recovery/LegacyImageRecovery';
+import { replayTask } from '../../tasks/replay/replayTask';
 import { ImageGeneration } from './ImageGeneration';
 import { firstForm, type ImageForm } from './imageForm';
 
@@ -21,6 +22,8 @@ function openPage(storage: PageStorage, model: ImageForm['model'], killedAt?: nu
   recovery.start();
   generation.start();
   return {
+    api,
+    account,
     generation,
     host,
     press: (prompt = '杯子') =>
@@ -129,6 +132,19 @@ test('a request that may have been sent is not made again, also without its card
   writeGenerationTasks([]);
   await page.press();
   expect(await practice.submissions()).toMatchObject({ requests: 1 });
+  page.close();
+});
+
+test('a picture that a failed card makes again is not ordered by the form too, while its reply is missing', async () => {
+  await practice.order('taskFailed');
+  const page = openPage(memoryStorage(), 'image_gpt');
+  await page.press();
+  await expect.poll(() => cards()).toMatchObject([{ status: '生成失败' }]);
+  await practice.order('requestLost');
+  const [failed] = cards();
+  if (failed) await replayTask(failed, page.api, page.account).catch(() => {});
+  await page.press();
+  expect(await practice.submissions()).toMatchObject({ requests: 2 });
   page.close();
 });
 

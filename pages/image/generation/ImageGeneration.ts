@@ -7,7 +7,6 @@ import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { saveCardResults } from '../../tasks/cards/saveCardResults';
-import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { noCapability, type RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
@@ -146,10 +145,11 @@ export class ImageGeneration {
   }
 
   private async send(order: ImageOrder): Promise<void> {
-    const isSame = (tasks: readonly GenerationTask[]) => pendingTasksForDraft(tasks, orderKey(order));
+    const key = orderKey(order);
+    const isSame = ({ details }: GenerationTask) => details?.pictureKey === key;
     // With full storage a sent request can lack a card and exist only in the journal.
     const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
-    const open = isSame(known).find(isUnanswered);
+    const open = known.find((task) => isSame(task) && isUnanswered(task));
     if (open) {
       void this.vessa35.workflow.askNow(open.id);
       return this.tell('这份图片任务正在处理，结果会自动更新', 'working');
@@ -157,7 +157,7 @@ export class ImageGeneration {
     const isVessa35 = order.form.model === 'image_gpt_2_5';
     if (isVessa35 && !order.outputDir) throw new UserRefusal('请先选择保存目录，再生成图片');
     const id = makeClientRequestId(`${this.businessMode}-multi-image${isVessa35 ? '-gpt25' : ''}`);
-    const [unsent] = isSame(this.state.pending.filter(isUnsent));
+    const unsent = this.state.pending.find((entry) => isSame(entry) && isUnsent(entry));
     const task = unsent ?? orderedTask(order, id, this.businessMode);
     this.change({ selected: task, ordered: task.id });
     if (isVessa35) await this.vessa35.send(order, task);

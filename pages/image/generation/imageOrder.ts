@@ -82,7 +82,7 @@ export function orderedTask(order: ImageOrder, id: string, businessMode: Busines
       分辨率: isV2 ? `${form.resolution} · ${size}` : size,
       上传图片: `${images.length} 张`,
       图片引用: images.map(({ label }) => label).join('、') || '-',
-      generationDraftKey: orderKey(order),
+      pictureKey: orderKey(order),
     },
     createdAt: now,
     updatedAt: now,

@@ -3,7 +3,10 @@ import type { PageKey } from '../../../contracts/values/pages';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from './GenerationTask';
 
-/** Pictures of orders that are being prepared. With Vessa 3.5 they get their records only after the uploads. */
+/**
+ * Pictures of orders that are being prepared. With Vessa 3.5 they get their records only after the uploads, and with
+ * full storage later still.
+ */
 const ordered = pageWide(() => new Set<string>());
 
 const nameOf = (page = '', businessMode = '', pictureKey = ''): string =>

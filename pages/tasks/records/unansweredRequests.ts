@@ -1,8 +1,15 @@
 import type { GenerationTask } from './GenerationTask';
 
-/** The service may have received and charged the request, and hasn't named its task yet. */
-export const isUnanswered = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
-  !taskId && state === 'unknown';
+/**
+ * The service may have received and charged the request, and hasn't named its task yet. A regeneration counts from its
+ * click, since no form can continue it.
+ */
+export const isUnanswered = ({
+  taskId,
+  generationSubmissionState: state,
+  details,
+}: GenerationTask): boolean =>
+  !taskId && (state === 'unknown' || (state === 'unconfirmed' && Boolean(details?.replaySourceTaskId)));
 
 /**
  * Whether an order asks again for something whose earlier request is unanswered: both could be charged. Its requests

@@ -81,7 +81,7 @@ export class FormUser implements FlowSession {
         this.pressImpatiently(wish, cards);
       } else if (!pressed.has(wish.form)) {
         pressed.add(wish.form);
-        this.press(wish, cards);
+        if (!this.regenerateFailed(wish, cards)) this.press(wish, cards);
       }
     }
   }
@@ -154,12 +154,26 @@ export class FormUser implements FlowSession {
     saveCardResults({ task, images, target: 'any folder', isPartial: false }).catch(() => {});
   }
 
+  /** Sometimes uses the button on the failed card in place of the form's. */
+  private regenerateFailed(wish: Wish, cards: readonly GenerationTask[]): boolean {
+    const isWanted = (photo: string) => !cards.some((task) => isOf(photo, task) && isUnderWay(task));
+    const wanted = missing(wish).filter(isWanted);
+    const failed = cards.find(
+      (task) => stepOf(task) === 'failed' && wanted.some((photo) => isOf(photo, task)) && canReplayTask(task),
+    );
+    if (!failed || !this.world.chance.happens(0.3)) return false;
+    this.world.log(`the user regenerates the failed ${failed.id}`);
+    replayFromCard(failed, this.signIn);
+    return true;
+  }
+
   private getAnother(wish: Wish, cards: readonly GenerationTask[]): void {
     const done = cards.find((task) => !isReplay(task) && isDone(task));
     const isOpen = cards.some((task) => isReplay(task) && isUnderWay(task));
     if (!done || !wish.wantsAnother || isOpen || !canReplayTask(done)) return;
     const { chance, time, log } = this.world;
     log(`the user wants another of ${wish.name}`);
+    wish.orders = 2;
     const press = () => this.replay(done, this.signIn);
     press();
     if (chance.happens(0.2)) time.after(chance.between(50, 900), () => this.signIn.isCurrent() && press());
@@ -170,7 +184,7 @@ export class FormUser implements FlowSession {
 export function noteResults(wishes: readonly Wish[], tasks: readonly GenerationTask[]): void {
   for (const wish of wishes) {
     const done = cardsFor(wish, tasks).filter(isDone);
-    const isMade = (photo: string) => done.some((task) => !isReplay(task) && isOf(photo, task));
+    const isMade = (photo: string) => done.some((task) => isOf(photo, task));
     for (const photo of wish.allPhotos) if (isMade(photo)) wish.made.add(photo);
     const hasAnother = done.some(isReplay);
     if (isFulfilled(wish) && (hasAnother || done.length === 0)) wish.wantsAnother = false;

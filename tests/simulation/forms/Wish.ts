@@ -22,6 +22,8 @@ export interface Wish {
   version: number;
   /** Once all pictures are made, the user regenerates one. */
   wantsAnother: boolean;
+  /** How often the user has wanted each picture: twice after regenerating a finished one. */
+  orders: number;
 }
 
 export const promptOf = ({ name, version }: Wish): string => `${name}，第 ${version} 版`;
@@ -47,6 +49,7 @@ export function chooseWishes(chance: Chance, forms: FormKinds, mostWishes: numbe
       made: new Set<string>(),
       version: 1,
       wantsAnother: canHaveAnother && chance.happens(0.3),
+      orders: 1,
     };
   });
 }

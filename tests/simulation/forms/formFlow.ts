@@ -29,18 +29,16 @@ export function startForms(
       for (const form of forms) form.open();
       return new FormUser(world, signIn, forms, wishesOf(signIn.account), replay);
     },
-    charged: () => world.service.paidTasks().flatMap((task) => purchasesOf(task, wishes)),
+    charged: () => wishes.flatMap((wish) => purchasesOf(wish, world.service.paidTasks())),
     due: () => world.service.paidTasks().flatMap(filesOf),
   };
 }
 
-/** Each photo of a wish may be paid once, and once more by a replay. */
-function purchasesOf({ request, clientRequestId }: Task, wishes: readonly Wish[]): string[] {
-  const text = JSON.stringify(request);
-  const replay = clientRequestId.includes('-replay-') ? ' (replay)' : '';
-  return wishes
-    .filter(({ name }) => text.includes(`${name}，`))
-    .flatMap(({ name, allPhotos }) =>
-      allPhotos.filter((photo) => text.includes(photo)).map((photo) => `${name} ${photo}${replay}`),
-    );
-}
+/** Purchases beyond the ordered number repeat the entry of the first. */
+const purchasesOf = ({ name, allPhotos, orders }: Wish, paid: readonly Task[]): string[] =>
+  allPhotos.flatMap((photo) =>
+    paid
+      .map(({ request }) => JSON.stringify(request))
+      .filter((text) => text.includes(`${name}，`) && text.includes(photo))
+      .map((_, index) => `picture ${index < orders ? index + 1 : 1} of ${name} ${photo}`),
+  );

@@ -4,6 +4,7 @@ import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/Generat
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
 import { sliceMotherImage } from '../../../pages/tasks/saving/sliceResults';
 import { aPendingRequest } from '../../../pages/tasks/testing/aPendingRequest';
+import { isUnanswered } from '../items/ItemUser';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
 
@@ -32,7 +33,7 @@ export const workflowForm =
     });
     let shown = '';
     return {
-      waitsFor: () => true,
+      waitsFor: (task) => !task.details?.replaySourceTaskId || isUnanswered(task),
       open: () => workflow.start(),
       close: () => workflow.stop(),
       press(wish) {
@@ -45,12 +46,12 @@ export const workflowForm =
           const { page, workspace } = pendingWorkflow;
           return [
             aPendingRequest(
-              { id, page, details: { generationDraftKey: draftKey } },
+              { id, page, details: { generationDraftKey: draftKey, pictureKey: draftKey } },
               { workspace, prompt: draftKey, ...(isCollage && { params: collage }) },
             ),
           ];
         };
-        void workflow.beginQuote(build, { draftKey });
+        void workflow.beginQuote(build, { draftKey, pictureKeys: [draftKey] });
       },
       edit: () => workflow.invalidateQuote(),
       cancel: () => void workflow.cancelPending(),
