@@ -44,6 +44,12 @@ export function isTransientRequestError(error: unknown): boolean {
   return name === 'TypeError' && /fetch|network/i.test(String(message));
 }
 
+const UNSENT_CODES: readonly unknown[] = ['records-not-saved', 'not-connected'];
+
+/** The host reports that the request never left this computer. */
+export const wasNeverSent = (error: unknown): boolean =>
+  UNSENT_CODES.includes(asPlainObject(asPlainObject(error).payload).code);
+
 /** The service reports that it doesn't know the outcome of a submission. */
 export function isLegacyOutcomeUnknown(payload: unknown): boolean {
   const reply = asPlainObject(payload);

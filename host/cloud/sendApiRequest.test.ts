@@ -4,6 +4,7 @@ import { text } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { describeHttpError } from '../../contracts/errors/describeHttpError';
+import { wasNeverSent } from '../../contracts/errors/unknownOutcome';
 import { codedError } from '../files/errorCode';
 import { testCloudHost, testServer } from './testing/testService';
 
@@ -79,7 +80,9 @@ test('a POST that is cut off after it was sent reaches the service once, also on
 test('a paid request that finds no connection is refused, and needs no lookup', async () => {
   const host = testCloudHost();
   const url = 'https://service.invalid/client/generation/submit';
-  expect(await host.call(channels.apiRequest, { url, method: 'POST' })).toMatchObject({ status: 400 });
+  const answer = await host.call(channels.apiRequest, { url, method: 'POST' });
+  expect(answer.status).toBe(400);
+  expect(wasNeverSent({ payload: JSON.parse(answer.body) })).toBe(true);
   expect(await host.call(channels.apiRequest, { url })).toMatchObject({ status: 0 });
 });
 

@@ -89,15 +89,23 @@ const unanswered = (status: number, statusText: string, detail: string): BridgeH
   body: JSON.stringify({ detail }),
 });
 
+/** Pages match the code where the service's own 400 leaves the outcome open. */
+const neverSent = (code: string, detail: string): BridgeHttpResult => ({
+  ok: false,
+  status: 400,
+  statusText: code,
+  body: JSON.stringify({ code, detail }),
+});
+
 /** Pages match this code, whatever the time limit was. */
 const outOfTime = unanswered(408, 'request-timeout', 'request_timeout_1200s');
 
 /** A paid request that never left is reported as a refusal: it needs no lookup, and may be sent again. */
 function answerToFailure(error: unknown, method: string, address: string): BridgeHttpResult {
   if (error instanceof Error && errorCode(error) === recordsNotSaved)
-    return unanswered(400, recordsNotSaved, error.message);
+    return neverSent(recordsNotSaved, error.message);
   if (neverConnected(error) && isPaidSubmit(method, new URL(address)))
-    return unanswered(400, 'not-connected', '网络未连接，请检查网络后重试');
+    return neverSent('not-connected', '网络未连接，请检查网络后重试');
   return unanswered(0, 'network-error', 'network_error');
 }
 

@@ -14,7 +14,7 @@ export const isTransientError = (error: unknown): boolean =>
 
 /** Only these answers prove that a submission was not accepted. */
 export const isDefiniteRejection = (error: unknown): boolean =>
-  [400, 401, 402, 403, 404, 413, 422].includes(apiErrorStatus(error) ?? 0);
+  [400, 401, 403, 404, 422].includes(apiErrorStatus(error) ?? 0);
 
 /** Keeps provider, channel and key details from the user. */
 export function toUserFacingDigitalHumanError(error: unknown, fallback = GENERIC_FAILURE): string {

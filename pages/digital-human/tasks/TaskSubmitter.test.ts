@@ -10,7 +10,6 @@ import { TaskSubmitter } from './TaskSubmitter';
 import { TaskTracker } from './TaskTracker';
 
 test.each([
-  { status: 402, listed: false, sent: 'abbc', open: 0 },
   { status: 422, listed: false, sent: 'abbc', open: 0 },
   { status: 429, listed: false, sent: 'abc', open: 1 },
   { status: 0, listed: true, sent: 'abc', open: 0 },

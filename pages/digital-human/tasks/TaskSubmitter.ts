@@ -36,7 +36,10 @@ const TEXTS = {
 
 /** Sends voice and video requests one after another, each journalled first and never twice. */
 export class TaskSubmitter {
-  /** The file signatures of requests that a run sent before an error stopped it. The next press skips them, also once they are adopted. */
+  /**
+   * The file signatures of requests that a run sent before an error stopped it. The next press skips them, also once
+   * they are adopted.
+   */
   private readonly sentInStoppedRun = { tts: new Set<string>(), video: new Set<string>() };
   private readonly tracker: TaskTracker;
 

@@ -116,7 +116,9 @@ test('a press just after a slow preparation does not start a second batch', asyn
     return [address];
   });
   void workspace.startBatch('/results');
-  await vi.waitFor(() => expect(workspace.getState().activity).toBe('idle'), 10_000);
+  await new Promise<void>((resolve) =>
+    workspace.subscribe(({ activity }) => void (activity === 'idle' && resolve())),
+  );
   void workspace.startBatch('/results');
   expect([workspace.getState().activity, loadLegacyPending('domestic').length]).toEqual(['idle', 1]);
 });

@@ -89,7 +89,8 @@ test.each([
   ['image_gpt', failure(409, { code: 'QUOTE_CHANGED' }), 'quote_changed', '报价已变化', 2],
   ['image_gpt_2_5', failure(409, { code: 'QUOTE_CHANGED' }), 'submit_unknown', '正在恢复连接', 1],
   ['image_gpt_2_5', failure(422, { detail: '余额不足' }), 'failed', '余额或额度不足', 2],
-  ['image_gpt', failure(400), 'failed', '服务器连接失败', 2],
+  ['image_gpt', failure(400, { code: 'not-connected' }), 'failed', '服务器连接失败', 2],
+  ['image_gpt', failure(400), 'submit_unknown', '正在恢复连接', 1],
   ['image_gpt', failure(500), 'submit_unknown', '正在恢复连接', 1],
 ])(
   '%s refused with case %#: only a refusal that is free allows another press',
@@ -138,6 +139,17 @@ test('a folder job without an answer is never sent again, and frees the plan aft
   await pass(65_000);
   workspace.folder.startNewPoseBatch();
   expect(state()).toMatchObject({ plan: null, journal: [{ status: 'submit_unknown' }] });
+});
+
+test('a folder job without an answer stays open when the login ends before its lookup', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder([photo]);
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  api.findPoseTaskByRequest.mockRejectedValue(failure(401));
+  await press();
+  await press();
+  expect([state().plan?.jobs[0]?.status, canStartNewBatch(state())]).toEqual(['submit_unknown', false]);
 });
 
 test('an earlier rejection of a folder job does not release its unanswered retry', async () => {

@@ -2,6 +2,7 @@ import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
 import { sanitizeTaskMessage, UserRefusal } from '../../../../contracts/errors/customerMessage';
 import { errorDetailText } from '../../../../contracts/errors/errorPayload';
 import { GENERIC_FAILURE_MESSAGE } from '../../../../contracts/errors/safeUserMessage';
+import { wasNeverSent } from '../../../../contracts/errors/unknownOutcome';
 import { asPlainObject } from '../../../../contracts/values/records';
 
 export const RECONNECTING = '正在恢复连接';
@@ -9,11 +10,9 @@ export const RECONNECTING = '正在恢复连接';
 export const hasStatus = (error: unknown, status: number): error is ApiRequestError =>
   error instanceof ApiRequestError && error.status === status;
 
-/** Refusals which prove that nothing was admitted, or that the request never left. */
-const FREE_REFUSALS = [400, 401, 402, 403, 413, 422];
-
+/** Nothing was admitted: the service refused the request for good, accepted no login, or never got the request. */
 export const isFreeRefusal = (error: unknown): boolean =>
-  FREE_REFUSALS.some((status) => hasStatus(error, status));
+  hasStatus(error, 422) || hasStatus(error, 401) || wasNeverSent(error);
 
 const conflictOf = (error: unknown) => asPlainObject(hasStatus(error, 409) ? error.payload : null);
 

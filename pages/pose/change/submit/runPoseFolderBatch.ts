@@ -3,7 +3,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
-import { isFreeRefusal, poseErrorText } from './poseErrors';
+import { poseErrorText } from './poseErrors';
 import {
   jobAfterEntry,
   matchPoseFolderFiles,
@@ -77,8 +77,8 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       change(receipt ? { status: 'accepted', mainTaskId: receipt.mainTaskId } : { status: 'queued' });
     } catch (error) {
       const status = pending.find(clientRequestId)?.status;
-      const mayBeCharged = status === 'accepted' || (status === 'submit_unknown' && !isFreeRefusal(error));
-      if (mayBeCharged) followJournal();
+      // A free refusal has removed the entry. The error may also be that of a lookup, which proves nothing.
+      if (status === 'accepted' || status === 'submit_unknown') followJournal();
       else change({ status: 'failed', error: poseErrorText(error), unknownSince: undefined });
     }
   }
