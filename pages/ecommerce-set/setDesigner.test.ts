@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
-import { renumberReferences } from '../../contracts/ecommerce-set/setReferences';
+import { renumberReferences, submissionItems } from '../../contracts/ecommerce-set/setReferences';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { createApiClient } from '../api/ApiClient';
 import { fakeService, SERVICE } from '../api/testing/fakeService';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
+import { type PendingImageRequest, REQUEST_NOT_FOUND } from '../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
 import { aTask } from '../tasks/testing/aTask';
@@ -25,7 +26,7 @@ import { ECOMMERCE_SET_PENDING_KEY, readPendingSetRequest } from './requests/pen
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
-import { currentSetSpec } from './state/setDraft';
+import { currentSetSpec, setImageKey } from './state/setDraft';
 import { setFormStatus } from './state/setFormStatus';
 
 const ANALYZE = 'POST /client/ecommerce-set/analyze';
@@ -317,6 +318,22 @@ test('a generation-v2 set of an earlier version is shown by image number, and sa
   expect(designer.state.results).toMatchObject({ 2: { status: 'failed' }, 3: { url: url(3) } });
   await saveWholeSetV2(designer);
   expect(saves).toMatchObject([{ subDirs: ['商品套图_v'], imageNumbers: [1, 3] }]);
+});
+
+test.each([
+  ['提交中', true],
+  [REQUEST_NOT_FOUND, false],
+])('an image of a changed set whose request says %s blocks it: %s', (message, isBlocked) => {
+  const designer = signIn();
+  for (const { index, prompt } of items) editSetItem(designer, index, prompt);
+  const [item] = submissionItems(designer.state);
+  if (!item) throw new Error('no image');
+  const details = { pictureKey: setImageKey(designer.state, item), generationDraftKey: 'another form' };
+  const request = setRecord({ id: 'lost', generationSubmissionState: 'unknown', message: '', details });
+  // The journal doesn't follow the card's message.
+  const poster = { ...designer.state.poster, pending: [request as PendingImageRequest] };
+  designer.set({ poster, records: [{ ...request, message }] });
+  expect(setFormStatus(designer.state).isDraftSent).toBe(isBlocked);
 });
 
 test('typed prompts survive a smaller count and a restart', () => {

@@ -45,7 +45,9 @@ function formChecks(state: SetDesignerState) {
 function repeatsSentRequest(state: SetDesignerState, draftKey: string): boolean {
   const { pending } = state.poster;
   const imageKeys = submissionItems(state).map((item) => setImageKey(state, item));
-  const mayArrive = ({ message }: GenerationTask) => message !== REQUEST_NOT_FOUND;
+  // Only the cards are told that a request never arrived.
+  const lost = new Set(state.records.flatMap(({ id, message }) => (message === REQUEST_NOT_FOUND ? id : [])));
+  const mayArrive = ({ id }: GenerationTask) => !lost.has(id);
   const hasNoKey = (child: GenerationTask) => isSent(child) && !child.details?.generationDraftKey;
   return (
     draftHasSentRequest(pending, draftKey) ||
