@@ -124,34 +124,7 @@ export class Studio {
       if (image && !hasHttpScheme(image))
         return refusal('商品图必须是服务端可访问的 http/https 地址，正式任务不支持本地路径或 base64。');
       if (!image && points.length === 0) return refusal('请至少填写一个卖点，或上传商品图让 AI 识别卖点。');
-      const count = formNumbers.count(form.count);
-      const scripts: string[] = [];
-      let charged = 0;
-      for (let number = 1; number <= count && isCurrentAccountScope(this.tracker.scope); number += 1) {
-        const variation =
-          count > 1 ? `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。` : '';
-        const reply = await withMinimumDuration(
-          this.client.generateDigitalHumanScript({
-            script_type: form.scriptType,
-            target_platform: form.platform,
-            product_name: form.productName.trim(),
-            selling_points: points,
-            ...(image && { product_image_url: image }),
-            user_requirement: [form.requirement.trim(), variation].filter(Boolean).join('\n'),
-            target_duration_seconds: formNumbers.duration(form.duration),
-            client_request_id: makeClientRequestId('dh-script'),
-          }),
-        );
-        const script = readReplyText(reply, SCRIPT_FIELDS);
-        if (!script) return refusal('服务端未返回口播文案。');
-        scripts.push(script);
-        charged += readReplyNumber(reply, CHARGE_FIELDS);
-        // Kept at once: it is paid for, whatever becomes of the next call.
-        this.keepScripts(scripts, form.script);
-      }
-      return success(
-        `已生成 ${count} 条文案${charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : ''}。`,
-      );
+      return withMinimumDuration(this.writeScripts(form, points));
     });
 
   runScriptRewrite = () =>
@@ -280,6 +253,35 @@ export class Studio {
     const applies =
       message === noMessage ? tone === 'working' : message.tone !== 'working' || tone !== 'error';
     if (applies) this.say(message);
+  }
+
+  private async writeScripts(form: StudioForm, points: string[]): Promise<Message> {
+    const image = form.productImage.url;
+    const count = formNumbers.count(form.count);
+    const scripts: string[] = [];
+    let charged = 0;
+    for (let number = 1; number <= count && isCurrentAccountScope(this.tracker.scope); number += 1) {
+      const variation = count > 1 ? `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。` : '';
+      const reply = await this.client.generateDigitalHumanScript({
+        script_type: form.scriptType,
+        target_platform: form.platform,
+        product_name: form.productName.trim(),
+        selling_points: points,
+        ...(image && { product_image_url: image }),
+        user_requirement: [form.requirement.trim(), variation].filter(Boolean).join('\n'),
+        target_duration_seconds: formNumbers.duration(form.duration),
+        client_request_id: makeClientRequestId('dh-script'),
+      });
+      const script = readReplyText(reply, SCRIPT_FIELDS);
+      if (!script) return refusal('服务端未返回口播文案。');
+      scripts.push(script);
+      charged += readReplyNumber(reply, CHARGE_FIELDS);
+      // Kept at once: it is paid for, whatever becomes of the next call.
+      this.keepScripts(scripts, form.script);
+    }
+    return success(
+      `已生成 ${count} 条文案${charged > 0 ? `，本次消耗 ${formatExactPoints(charged)} 点` : ''}。`,
+    );
   }
 
   /** The list takes all scripts. The box takes the first, unless its text has changed since the request. */
