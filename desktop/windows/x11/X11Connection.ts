@@ -83,10 +83,14 @@ export class X11Connection extends EventEmitter<X11Notices> {
     return type === 0 ? null : { type, value: reply.subarray(32, 32 + size) };
   }
 
-  /** Sets a property made of 32-bit numbers. */
+  /**
+   * Sets a property made of 32-bit numbers. Resolves when the display has it: a busy display may serve a later request
+   * of the browser first, such as one for a size that only the new minimum allows.
+   */
   async setProperty(window: number, name: string, type: string, values: number[]): Promise<void> {
     const [property, kind] = await Promise.all([this.atom(name), this.atom(type)]);
     this.send(request.changeProperty, 0, u32(window, property, kind, 32, values.length, ...values));
+    await this.property(window, name);
   }
 
   /** Subscribes `windowCreated` to new windows. */
