@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
 
@@ -51,6 +52,17 @@ test.each([
     false,
   ]);
   expect(document.getState().notice).toBe('');
+});
+
+test('a request stays open when its repetition never leaves, since the first try may have arrived', async () => {
+  const { document, api, pass, spent, imageId } = await openPracticeCanvas();
+  const run = vi.spyOn(api, 'runCanvasNode');
+  run.mockRejectedValueOnce(new ApiRequestError(504, null, ''));
+  run.mockRejectedValueOnce(new ApiRequestError(400, { code: 'not-connected' }, ''));
+  await document.submitGeneration(imageId, FORM);
+  await pass(60_000);
+  expect(run.mock.calls).toEqual(Array(3).fill(run.mock.calls[0]));
+  expect([spent(), document.recoveryNeeded(imageId)]).toEqual([1, false]);
 });
 
 test('a lost request is settled, not renewed, once the canvas has been edited', async () => {

@@ -1,5 +1,6 @@
 import type { CanvasNode, CanvasRun, CanvasRunReply } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
 import { CANVAS_REFRESHED, type CanvasReplica } from '../document/CanvasReplica';
@@ -157,7 +158,7 @@ export class NodeRuns {
   }
 
   /** Sends a journalled request. Throws when it was refused for good; answers null while its outcome is open. */
-  private async send(entry: CanvasPendingRun): Promise<CanvasRunReply | null> {
+  private async send(entry: CanvasPendingRun, isRepetition = false): Promise<CanvasRunReply | null> {
     const { replica } = this;
     const { nodeId, request } = entry;
     let reply: Partial<CanvasRunReply> | null;
@@ -168,7 +169,9 @@ export class NodeRuns {
       );
     } catch (error) {
       const isRefused = revisionConflictOf(error) !== null || isDefiniteRefusal(error);
-      if (!isRefused) return this.leaveOpen(nodeId, RECONNECTING);
+      // The first try may have arrived, even if this one never left.
+      const isStillOpen = isRepetition && wasNeverSent(error);
+      if (!isRefused || isStillOpen) return this.leaveOpen(nodeId, RECONNECTING);
       this.settle(entry);
       throw error;
     }
@@ -195,7 +198,7 @@ export class NodeRuns {
     if (!node) return this.settle(entry);
     if (node.active_run) return this.nameRun(entry, node.active_run);
     try {
-      await this.send(entry);
+      await this.send(entry, true);
     } catch (error) {
       // A conflict only says that the request never arrived and the canvas has been edited since.
       replica.showNotice(
