@@ -4,7 +4,11 @@ import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { loadGenerationTasks, patchGenerationTask } from '../../tasks/records/generationTaskStore';
+import {
+  loadGenerationTasks,
+  patchGenerationTask,
+  upsertGenerationTask,
+} from '../../tasks/records/generationTaskStore';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
@@ -147,11 +151,6 @@ test.each(['legacy', 'image_gpt_2_5'] as const)(
     const runner = { capability: { available: true, resolutionOptions: [tier] } };
     const runners = { white_bg: runner } as unknown as PackageRunners;
     const api = {} as SkuImageApi;
-    vi.stubGlobal('orvanta', { productPackagePrepareDirectory: () => new Promise(() => {}) });
-    void (engine === 'legacy'
-      ? runLegacyPackage(api, white, () => new PackageProgress().begin([]))
-      : beginPackageGeneration({ api, runners, assertCurrent() {}, onPriced() {} }, white));
-
     const payload = { model: 'image_gpt', business_mode: 'domestic', client_request_id: 'failed' };
     const failed = aTask({
       page: 'product_package',
@@ -160,6 +159,13 @@ test.each(['legacy', 'image_gpt_2_5'] as const)(
       regenerateRequest: { submitMethod: 'generation', payload },
       details: { pictureKey: packagePictureKeys(white)[0] ?? '' },
     });
+    upsertGenerationTask(failed);
+
+    vi.stubGlobal('orvanta', { productPackagePrepareDirectory: () => new Promise(() => {}) });
+    void (engine === 'legacy'
+      ? runLegacyPackage(api, white, () => new PackageProgress().begin([]))
+      : beginPackageGeneration({ api, runners, assertCurrent() {}, onPriced() {} }, white));
+
     const replay = replayTask(failed, {} as ApiClient, { access_token: 't', actor_user_id: 1001 });
     await expect(replay).rejects.toThrow('这张图片正在重新生成');
   },

@@ -2,12 +2,13 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from './GenerationTask';
+import { pageTasks } from './generationTaskStore';
 
 /**
- * Pictures of orders that are being prepared. With Vessa 3.5 they get their records only after the uploads, and with
- * full storage later still.
+ * The pictures of orders that are being prepared, each with the ids of the page's earlier requests. With Vessa 3.5 an
+ * order gets its own records only after the uploads, and with full storage later still.
  */
-const ordered = pageWide(() => new Set<string>());
+const ordered = pageWide(() => new Map<string, ReadonlySet<string>>());
 
 const nameOf = (page = '', businessMode = '', pictureKey = ''): string =>
   JSON.stringify([page, businessMode, pictureKey]);
@@ -19,7 +20,8 @@ export async function whileOrdered<Result>(
   order: () => Promise<Result>,
 ): Promise<Result> {
   const names = pictureKeys.map((key) => nameOf(page, businessMode, key));
-  for (const name of names) ordered().add(name);
+  const earlier = new Set(pageTasks(page, businessMode).map(({ id }) => id));
+  for (const name of names) ordered().set(name, earlier);
   try {
     return await order();
   } finally {
@@ -27,5 +29,8 @@ export async function whileOrdered<Result>(
   }
 }
 
-export const isOrdered = ({ page, businessMode, details }: GenerationTask): boolean =>
-  ordered().has(nameOf(page, businessMode, details?.pictureKey));
+/** Whether an order that came after this request is about to make its picture. */
+export const isOrdered = ({ id, page, businessMode, details }: GenerationTask): boolean =>
+  ordered()
+    .get(nameOf(page, businessMode, details?.pictureKey))
+    ?.has(id) === true;
