@@ -8,7 +8,7 @@ import type { Page } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
 import { sendEvent } from '../bridge/sendEvent';
 import { errorCode } from '../files/errorCode';
-import { neverConnected } from './neverConnected';
+import { neverConnected, notConnected } from './neverConnected';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 
 type StreamBody = AsyncIterable<Uint8Array> | null;
@@ -71,7 +71,7 @@ export function agentStreamBridge(host: HostContext): void {
       // A message that never left may be dropped like a refused one.
       if (errorCode(error) === recordsNotSaved) return refused(recordsNotSaved, 400);
       const isUnsent = method === 'POST' && neverConnected(error);
-      return isUnsent ? refused('not_connected', 400) : refused('network_error');
+      return isUnsent ? refused(notConnected, 400) : refused('network_error');
     }
   }
 

@@ -1,3 +1,6 @@
+/** The error code for a request that found no connection. */
+export const notConnected = 'not-connected';
+
 /** Whether a request failed before it had a connection. Nothing of it can have reached the service. */
 export function neverConnected(error: unknown): boolean {
   if (!(error instanceof Error)) return false;

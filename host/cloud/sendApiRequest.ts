@@ -5,7 +5,7 @@ import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { isPaidSubmit } from './isPaidSubmit';
 import { maskText } from './maskText';
-import { neverConnected } from './neverConnected';
+import { neverConnected, notConnected } from './neverConnected';
 import { privateValues } from './privateValues';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
@@ -105,7 +105,7 @@ function answerToFailure(error: unknown, method: string, address: string): Bridg
   if (error instanceof Error && errorCode(error) === recordsNotSaved)
     return neverSent(recordsNotSaved, error.message);
   if (neverConnected(error) && isPaidSubmit(method, new URL(address)))
-    return neverSent('not-connected', '网络未连接，请检查网络后重试');
+    return neverSent(notConnected, '网络未连接，请检查网络后重试');
   return unanswered(0, 'network-error', 'network_error');
 }
 

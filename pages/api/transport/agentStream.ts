@@ -28,7 +28,7 @@ const STATUS_MESSAGES: Record<number, string> = {
 /** For messages that never left this computer. */
 const HOST_MESSAGES: Record<string, string> = {
   'records-not-saved': '磁盘无法写入，消息未发送，请检查后重试',
-  not_connected: '网络未连接，消息未发送，请检查网络后重试',
+  'not-connected': '网络未连接，消息未发送，请检查网络后重试',
 };
 
 function refusal(status: number, code?: string): ApiRequestError {
