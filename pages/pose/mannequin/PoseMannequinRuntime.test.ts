@@ -97,6 +97,7 @@ test('a confirmation whose reply is lost is looked up, never sent again', async 
 
 test.each([
   [402, {}, 'ready', []],
+  [400, { code: 'not-connected' }, 'ready', []],
   [409, { code: 'PREPARATION_NOT_READY' }, 'unknown', ['a']],
   [500, {}, 'confirming', []],
 ])('after a confirmation refused with %i %j the entry is %s', async (status, payload, phase, charges) => {

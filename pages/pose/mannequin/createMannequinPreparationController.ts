@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import {
   assertMannequinConfirmationReceipt,
   assertMannequinPreparationReceipt,
@@ -153,12 +154,13 @@ export function createMannequinPreparationController(options: ControllerOptions)
       journal.remove(entry.clientRequestId);
     },
 
-    /** After the two refusals that never charge, the same preparation may be confirmed again. */
+    /** When nothing can have been charged, the same preparation may be confirmed again. */
     rejectKnownNoCharge(id: string, error: unknown): boolean {
       const { status, payload } = asPlainObject(error);
       const isEarly = status === 409 && asPlainObject(payload).code === 'PREPARATION_NOT_READY';
+      const isFree = isEarly || status === 402 || wasNeverSent(error);
       const entry = journal.find(id);
-      if ((status !== 402 && !isEarly) || entry?.phase !== 'confirming' || !entry.preparationId) return false;
+      if (!isFree || entry?.phase !== 'confirming' || !entry.preparationId) return false;
       journal.write({
         ...entry,
         phase: 'prepared',
