@@ -148,6 +148,7 @@ test.each([
   [429, refused, true],
   [400, { ...refused, code: 'invalid_json' }, true],
   [402, { allowed: false }, true],
+  [400, { code: 'not-connected' }, false],
   [0, {}, true],
 ])('after status %i with %j the outcome is uncertain: %s', (status, payload, uncertain) => {
   expect(classifySubmitFailure(new ApiRequestError(status, payload, ''), true).uncertain).toBe(uncertain);

@@ -1,4 +1,6 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { isLegacyTaskId } from '../../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -73,6 +75,7 @@ export function receiptEcho(error: unknown): string | undefined {
 
 export function classifySubmitFailure(error: unknown, sent: boolean): SubmitFailureVerdict {
   if (!sent) return { uncertain: false, message: '提交前检查失败，请检查素材或参数' };
+  if (wasNeverSent(error)) return { uncertain: false, message: customerMessage(error) };
   const status = errorStatusOf(error);
   const code = errorCodeOf(error).toLowerCase();
   const payload = asPlainObject(payloadOf(error));
