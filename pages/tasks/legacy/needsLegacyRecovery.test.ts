@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { GenerationTask } from '../records/GenerationTask';
 import { aTask } from '../testing/aTask';
-import { needsLegacyRecovery, wasNeverSent } from './needsLegacyRecovery';
+import { needsLegacyRecovery, isLeftUnsent } from './needsLegacyRecovery';
 
 const regenerateRequest = { submitMethod: 'generation', payload: {} } as const;
 
@@ -29,5 +29,5 @@ test.each<[Partial<GenerationTask>, boolean]>([
   const running = aTask({ ...fields, taskId: 'task_1', status: '生成中' });
   const unsent = aTask({ ...fields, status: '准备生成', generationSubmissionState: 'unconfirmed' });
   expect(needsLegacyRecovery(running, Infinity)).toBe(isTaken);
-  expect(wasNeverSent(unsent, true)).toBe(isTaken);
+  expect(isLeftUnsent(unsent, true)).toBe(isTaken);
 });

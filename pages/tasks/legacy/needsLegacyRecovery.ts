@@ -83,7 +83,7 @@ export const neverSentTexts: TaskTexts = {
  * Whether a request was abandoned before it was sent, so nothing was charged. Records of earlier versions have no
  * flag for this and are recognised by their status text.
  */
-export function wasNeverSent(task: GenerationTask, isLeftBehind: boolean): boolean {
+export function isLeftUnsent(task: GenerationTask, isLeftBehind: boolean): boolean {
   const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
   if (taskId || isTaskDone(status) || isTaskFailed(status) || !isLegacyImageTask(task)) return false;
   if (state === 'unconfirmed') return isLeftBehind || isQuiet(task);

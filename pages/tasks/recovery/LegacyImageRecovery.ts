@@ -5,7 +5,7 @@ import { createPollBackoff } from '../../base/createPollBackoff';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
-import { needsLegacyRecovery, neverSentTexts, wasNeverSent } from '../legacy/needsLegacyRecovery';
+import { needsLegacyRecovery, neverSentTexts, isLeftUnsent } from '../legacy/needsLegacyRecovery';
 import { recoverLegacyTask } from '../legacy/recoverLegacyTask';
 import { refreshSplitTasks } from '../legacy/refreshSplitTasks';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -69,7 +69,7 @@ export class LegacyImageRecovery {
     const tasks = loadGenerationTasks();
     // A killed batch leaves hundreds of these.
     writeTogether(() => {
-      for (const task of tasks) if (wasNeverSent(task, this.leftBehind.has(task.id))) endUnsent(task);
+      for (const task of tasks) if (isLeftUnsent(task, this.leftBehind.has(task.id))) endUnsent(task);
     });
     const lastAttempt = ({ id }: GenerationTask) => this.lastAttempts.get(id) ?? 0;
     const open = tasks.filter(this.isOpen).sort((a, b) => lastAttempt(a) - lastAttempt(b));
