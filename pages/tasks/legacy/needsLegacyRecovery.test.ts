@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { GenerationTask } from '../records/GenerationTask';
 import { aTask } from '../testing/aTask';
-import { needsLegacyRecovery, isLeftUnsent } from './needsLegacyRecovery';
+import { isLeftUnsent, needsLegacyRecovery } from './needsLegacyRecovery';
 
 const regenerateRequest = { submitMethod: 'generation', payload: {} } as const;
 

@@ -5,7 +5,7 @@ import { createPollBackoff } from '../../base/createPollBackoff';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
-import { needsLegacyRecovery, neverSentTexts, isLeftUnsent } from '../legacy/needsLegacyRecovery';
+import { isLeftUnsent, needsLegacyRecovery, neverSentTexts } from '../legacy/needsLegacyRecovery';
 import { recoverLegacyTask } from '../legacy/recoverLegacyTask';
 import { refreshSplitTasks } from '../legacy/refreshSplitTasks';
 import type { GenerationTask } from '../records/GenerationTask';
