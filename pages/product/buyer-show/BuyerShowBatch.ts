@@ -59,6 +59,7 @@ const EVENT_STEPS: Record<TaskLifecycleEvent['state'], RowStep> = {
 };
 
 const CHECK_INTERVAL_MS = 250;
+const CANCELLED = '已取消未提交请求';
 const WORKFLOW = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
 
 /** The rows of the buyer-show batch page and their runs. Rows live in memory; their requests in the runner's journal. */
@@ -176,16 +177,23 @@ export class BuyerShowBatch {
     if (this.getState().run !== 'running') return;
     this.store.setState({ run: 'stopped' });
     this.tell('已停止后续提交，已受理任务会继续处理', 'neutral');
+    const ids = this.unsentIds();
     await runner.cancelPending();
+    // The run has released its rows already when only its button is still held.
+    if (this.isCurrent()) this.releaseRows(ids, CANCELLED);
   }
 
   async cancelUnsent({ runner }: BatchContext): Promise<void> {
-    const ids = this.journal()
-      .filter(isUnsent)
-      .map(({ id }) => id);
+    const ids = this.unsentIds();
     this.store.setState({ notice: noMessage });
     await runner.cancelPending(ids);
-    if (this.isCurrent()) this.releaseRows(ids, '已取消未提交请求');
+    if (this.isCurrent()) this.releaseRows(ids, CANCELLED);
+  }
+
+  private unsentIds(): string[] {
+    return this.journal()
+      .filter(isUnsent)
+      .map(({ id }) => id);
   }
 
   /** The photo of an open request can be added again, in a row of its own. */
