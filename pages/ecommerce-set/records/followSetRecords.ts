@@ -9,6 +9,8 @@ import { childrenOf, designerTaskRecords, isWholeSetV2, parentIdOf } from './set
 import { setRecordView } from './setRecordView';
 import { refreshSetParentSummary } from './summariseSet';
 
+const TRY_AGAIN_MS = 5_000;
+
 /** Only what changed in the records is shown anew: a later message about the form or a redo stays. */
 function showCurrentSet(designer: SetDesigner): void {
   const { records, currentSetId, lastView, mode } = designer.state;
@@ -46,15 +48,20 @@ export function endChildlessParents(designer: SetDesigner, message = neverSentTe
 /** Keeps every parent and the screen up with the stored children, whoever changes them. Returns its stop. */
 export function followSetRecords(designer: SetDesigner): () => void {
   let isRefreshing = false;
+  let callOff = () => {};
   const refresh = () => {
     if (isRefreshing || !designer.isSignedIn) return;
     isRefreshing = true;
+    callOff();
     try {
       const stored = designerTaskRecords(designer.ownerKey);
-      for (const parent of stored) {
+      const isCurrent = (parent: GenerationTask) => {
         const children = childrenOf(parent.id, stored);
-        if (children.length > 0) refreshSetParentSummary(parent, children);
-      }
+        return children.length === 0 || refreshSetParentSummary(parent, children);
+      };
+      // While storage is full, the parents wait for room.
+      if (stored.filter((parent) => !isCurrent(parent)).length > 0)
+        callOff = surroundings.after(TRY_AGAIN_MS, refresh);
     } finally {
       isRefreshing = false;
     }
@@ -78,5 +85,6 @@ export function followSetRecords(designer: SetDesigner): () => void {
   return () => {
     events.removeEventListener(TASK_STORE_CHANGE_EVENT, refresh);
     unsubscribe();
+    callOff();
   };
 }

@@ -155,11 +155,16 @@ export function summariseSet(parent: GenerationTask, children: readonly Generati
 /** The store drops an empty list of images, so empty and absent compare as equal. */
 const comparable = (value: unknown): string => JSON.stringify(value ?? []);
 
-/** Writes only when something differs, so that the store's change event doesn't loop. */
-export function refreshSetParentSummary(parent: GenerationTask, children: readonly GenerationTask[]): void {
+/**
+ * Writes only when something differs, so that the store's change event doesn't loop. False when the parent couldn't be
+ * written.
+ */
+export function refreshSetParentSummary(
+  parent: GenerationTask,
+  children: readonly GenerationTask[],
+): boolean {
   const { changes } = summariseSet(parent, children);
   const fields = Object.keys(changes) as (keyof GenerationTask)[];
-  if (fields.some((field) => comparable(changes[field]) !== comparable(parent[field]))) {
-    patchGenerationTask(parent.id, changes);
-  }
+  const isCurrent = fields.every((field) => comparable(changes[field]) === comparable(parent[field]));
+  return isCurrent || patchGenerationTask(parent.id, changes);
 }

@@ -7,6 +7,13 @@ import { isOfPage, loadGenerationTasks } from '../../tasks/records/generationTas
 import { retainTasks } from '../../tasks/records/taskRetention';
 import { type AskedPicture, isHeld, isTaken } from './nextPress';
 
+const isReplayOf = ({ details }: GenerationTask, { id }: GenerationTask): boolean =>
+  details?.replaySourceTaskId === id;
+
+/** Of two requests between the same presses. The clock can be set back between a failed one and its repetition. */
+const isLater = (task: GenerationTask, other: GenerationTask): boolean =>
+  isReplayOf(task, other) || (!isReplayOf(other, task) && (task.createdAt ?? '') >= (other.createdAt ?? ''));
+
 const pictureKey = ({ details }: GenerationTask): string => details?.pictureKey ?? '';
 
 const outcomeOf = (task: GenerationTask) => ({
@@ -82,8 +89,7 @@ export class PictureOutcomes {
       if (hadEnded && !isTaken(outcome) && !isHeld(outcome)) continue;
       const rank = isTaken(outcome) ? Infinity : (this.followedBy.get(task.id) ?? this.presses + 1);
       const other = best.get(pictureKey(task));
-      const isLater = (task.createdAt ?? '') >= (other?.task.createdAt ?? '');
-      if (!other || rank > other.rank || (rank === other.rank && isLater))
+      if (!other || rank > other.rank || (rank === other.rank && isLater(task, other.task)))
         best.set(pictureKey(task), { task, rank });
     }
     return new Map([...best].map(([key, { task }]) => [key, task]));

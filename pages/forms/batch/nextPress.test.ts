@@ -141,4 +141,10 @@ test('a clock that is set back hides no outcome', () => {
   vi.setSystemTime(Date.parse(AFTER) - 8 * 3_600_000);
   expect(form.press((source) => (source === 'b' ? '已完成' : '提交失败'))).toEqual(['b', 'c']);
   expect(form.next().sources).toEqual(['c']);
+
+  vi.setSystemTime(Date.parse(AFTER) - 16 * 3_600_000);
+  const now = new Date().toISOString();
+  const details = { pictureKey: 'c', replaySourceTaskId: 'r5' };
+  upsertGenerationTask(aTask({ id: 'regenerated', status: '已完成', createdAt: now, details }));
+  expect(form.next().sources).toEqual(['a', 'b', 'c']);
 });

@@ -188,12 +188,13 @@ export function upsertGenerationTask(task: GenerationTask): boolean {
   return stored ? replaceTask(tasks, stored, task) : writeTasks([withRuntimeLogs(task), ...tasks]);
 }
 
-export function patchGenerationTask(id: string, changes: Partial<GenerationTask>): void {
+/** False when nothing was written. */
+export function patchGenerationTask(id: string, changes: Partial<GenerationTask>): boolean {
   const owner = boundAccountScopeOfId(id);
-  if (owner && owner !== currentAccountScope().accountScope) return;
+  if (owner && owner !== currentAccountScope().accountScope) return false;
   const tasks = loadGenerationTasks();
   const stored = tasks.find((task) => task.id === id);
-  if (stored) replaceTask(tasks, stored, changes);
+  return stored !== undefined && replaceTask(tasks, stored, changes);
 }
 
 /**

@@ -21,11 +21,12 @@ export async function whileOrdered<Result>(
 ): Promise<Result> {
   const names = pictureKeys.map((key) => nameOf(page, businessMode, key));
   const earlier = new Set(pageTasks(page, businessMode).map(({ id }) => id));
-  for (const name of names) ordered().set(name, earlier);
+  const pictures = ordered();
+  for (const name of names) pictures.set(name, earlier);
   try {
     return await order();
   } finally {
-    for (const name of names) ordered().delete(name);
+    for (const name of names) pictures.delete(name);
   }
 }
 

@@ -154,12 +154,20 @@ export class FormUser implements FlowSession {
     saveCardResults({ task, images, target: 'any folder', isPartial: false }).catch(() => {});
   }
 
-  /** Sometimes uses the button on the failed card in place of the form's. */
+  /**
+   * Sometimes uses the button on the failed card in place of the form's. Not after changing the form, which can't know
+   * that its new order is for the same wish.
+   */
   private regenerateFailed(wish: Wish, cards: readonly GenerationTask[]): boolean {
     const isWanted = (photo: string) => !cards.some((task) => isOf(photo, task) && isUnderWay(task));
     const wanted = missing(wish).filter(isWanted);
+    const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
     const failed = cards.find(
-      (task) => stepOf(task) === 'failed' && wanted.some((photo) => isOf(photo, task)) && canReplayTask(task),
+      (task) =>
+        stepOf(task) === 'failed' &&
+        isSame(task) &&
+        wanted.some((photo) => isOf(photo, task)) &&
+        canReplayTask(task),
     );
     if (!failed || !this.world.chance.happens(0.3)) return false;
     this.world.log(`the user regenerates the failed ${failed.id}`);
