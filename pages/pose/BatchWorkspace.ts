@@ -1,10 +1,10 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
 import { customerMessage, UserRefusal } from '../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
+import { createLimiter } from '../../contracts/values/createLimiter';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { accountScopeOf } from '../base/accountScope';
-import { createLimiter } from '../base/createLimiter';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { surroundings } from '../base/surroundings';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';

@@ -1,6 +1,6 @@
 import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { createLimiter } from '../../contracts/values/createLimiter';
 import { uploadFiles } from '../api/uploads/uploads';
-import { createLimiter } from '../base/createLimiter';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 
 /** More at once would only make each upload slower, until it times out. */

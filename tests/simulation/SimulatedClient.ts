@@ -1,11 +1,11 @@
 import type { ApiRequestPayload } from '../../contracts/bridge/cloudChannels';
 import { assertGenerationV2Capabilities } from '../../contracts/generation-v2/assertGenerationV2Capabilities';
+import { createLimiter } from '../../contracts/values/createLimiter';
 import { recordText } from '../../contracts/values/fieldText';
 import type { AccountSession } from '../../pages/api/AccountSession';
 import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
 import { memoryStorage } from '../../pages/api/testing/openTestPage';
 import { beginAccountScope, isCurrentAccountScope } from '../../pages/base/accountScope';
-import { createLimiter } from '../../pages/base/createLimiter';
 import { enterSurroundings } from '../../pages/base/surroundings';
 import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';

@@ -1,5 +1,5 @@
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { currentAccountScope } from '../../base/accountScope';
-import { createLimiter } from '../../base/createLimiter';
 import { pageWide } from '../../base/surroundings';
 
 const queues = pageWide(() => new Map<string, ReturnType<typeof createLimiter>>());

@@ -1,5 +1,5 @@
 import type { CanvasEdge, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
-import { createLimiter } from '../../base/createLimiter';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import type { MediaFit } from '../layout/createMediaFit';
 import { createLateResults } from '../runs/createLateResults';

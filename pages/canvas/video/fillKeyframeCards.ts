@@ -1,6 +1,6 @@
 import type { CanvasNode, CanvasNodePayload, CanvasRun } from '../../../contracts/canvas/CanvasDocument';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { asPlainObject } from '../../../contracts/values/records';
-import { createLimiter } from '../../base/createLimiter';
 import { nodeDownloadUrl } from '../document/canvasNodes';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 

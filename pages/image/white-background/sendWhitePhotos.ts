@@ -1,9 +1,9 @@
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { GENERIC_FAILURE_MESSAGE } from '../../../contracts/errors/safeUserMessage';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { taskStatusFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
-import { createLimiter } from '../../base/createLimiter';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';

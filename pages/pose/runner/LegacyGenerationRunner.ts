@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { createLimiter } from '../../base/createLimiter';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import type { BatchHandoff } from '../../tasks/generation-v2/WorkflowState';
 import {

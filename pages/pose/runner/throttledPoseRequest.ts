@@ -1,4 +1,4 @@
-import { createLimiter } from '../../base/createLimiter';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { pageWide } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 

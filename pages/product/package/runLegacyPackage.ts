@@ -1,7 +1,7 @@
 import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { localIsoWithOffset } from '../../../contracts/values/stamps';
 import { joinWindowsPath } from '../../api/outputFolders';
-import { createLimiter } from '../../base/createLimiter';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';

@@ -1,6 +1,6 @@
 import { POSE_FAILURE_STATUSES, type PoseTask } from '../../../../contracts/pose/PoseTask';
+import { createLimiter } from '../../../../contracts/values/createLimiter';
 import { isSameJson } from '../../../../contracts/values/records';
-import { createLimiter } from '../../../base/createLimiter';
 import { createPollBackoff } from '../../../base/createPollBackoff';
 import { isWithin } from '../../../base/isWithin';
 import { surroundings } from '../../../base/surroundings';
