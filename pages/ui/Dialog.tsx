@@ -1,6 +1,6 @@
 import { X } from 'lucide-react';
 import { Dialog as Radix } from 'radix-ui';
-import type { ReactNode } from 'react';
+import type { ReactNode, RefObject } from 'react';
 import { classNames } from './classNames';
 import styles from './Dialog.module.css';
 import { IconButton } from './IconButton';
@@ -21,6 +21,8 @@ interface DialogProps {
   /** The accessible name of the close button. */
   closeLabel?: string;
   width?: number;
+  /** Gets the focus when the dialog opens, instead of the first control. */
+  initialFocus?: RefObject<HTMLElement | null>;
   /** Buttons, always visible below the scrolling content. */
   footer?: ReactNode;
   className?: string;
@@ -37,6 +39,7 @@ export function Dialog({
   buttonsOnly = false,
   closeLabel = '关闭',
   width = 424,
+  initialFocus,
   footer,
   className,
   children,
@@ -49,6 +52,12 @@ export function Dialog({
         <Radix.Overlay className={styles.veil} data-theme={theme}>
           <Radix.Content
             {...focusReturn}
+            onOpenAutoFocus={(event) => {
+              focusReturn.onOpenAutoFocus();
+              if (!initialFocus?.current) return;
+              event.preventDefault();
+              initialFocus.current.focus();
+            }}
             className={classNames(styles.dialog, className)}
             style={{ width }}
             {...(label && { 'aria-label': label, 'aria-labelledby': undefined })}

@@ -30,6 +30,7 @@ const {
   unreachableControls,
 } = drive(() => client);
 const field = (label: string) => client.page.getByLabel(label, { exact: true });
+const focused = () => client.page.evaluate(() => document.activeElement?.textContent);
 const idle = () => button(/^(开始生成|添加服装和底图)/).waitFor(SLOW);
 async function add(chooser: string, paths: string[], count: string) {
   await idle();
@@ -62,6 +63,7 @@ test('with a face photo, base photos leave only masked, and poses are grouped on
 
   await button('管理换装底图').click();
   await page.getByText('请框选脸部').waitFor(SLOW);
+  expect(await focused()).toBe('添加底图');
   await screenshots('base-photos');
   expect(await axeViolations()).toEqual([]);
   const boxes = page.getByAltText('本地底图原图').locator('~ span');
@@ -70,6 +72,7 @@ test('with a face photo, base photos leave only masked, and poses are grouped on
     await expect.poll(() => boxes.count()).toBe(count);
     await screenshots('mask-editor');
     await button('取消').click();
+    await expect.poll(focused).toBe('已打码 · 调整');
   }
   await button('关闭底图管理').click();
 
@@ -101,6 +104,7 @@ test('with a face photo, base photos leave only masked, and poses are grouped on
   await photo.click({ position: { x: 200, y: 200 } });
   expect(await boxes.count()).toBe(0);
   for (const key of ['Enter', 'ArrowRight', 'ArrowDown', 'Enter']) await field('框选人脸').press(key);
+  for (const key of ['Enter', 'ArrowRight', 'Escape']) await field('框选人脸').press(key);
   expect(await boxes.count()).toBe(1);
   await button('撤销上一处').click();
   await photo.dragTo(photo, { sourcePosition: { x: 200, y: 200 }, targetPosition: { x: 80, y: 60 } });

@@ -1,4 +1,5 @@
 import { Plus, X } from 'lucide-react';
+import { useRef } from 'react';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
@@ -40,15 +41,18 @@ export function BasePhotosDialog({
   onClose,
 }: BasePhotosDialogProps) {
   const needsMasks = Boolean(state.face ?? state.missingFace);
+  const addButton = useRef<HTMLButtonElement>(null);
   return (
     <Dialog
       title="换装底图"
       description={`已选 ${state.models.length} 张`}
       closeLabel="关闭底图管理"
       width={760}
+      // The first control removes a photo.
+      initialFocus={addButton}
       onClose={onClose}
       footer={
-        <Button icon={Plus} disabled={disabled} onClick={onAdd}>
+        <Button ref={addButton} icon={Plus} disabled={disabled} onClick={onAdd}>
           添加底图
         </Button>
       }

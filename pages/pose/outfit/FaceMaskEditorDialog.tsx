@@ -73,6 +73,11 @@ export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMas
     setCross(next);
     if (drag) setDrag({ ...drag, draft: boxBetween(drag.start, next) });
   };
+  const dismiss = () => {
+    // Escape ends the box being drawn before it closes the editor.
+    if (drag) setDrag(null);
+    else if (!applying) onClose();
+  };
   const apply = async () => {
     setApplying(true);
     setError('');
@@ -91,7 +96,7 @@ export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMas
       label="调整底图人脸打码"
       description="在原图上拖动，框住每一张脸。可以添加多个区域。"
       width={640}
-      onClose={() => !applying && onClose()}
+      onClose={dismiss}
       footer={
         <>
           <Button

@@ -92,7 +92,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
           onClose={() => setPicking(null)}
         />
       )}
-      {isManaging && !picking && !editing && (
+      {isManaging && (
         <BasePhotosDialog
           state={state}
           disabled={busy}
