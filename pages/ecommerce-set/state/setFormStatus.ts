@@ -7,8 +7,9 @@ import {
 } from '../../../contracts/ecommerce-set/setReferences';
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
 import { draftHasSentRequest, pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
-import { isSent, isUnsent, REQUEST_NOT_FOUND } from '../../tasks/generation-v2/PendingImageRequest';
+import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { REQUEST_NOT_FOUND } from '../../tasks/records/requestStage';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { SetDesignerState } from './SetDesignerState';
 import { matchesCurrentSetItem, sameSpecRunning, setDraftKey, setImageKey } from './setDraft';

@@ -1,9 +1,10 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
-import { isSent, REQUEST_NOT_FOUND } from '../../tasks/generation-v2/PendingImageRequest';
+import { isSent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { REQUEST_NOT_FOUND } from '../../tasks/records/requestStage';
 import { retainTasks } from '../../tasks/records/taskRetention';
 import { type AskedPicture, isHeld, isTaken } from './nextPress';
 

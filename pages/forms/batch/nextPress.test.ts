@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
-import { REQUEST_NOT_FOUND } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
   upsertGenerationTask,
   writeGenerationTasks,
 } from '../../tasks/records/generationTaskStore';
+import { REQUEST_NOT_FOUND } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { nextPress } from './nextPress';
 import { PictureOutcomes } from './PictureOutcomes';

@@ -1,7 +1,6 @@
 import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { Tone } from '../../ui/Tone';
-import { REQUEST_NOT_FOUND } from '../generation-v2/PendingImageRequest';
 import { RECONNECTING } from '../legacy/legacyPageTexts';
 import {
   isPoseSavedFileMissing,
@@ -9,6 +8,7 @@ import {
   isPoseSaveUnconfirmed,
 } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../records/GenerationTask';
+import { REQUEST_NOT_FOUND } from '../records/requestStage';
 import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
 import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
 

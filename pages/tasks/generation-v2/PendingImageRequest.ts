@@ -34,9 +34,6 @@ export const SAVE_FAILED = '保存失败';
 /** Key in `details`: the user-facing reason why the service refused the request. */
 export const REFUSAL = 'refusal';
 
-/** The service doesn't know the request. This is permanent when the request was lost in transit. */
-export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
-
 const STATES: readonly unknown[] = ['unconfirmed', 'unknown', 'quote_changed', 'rejected'];
 
 /** From here on the request is only looked up or queried. */

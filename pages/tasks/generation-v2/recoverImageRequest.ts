@@ -1,10 +1,11 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
+import { REQUEST_NOT_FOUND } from '../records/requestStage';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
-import { type PendingImageRequest, REFUSAL, REQUEST_NOT_FOUND, SAVE_FAILED } from './PendingImageRequest';
+import { type PendingImageRequest, REFUSAL, SAVE_FAILED } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Looks up or queries a request that may have been sent. Never submits. */

@@ -1,10 +1,10 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { GenerationTask } from '../records/GenerationTask';
 import { pageTasks } from '../records/generationTaskStore';
+import { REQUEST_NOT_FOUND } from '../records/requestStage';
 import { isUnanswered } from '../records/unansweredRequests';
 import { readPendingImageRequests } from './imageJournal';
 import type { ImageWorkflow } from './imageWorkflows';
-import { REQUEST_NOT_FOUND } from './PendingImageRequest';
 
 /**
  * A page's unanswered requests, from its journal and its cards: with full storage a sent request can lack a card. One

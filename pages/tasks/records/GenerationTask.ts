@@ -1,10 +1,10 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { ReceiptOutput } from '../../../contracts/generation-v2/receiptResults';
 import type { GenerationV2TerminalReceipt } from '../../../contracts/generation-v2/taskReceipts';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { RuntimeStep } from './RuntimeStep';
+import { type RequestStage, stageOf } from './requestStage';
 
 /**
  * How far a submission has come. `unconfirmed` is stored and not sent. `unknown` may have been sent: it is written
@@ -73,22 +73,19 @@ export interface GenerationTask {
   updatedAt?: string;
 }
 
-/** Transient statuses: polling or saving continues. */
-const STILL_UNDERWAY = /(?:查询|恢复|连接|保存).*失败|^生成完成$/;
+const OPEN_STAGES: readonly RequestStage[] = ['unanswered', 'running', 'saving', 'unsaved'];
 
 /**
  * Whether a request may have been sent and its results aren't safe yet. The service may charge it, and this record
  * may be the only trace of it.
  */
 export function isUnsettled(task: GenerationTask): boolean {
-  const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
-  // Its lookup has ended for good, so nothing would ever settle it.
-  if (state === 'support_required' && status === '提交已停止等待') return false;
-  const mayHaveBeenSent =
-    taskId || state === 'unknown' || state === 'support_required' || (!state && regenerateRequest);
-  return Boolean(
-    mayHaveBeenSent && (STILL_UNDERWAY.test(status) || !(isTaskDone(status) || isTaskFailed(status))),
-  );
+  const { taskId, generationSubmissionState: state, regenerateRequest } = task;
+  const stage = stageOf(task);
+  // Without a task, the lookup has ended for good, so nothing would ever settle it.
+  if (stage === 'review') return Boolean(taskId);
+  // A record that names no request can't be looked up.
+  return OPEN_STAGES.includes(stage) && Boolean(taskId || state || regenerateRequest);
 }
 
 /** The record of a whole press. It sends nothing; its requests name it in `details.parentRequestId`. */
@@ -101,7 +98,7 @@ export function withoutSplitSummaries(tasks: readonly GenerationTask[]): Generat
 }
 
 /** Its pictures are made and paid for, and not all of them are files yet. */
-export const isUnsaved = ({ status = '' }: GenerationTask): boolean => /^保存.*失败$/.test(status);
+export const isUnsaved = (task: GenerationTask): boolean => stageOf(task) === 'unsaved';
 
 /** A quote that the user gave up before anything was sent: it reads as cancelled, and costs nothing. */
 export function isCancelledGenerationQuote(task: GenerationTask): boolean {

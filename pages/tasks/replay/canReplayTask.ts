@@ -13,7 +13,8 @@ import { pageWide } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { hasPoseTerminalOutcome } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { isUnfinished, loadGenerationTasks } from '../records/generationTaskStore';
+import { loadGenerationTasks } from '../records/generationTaskStore';
+import { REPEATING, stageOf } from '../records/requestStage';
 
 /** Requests being regenerated, by account and id. */
 const replayedSources = pageWide(() => new Set<string>());
@@ -42,7 +43,7 @@ export function canReplayTask(
     (hasPoseTerminalOutcome(task) || hasSettled(task, request)) &&
     !asksForVideo(task, request.payload) &&
     !replayedSources().has(sourceName(task)) &&
-    !tasks.some((other) => other.details?.replaySourceTaskId === task.id && isOpenReplay(other)) &&
+    !tasks.some((other) => other.details?.replaySourceTaskId === task.id && isBeingMade(other)) &&
     !isMadeAgain(task, tasks) &&
     !isCollage(task, request.payload) &&
     canSendAgain(task, request)
@@ -76,23 +77,21 @@ const asksForVideo = ({ selectedClientModel }: GenerationTask, payload: PlainRec
   payload.workspace === 'video' ||
   [selectedClientModel, payload.model, payload.model_id].some((model) => String(model).startsWith('video_'));
 
-const isOpenReplay = ({ status, generationSubmissionState: state }: GenerationTask): boolean =>
-  state === 'unknown' || (state !== 'support_required' && !isTaskDone(status) && !isTaskFailed(status));
+const isBeingMade = (task: GenerationTask): boolean => REPEATING[stageOf(task)] === 'wait';
 
 /** Whether the page's own button is making the picture again that failed here. The user needs it only once. */
-function isMadeAgain(
-  { id, page, businessMode, status, details }: GenerationTask,
-  tasks: readonly GenerationTask[],
-): boolean {
+function isMadeAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
+  const { id, page, businessMode, details } = task;
   const pictureKey = details?.pictureKey;
-  if (!pictureKey || !isTaskFailed(status)) return false;
+  if (!pictureKey || REPEATING[stageOf(task)] !== 'anew') return false;
   return tasks.some(
     (other) =>
       other.details?.pictureKey === pictureKey &&
       other.id !== id &&
       other.page === page &&
       other.businessMode === businessMode &&
-      isUnfinished(other),
+      // The page's next press sends an unsent request.
+      (isBeingMade(other) || stageOf(other) === 'waiting'),
   );
 }
 

@@ -94,7 +94,8 @@ it.each<[string, Partial<GenerationTask>, boolean]>([
 
 it.each<[Partial<GenerationTask>, boolean]>([
   [{ status: '生成中' }, false],
-  [{ status: '结果待核查', generationSubmissionState: 'unknown' }, false],
+  [{ status: '等待恢复', generationSubmissionState: 'unknown' }, false],
+  [{ status: '结果待核查', generationSubmissionState: 'unknown' }, true],
   [{ status: '已完成' }, true],
   [{ status: '提交失败' }, true],
   [{ status: '提交已停止等待', generationSubmissionState: 'support_required' }, true],

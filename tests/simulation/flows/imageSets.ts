@@ -11,8 +11,9 @@ import { startSetAnalysis } from '../../../pages/ecommerce-set/requests/startSet
 import { startSetDesigner } from '../../../pages/ecommerce-set/startSetDesigner';
 import { SetDesigner } from '../../../pages/ecommerce-set/state/SetDesigner';
 import { setFormStatus } from '../../../pages/ecommerce-set/state/setFormStatus';
-import { isUnsent, REQUEST_NOT_FOUND } from '../../../pages/tasks/generation-v2/PendingImageRequest';
+import { isUnsent } from '../../../pages/tasks/generation-v2/PendingImageRequest';
 import { type GenerationTask, isUnsaved } from '../../../pages/tasks/records/GenerationTask';
+import { REQUEST_NOT_FOUND } from '../../../pages/tasks/records/requestStage';
 import { ecommerceSetSubject } from '../../../service/ecommerce-set/ecommerceSetSubject';
 import { resultUrls } from '../../../service/state/Task';
 import type { Flow, FlowSession, SignIn } from '../Flow';

@@ -1,7 +1,7 @@
 import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
-import { REQUEST_NOT_FOUND } from '../../../pages/tasks/generation-v2/PendingImageRequest';
 import { type GenerationTask, isSplitSummary } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
+import { REQUEST_NOT_FOUND } from '../../../pages/tasks/records/requestStage';
 import type { Fault, FlowHistory, FlowSession, SignIn } from '../Flow';
 import type { World } from '../world/World';
 

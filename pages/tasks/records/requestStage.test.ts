@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { aTask } from '../testing/aTask';
+import type { GenerationTask } from './GenerationTask';
+import { REPEATING, type RequestStage, stageOf } from './requestStage';
+
+const regenerateRequest = { submitMethod: 'generation', payload: {} } as const;
+const notFound = { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' };
+
+test.each<[RequestStage, Partial<GenerationTask>]>([
+  ['preparing', { status: '上传素材', generationSubmissionState: 'unconfirmed' }],
+  ['preparing', { status: '提交中', generationSubmissionState: 'unconfirmed' }],
+  ['waiting', { status: '待确认报价', generationSubmissionState: 'unconfirmed' }],
+  ['waiting', { status: '准备失败', generationSubmissionState: 'unconfirmed' }],
+  ['waiting', { status: '报价变化', generationSubmissionState: 'quote_changed' }],
+  // Whatever a card says: the service may have charged it.
+  ['unanswered', { status: '提交中', generationSubmissionState: 'unknown' }],
+  ['unanswered', { status: '生成失败', generationSubmissionState: 'unknown' }],
+  ['unanswered', { status: '已取消生成', generationSubmissionState: 'unknown' }],
+  ['unanswered', { status: '生成中', regenerateRequest }],
+  [
+    'missing',
+    {
+      status: '等待恢复',
+      generationSubmissionState: 'unknown',
+      message: '暂未查到原请求，稍后自动查询；不会重复提交',
+    },
+  ],
+  ['missing', { status: '提交已停止等待', generationSubmissionState: 'support_required', details: notFound }],
+  ['running', { status: '等待恢复', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
+  ['running', { status: '状态查询暂不可用', generationSubmissionState: 'unknown', taskId: 'image_1' }],
+  ['running', { status: '查询原任务失败', taskId: 'image_1' }],
+  ['running', { status: '等待恢复', details: notFound, taskId: 'image_1' }],
+  ['saving', { status: '待保存结果', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
+  ['unsaved', { status: '保存部分失败', taskId: 'image_1' }],
+  ['saved', { status: '部分完成', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
+  ['failed', { status: '生成失败', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
+  ['failed', { status: '提交失败' }],
+  ['failed', { status: '等待恢复', generationSubmissionState: 'rejected' }],
+  [
+    'failed',
+    {
+      status: '提交已停止等待',
+      generationSubmissionState: 'support_required',
+      details: { legacyLookupTerminal: 'failed_pre_upstream' },
+    },
+  ],
+  ['cancelled', { status: '已取消生成', generationSubmissionState: 'unconfirmed' }],
+  ['review', { status: '任务回执待核对', generationSubmissionState: 'support_required', taskId: 'imageq_1' }],
+  ['review', { status: '结果待核查', generationSubmissionState: 'unknown', taskId: 'image_1' }],
+  ['review', { status: '结果待确认', generationSubmissionState: 'support_required' }],
+])('%s: %j', (stage, fields) => {
+  expect(stageOf(aTask(fields))).toBe(stage);
+});
+
+test('a picture is ordered again without asking only when no other request can bring it', () => {
+  const anew = Object.entries(REPEATING).filter(([, means]) => means === 'anew');
+  expect(anew.map(([stage]) => stage)).toEqual(['waiting', 'missing', 'failed', 'cancelled']);
+});
