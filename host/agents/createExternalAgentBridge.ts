@@ -22,7 +22,7 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
     starting = null;
   }
 
-  async function request(context: ExternalRunnerContext, path: string, body?: object): Promise<unknown> {
+  async function request(context: ExternalRunnerContext, path: string, body?: object) {
     const reply = await sendAgentRequest(cloud, context, path, body);
     if (!reply.ok) {
       await reply.body?.cancel();
@@ -30,11 +30,12 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
     }
     const value: unknown = JSON.parse(await readAgentReply(reply, 4_000_000, 'AGENT'));
     context.assertCurrent();
-    return value;
+    return { value, sentAt: Date.parse(reply.headers.get('date') ?? '') };
   }
 
   async function offeredRuns(context: ExternalRunnerContext): Promise<ExternalLocalRun[]> {
-    const { items } = asPlainObject(await request(context, `/local-runs?device_id=${context.deviceId}`));
+    const { value } = await request(context, `/local-runs?device_id=${context.deviceId}`);
+    const { items } = asPlainObject(value);
     if (!Array.isArray(items) || items.length > MAX_OFFERED_RUNS) throw new Error('INVALID_RUN_LIST');
     return recordsIn(items).flatMap(({ id, status, feature_key, operation }) =>
       isSafeId(id) && (status === 'waiting_device' || status === 'claimed')
@@ -59,7 +60,11 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
         ...context,
         store,
         assertCurrent,
-        claim: (id) => request(context, `/local-runs/${id}/claim`, { device_id: context.deviceId }),
+        claim: async (id) => {
+          const body = { device_id: context.deviceId };
+          const { value: claim, sentAt } = await request(context, `/local-runs/${id}/claim`, body);
+          return { claim, sentAt };
+        },
         complete: (id, completion) => request(context, `/local-runs/${id}/complete`, completion),
       }).catch(() => {});
     }

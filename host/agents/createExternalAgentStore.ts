@@ -31,10 +31,16 @@ export interface StoreCodec {
 
 export type ExternalAgentStore = ReturnType<typeof createExternalAgentStore>;
 
+/** The client's own folders. Of these, agents may be granted the asset library alone. */
+export interface OwnFolders {
+  userData: string;
+  library: string;
+}
+
 const MAX_DIRECTORIES = 100;
 
 /** Each account's folder grants, run journals and upload memos. The only source of paths that a run may touch. */
-export function createExternalAgentStore(root: string, codec: StoreCodec) {
+export function createExternalAgentStore(root: string, codec: StoreCodec, own: OwnFolders) {
   const grantsFile = (account: string) => join(root, safeId(account), 'directories.json');
   const runFile = (account: string, folder: 'runs' | 'uploads', id: string) =>
     join(root, safeId(account), folder, `${safeId(id)}.json`);
@@ -55,11 +61,34 @@ export function createExternalAgentStore(root: string, codec: StoreCodec) {
     await replaceFile(file, await codec.encode(JSON.stringify(value)));
   }
 
-  const listDirectories = async (account: string) =>
-    (await read<ExternalDirectoryGrant[]>(grantsFile(account))) ?? [];
+  async function listDirectories(account: string): Promise<ExternalDirectoryGrant[]> {
+    const file = grantsFile(account);
+    try {
+      return (await read(file)) ?? [];
+    } catch {
+      // When the file can be read and the keyring works, the key is lost for good. No grants is the safe state.
+      await Promise.all([readFile(file), codec.encode('')]);
+      return [];
+    }
+  }
+
+  /** Canonical, as grants are. Creates the library's folder, which a new profile lacks. */
+  async function ownFolders(): Promise<OwnFolders> {
+    await mkdir(own.library, { recursive: true });
+    const [userData, library] = await Promise.all([realpath(own.userData), realpath(own.library)]);
+    return { userData, library };
+  }
+
+  /** Without stored grants that reach the client's own records. */
+  async function usableGrants(account: string, allowed: string[]): Promise<ExternalDirectoryGrant[]> {
+    const folders = await ownFolders();
+    const grants = await listDirectories(account);
+    return grants.filter((grant) => allowed.includes(grant.id) && !isPrivate(grant.root, folders));
+  }
 
   return {
     root,
+    ownFolders,
     listDirectories,
 
     async addDirectory(account: string, selected: string): Promise<ExternalDirectoryGrant> {
@@ -67,6 +96,7 @@ export function createExternalAgentStore(root: string, codec: StoreCodec) {
       const folder = await realpath(selected);
       if (folder === parse(folder).root || !(await stat(folder)).isDirectory())
         throw new Error('INVALID_DIRECTORY');
+      if (isPrivate(folder, await ownFolders())) throw new Error('PRIVATE_DIRECTORY');
       return queuePerKey(grantsFile(account), async () => {
         const grants = await listDirectories(account);
         const existing = grants.find((grant) => grant.root === folder);
@@ -88,19 +118,20 @@ export function createExternalAgentStore(root: string, codec: StoreCodec) {
 
     async resolve(account: string, allowed: string[], id: string, path = ''): Promise<string> {
       if (!allowed.includes(safeId(id))) throw new Error('DIRECTORY_NOT_GRANTED');
-      const grant = (await listDirectories(account)).find((entry) => entry.id === id);
+      const grant = (await usableGrants(account, allowed)).find((entry) => entry.id === id);
       if (!grant) throw new Error('INVALID_DIRECTORY_PATH');
       return grantedPath(grant.root, path);
     },
 
     /** Of nested grants, the one granted first applies. */
     async authorizePath(account: string, allowed: string[], target: string) {
-      const grant = (await listDirectories(account)).find(
-        (entry) =>
-          allowed.includes(entry.id) && isAbsolute(target) && isInside(entry.root, normalize(target)),
-      );
+      if (!isAbsolute(target)) throw new Error('DIRECTORY_NOT_GRANTED');
+      const file = isInside(own.library, normalize(target))
+        ? join((await ownFolders()).library, relative(own.library, target))
+        : normalize(target);
+      const grant = (await usableGrants(account, allowed)).find((entry) => isInside(entry.root, file));
       if (!grant) throw new Error('DIRECTORY_NOT_GRANTED');
-      const path = relative(grant.root, target).split(sep).join('/');
+      const path = relative(grant.root, file).split(sep).join('/');
       await grantedPath(grant.root, path);
       return { id: grant.id, relative: path };
     },
@@ -135,3 +166,7 @@ export function createExternalAgentStore(root: string, codec: StoreCodec) {
       write(runFile(account, 'uploads', id), memo),
   };
 }
+
+/** The user-data folder holds the records of every account. */
+const isPrivate = (folder: string, { userData, library }: OwnFolders): boolean =>
+  !isInside(library, folder) && (isInside(userData, folder) || isInside(folder, userData));

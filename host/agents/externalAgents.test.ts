@@ -15,11 +15,13 @@ import { channels } from '../../contracts/bridge/channels';
 import { features } from '../../service/agentAccess/accessCapabilities';
 import { startService } from '../../service/startService';
 import { plainClient } from '../../service/testing/plainClient';
+import { localAssetRoot } from '../assets/localAssetIndex';
 import { testHost } from '../bridge/testing/testHost';
 import { hotProductsLocalStorePath } from '../hot-collector/library/hotProductStore';
 import { probeVideoFile } from '../video/ffmpeg';
 import { mergeDirectorVideos } from '../video/mergeDirectorVideos';
 import { writeClip } from '../video/testing/writeClip';
+import { createExternalAgentStore } from './createExternalAgentStore';
 import { authorizeByFolder } from './operations/authorizeByFolder';
 import { startRunner } from './testing/startRunner';
 import { validateExternalUploadTarget } from './uploads/validateExternalUploadTarget';
@@ -41,7 +43,7 @@ async function start() {
 
 test('every operation completes inside its grants', async () => {
   const { host, folder, directory_id, grant, run, publish } = await start();
-  const directory_grant_ids = [directory_id, await grant(host.userData)];
+  const directory_grant_ids = [directory_id, await grant(localAssetRoot(host))];
   const done = async (name: string, input: object) => {
     const { status, result } = await run(name, input, { directory_grant_ids });
     expect(status, name).toBe('completed');
@@ -175,9 +177,8 @@ test('escapes from the grants are refused', async () => {
     [merge('list.m3u8'), 'unknown'],
     [merge('clip.ts '), 'failed'],
     [download('https://127.0.0.1/a.png', 'a.png'), 'unknown'],
-    [download(url, 'a.png', './a.png'), 'unknown'],
+    [download(url, 'a.png', './a.png'), 'failed'],
     [['asset_library/import', { urls: [{ url, kind: 'image' }] }], 'unknown'],
-    [['dou_shop_collector/products.list', {}], 'unknown'],
     [['dou_shop_collector/status', { extra: 1 }], 'failed'],
     [['canvas/constructor', {}], 'failed'],
   ];
@@ -189,6 +190,43 @@ test('escapes from the grants are refused', async () => {
   }
   expect(readdirSync(outside).sort()).toEqual(['a.png', 'clip.ts']);
   for (const name of ['a', 'b', 'd', 'foreign']) expect(readdirSync(join(root, name))).toEqual([]);
+});
+
+test("no folder that holds the client's own records is granted, and an older grant of one is void", async () => {
+  const { host, root, grant } = await start();
+  const { userData } = host;
+  mkdirSync(join(userData, 'browser'));
+  for (const folder of [userData, join(userData, 'browser'), root])
+    await expect(grant(folder), folder).rejects.toThrow('客户端自己的数据');
+
+  const same = async (text: string) => text;
+  const open = (own: string) =>
+    createExternalAgentStore(
+      join(userData, 'agents'),
+      { encode: same, decode: same },
+      {
+        userData: own,
+        library: join(own, 'library'),
+      },
+    );
+  const { id } = await open(join(root, 'foreign')).addDirectory('a', userData);
+  const store = open(userData);
+  await expect(store.resolve('a', [id], id, 'page-storage.journal')).rejects.toThrow(
+    'INVALID_DIRECTORY_PATH',
+  );
+  await expect(store.authorizePath('a', [id], join(userData, 'b'))).rejects.toThrow('DIRECTORY_NOT_GRANTED');
+});
+
+test('after the keyring was lost, folders can be granted anew', async () => {
+  const { host, root, grant } = await start();
+  const store = join(host.userData, 'external-agent');
+  const lists = readdirSync(store, { recursive: true })
+    .map(String)
+    .filter((name) => name.endsWith('directories.json'));
+  for (const list of lists) writeFileSync(join(store, list), 'written with another key');
+  expect(await host.call(channels.externalAgent.directories)).toEqual([]);
+  const id = await grant(join(root, 'new'));
+  expect(await host.call(channels.externalAgent.directories)).toEqual([{ id, name: 'new' }]);
 });
 
 test('an upload whose reply is lost is sent once', async () => {

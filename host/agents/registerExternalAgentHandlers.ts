@@ -3,6 +3,7 @@ import { channels } from '../../contracts/bridge/channels';
 import type { CallSender, SecretStorage } from '../../desktop/Desktop';
 import { localAssetRoot } from '../assets/localAssetIndex';
 import type { HostContext } from '../bridge/HostContext';
+import { errorCode } from '../files/errorCode';
 import { createExternalAgentBridge } from './createExternalAgentBridge';
 import {
   createExternalAgentStore,
@@ -12,6 +13,13 @@ import {
 import { createExternalLocalExecutor } from './operations/createExternalLocalExecutor';
 import { createExternalAgentUploader } from './uploads/createExternalAgentUploader';
 
+/** What the user reads when a chosen folder can't be granted. */
+const refusals: Record<string, string> = {
+  INVALID_DIRECTORY: '不能授权整个磁盘，请选择其中的文件夹',
+  PRIVATE_DIRECTORY: '这个文件夹保存着客户端自己的数据，不能授权；请选择资产库目录或其他文件夹',
+  TOO_MANY_DIRECTORIES: '授权的文件夹已达 100 个，请先移除不再使用的',
+};
+
 const publicDirectory = ({ id, name }: ExternalDirectoryGrant) => ({ id, name });
 
 export function registerExternalAgentHandlers(host: HostContext, pollMs?: number): void {
@@ -20,6 +28,7 @@ export function registerExternalAgentHandlers(host: HostContext, pollMs?: number
   const store = createExternalAgentStore(
     join(host.userData, 'external-agent'),
     protectedCodec(desktop.secrets),
+    { userData: host.userData, library: localAssetRoot(host) },
   );
   const bridge = createExternalAgentBridge(cloud, store, pollMs);
   desktop.process.beforeQuit(bridge.stop);
@@ -43,15 +52,20 @@ export function registerExternalAgentHandlers(host: HostContext, pollMs?: number
 
   handleFrom(externalAgent.selectDirectory, async (sender) => {
     const { account, assertCurrent } = trusted(sender);
+    const { library } = await store.ownFolders();
     const [folder] = await desktop.dialogs.open({
       title: '允许助手读写的目录',
       kind: 'folder',
-      defaultPath: localAssetRoot(host),
+      defaultPath: library,
       owner: sender.window,
     });
     assertCurrent();
     if (!folder) return null;
-    const grant = await store.addDirectory(account, folder);
+    const grant = await store.addDirectory(account, folder).catch((cause: Error) => {
+      throw new Error(refusals[cause.message] ?? (errorCode(cause) ? '无法读取这个文件夹' : cause.message), {
+        cause,
+      });
+    });
     assertCurrent();
     return publicDirectory(grant);
   });

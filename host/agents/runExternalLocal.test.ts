@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testHost } from '../bridge/testing/testHost';
 import { createExternalAgentStore } from './createExternalAgentStore';
@@ -7,16 +8,16 @@ const run = { id: 'r1', feature_key: 'canvas', operation: 'export' };
 const same = async (text: string) => text;
 
 function createDeps() {
+  const { userData } = testHost();
+  const own = { userData, library: join(userData, 'library') };
   return {
-    store: createExternalAgentStore(testHost().userData, { encode: same, decode: same }),
+    store: createExternalAgentStore(userData, { encode: same, decode: same }, own),
     account: 'actor-1',
     deviceId: 'd',
     assertCurrent: () => {},
-    claim: vi.fn(async () => ({
-      ...run,
-      lease_token: 't',
-      lease_expires_at: '2999-01-01',
-      directory_grant_ids: [],
+    claim: vi.fn(async (id: string) => ({
+      claim: { ...run, id, lease_token: 't', lease_expires_at: '2020-01-01T00:30Z', directory_grant_ids: [] },
+      sentAt: Date.parse('2020-01-01T00:00Z'),
     })),
     execute: vi.fn(async () => ({ files: [] })),
     recoverUpload: async () => null,
@@ -64,4 +65,28 @@ test.each([
   await runExternalLocal(run, deps).catch(() => {});
   await runExternalLocal(run, deps);
   expect(deps.complete).toHaveBeenCalledTimes(reports);
+});
+
+test.each([
+  ['2020-01-01T00:29Z', 1],
+  ['2020-01-01T00:31Z', 0],
+  ['', 1],
+])("a lease counts by the service's clock: at %j the run executes %i times", async (date, executions) => {
+  const deps = createDeps();
+  const { claim } = await deps.claim(run.id);
+  deps.claim.mockResolvedValue({ claim, sentAt: Date.parse(date) });
+  await runExternalLocal(run, deps).catch(() => {});
+  expect(deps.execute).toHaveBeenCalledTimes(executions);
+});
+
+test('of many offered runs, four are claimed at a time', async () => {
+  const deps = createDeps();
+  let end = () => {};
+  deps.execute.mockReturnValue(new Promise((resolve) => (end = () => resolve({ files: [] }))));
+  const runs = Array.from({ length: 6 }, (_, index) => runExternalLocal({ ...run, id: `r${index}` }, deps));
+  await vi.waitUntil(() => deps.execute.mock.calls.length === 4);
+  expect(deps.claim).toHaveBeenCalledTimes(4);
+  end();
+  await Promise.all(runs);
+  expect(deps.complete).toHaveBeenCalledTimes(6);
 });

@@ -1,3 +1,4 @@
+import { createLimiter } from '../../contracts/values/createLimiter';
 import { asPlainObject } from '../../contracts/values/records';
 import type { ExternalAgentStore } from './createExternalAgentStore';
 import {
@@ -12,8 +13,14 @@ import { safeId } from './safeId';
 
 export interface ExternalRunDeps extends Omit<ExternalRunnerContext, 'accessToken'> {
   store: ExternalAgentStore;
-  claim(runId: string): Promise<unknown>;
+  claim(runId: string): Promise<ClaimReply>;
   complete(runId: string, completion: ExternalLocalRunCompletion): Promise<unknown>;
+}
+
+export interface ClaimReply {
+  claim: unknown;
+  /** The service's clock, in milliseconds; this computer's may be wrong. NaN when the reply names none. */
+  sentAt: number;
 }
 
 /** Leaves room for the envelope under the service's limit of 1 MiB. */
@@ -24,12 +31,14 @@ const UNCONFIRMED = {
   message: '本机处理未确认完成，请检查结果后再操作',
 };
 
+/** Many runs at once would fill the memory, and their leases would end while they wait for the processor. */
+const inTurn = createLimiter(4);
 const running = new Map<string, Promise<void>>();
 
 /** Claims, executes and reports a run. The journal is written before each effect, so none is ever repeated. */
 export async function runExternalLocal(run: ExternalLocalRun, deps: ExternalRunDeps): Promise<void> {
   const key = `${deps.store.root}:${deps.account}:${safeId(run.id)}`;
-  const task = running.get(key) ?? advance(run, deps).finally(() => running.delete(key));
+  const task = running.get(key) ?? inTurn(() => advance(run, deps)).finally(() => running.delete(key));
   running.set(key, task);
   return task;
 }
@@ -64,8 +73,9 @@ async function claimAndExecute(
   const { id, feature_key, operation } = run;
   await store.writeJournal(account, id, { feature_key, operation, phase: 'claiming' });
   deps.assertCurrent();
-  const claim = await deps.claim(id);
-  if (!isClaimOf(run, claim)) throw new Error('INVALID_CLAIM');
+  const { claim, sentAt } = await deps.claim(id);
+  if (!isClaimOf(run, claim) || Date.parse(claim.lease_expires_at) <= sentAt)
+    throw new Error('INVALID_CLAIM');
   const completion = {
     device_id: deps.deviceId,
     lease_token: claim.lease_token,
@@ -107,7 +117,7 @@ function isClaimOf(run: ExternalLocalRun, reply: unknown): reply is ExternalLoca
     typeof claim.lease_token === 'string' &&
     claim.lease_token !== '' &&
     Array.isArray(claim.directory_grant_ids) &&
-    Date.parse(String(claim.lease_expires_at)) > Date.now()
+    Number.isFinite(Date.parse(String(claim.lease_expires_at)))
   );
 }
 

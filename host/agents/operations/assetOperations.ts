@@ -36,8 +36,8 @@ async function assetResult(asset: LocalAssetRecord, authorize: RunScope['authori
 async function grantedAsset(id: string, run: RunScope): Promise<LocalAssetRecord> {
   const asset = (await readLocalAssetIndex(run.host)).find((entry) => entry.id === id);
   if (!asset) throw new ExternalInputError();
-  await run.authorize(asset.filePath);
-  return asset;
+  const { directory_id, relative_path } = await run.authorize(asset.filePath);
+  return { ...asset, filePath: await run.resolve(directory_id, relative_path) };
 }
 
 export const assetOperations = {

@@ -1,5 +1,5 @@
 import { bridgeState } from '../../hot-collector/bridge/bridgeServer';
-import { hotProductsLocalStorePath, readHotProductStore } from '../../hot-collector/library/hotProductStore';
+import { readHotProductStore } from '../../hot-collector/library/hotProductStore';
 import type { LocalHotProduct } from '../../hot-collector/library/LocalHotProduct';
 import { ExternalInputError } from '../ExternalLocalRun';
 import { isSafeId } from '../safeId';
@@ -27,10 +27,9 @@ const publicProduct = (product: LocalHotProduct) =>
 
 const filter = { ...search, batch_id: isSafeId };
 
-async function readProducts(run: RunScope) {
-  await run.authorize(hotProductsLocalStorePath(run.host));
-  return (await run.guarded(() => readHotProductStore(run.host))).products;
-}
+/** Needs no granted folder: the user allowed this feature, and only the public fields leave. */
+const readProducts = async (run: RunScope) =>
+  (await run.guarded(() => readHotProductStore(run.host))).products;
 
 async function collectorProducts(
   {

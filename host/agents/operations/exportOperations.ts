@@ -1,6 +1,8 @@
 import { mkdir, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { dirname, extname } from 'node:path';
+import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import { MAX_RESULT_BYTES } from '../../cloud/publicHttpAsset';
+import { usableName } from '../../files/usableName';
 import { writeWhole } from '../../files/writeWhole';
 import { ExternalInputError } from '../ExternalLocalRun';
 import { list, object, text } from './inputRules';
@@ -14,7 +16,10 @@ interface Export {
 }
 
 export async function writeFiles({ directory_id, files = [], media = [] }: Export, run: RunScope) {
-  const entries = [...files, ...media];
+  const entries = [...files, ...media].map((entry) => ({
+    ...entry,
+    relative_path: usablePath(entry.relative_path),
+  }));
   if (entries.length === 0) throw new ExternalInputError();
   await run.outputFolder(directory_id);
   if (new Set(entries.map((entry) => entry.relative_path)).size < entries.length)
@@ -23,13 +28,25 @@ export async function writeFiles({ directory_id, files = [], media = [] }: Expor
   for (const entry of entries) {
     const path = await run.outputPath(directory_id, entry.relative_path);
     await run.guarded(() => mkdir(dirname(path), { recursive: true }));
-    // Downloads reserve their name too: `./a.png` must not overwrite `a.png`.
+    // Downloads reserve their name too: on some systems `A.png` names the same file as `a.png`.
     await writeWhole(path, Buffer.from('content' in entry ? entry.content : ''), 'wx');
     if ('url' in entry) await download(entry.url, path, run);
     written.push(await run.fileResult(path));
   }
   return { directory_id, files: written };
 }
+
+/** A path whose every part the system's file manager can handle. */
+const usablePath = (path: string): string =>
+  path
+    .split('/')
+    .filter((part) => part !== '' && part !== '.')
+    .map((part) => {
+      const extension = extname(part);
+      const stem = part.slice(0, part.length - extension.length);
+      return usableName(safeFilePart(stem) + (extension && safeFilePart(extension)));
+    })
+    .join('/');
 
 async function download(url: string, path: string, { host }: RunScope): Promise<void> {
   try {
