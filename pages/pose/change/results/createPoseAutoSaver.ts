@@ -9,9 +9,9 @@ import { type Message, noMessage } from '../../../ui/Tone';
 import { poseErrorText } from '../submit/poseErrors';
 import { poseResultsOf } from './poseSnapshots';
 import { type PoseResultApi, resolvePoseResultUrl } from './resolvePoseResultUrl';
-import { recordSavedPicture } from './savedPictures';
+import { attemptOf, recordSavedPicture, savedAttempt } from './savedPictures';
 
-/** By marker key. Outlives a workspace, so that signing in again doesn't save a task a second time. */
+/** By account and `resultKey`. Outlives a workspace, so that signing in again doesn't save a task a second time. */
 const autoSaveRegistry = pageWide(() => ({
   attempted: new Map<string, Message>(),
   inFlight: new Map<string, Promise<Message>>(),
@@ -21,6 +21,10 @@ const MAX_MARKERS = 2_000;
 
 export const poseFileBaseName = (mainTaskId: string): string =>
   `pose_studio_${mainTaskId.replace(/[^\w-]/g, '_')}`;
+
+/** An output that the service generates again is another picture, which must not be taken for the saved one. */
+const resultKey = (task: PoseTask): string =>
+  attemptOf(task) > 1 ? `${task.mainTaskId}#${attemptOf(task)}` : task.mainTaskId;
 
 export const poseSavedMarkerKey = (accountScope: string, mainTaskId: string): string =>
   `pose:auto-saved:${accountScope}:${mainTaskId}`;
@@ -42,8 +46,9 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
   const isCurrent = makeScopeGuard(accountScope);
   const isSaved = (mainTaskId: string) =>
     surroundings.storage.getItem(poseSavedMarkerKey(accountScope, mainTaskId)) === '1';
+  const registryKey = (task: PoseTask) => `${accountScope}:${resultKey(task)}`;
 
-  async function saveResults(task: PoseTask, key: string, order: SaveOrder): Promise<Message> {
+  async function saveResults(task: PoseTask, order: SaveOrder): Promise<Message> {
     const { outputDir, baseName, isAutomatic, isWanted = () => true } = order;
     try {
       const images = await Promise.all(
@@ -54,13 +59,13 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
         images,
         outputDir,
         baseName,
-        onceFor: task.mainTaskId,
+        onceFor: resultKey(task),
         saveAgain: !isAutomatic,
       });
       if (!complete) return { text: failureMessage || order.incomplete, tone: 'error' };
       // Also after a save by hand, or the next start would write a second copy.
       if (POSE_SUCCESS_STATUSES.has(task.status)) {
-        writeWithReserve(() => writeIfRoom(key, '1'));
+        writeWithReserve(() => writeIfRoom(poseSavedMarkerKey(accountScope, task.mainTaskId), '1'));
         keepRecentKeys(poseSavedMarkerKey(accountScope, ''), task.mainTaskId, MAX_MARKERS);
         recordSavedPicture(accountScope, task, savedPaths[0] ?? '');
       }
@@ -71,15 +76,15 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     }
   }
 
-  /** Joins the save of the same task that is under way, if there is one. */
+  /** Joins the save of the same results that is under way, if there is one. */
   function save(task: PoseTask, order: SaveOrder): Promise<Message> {
-    const key = poseSavedMarkerKey(accountScope, task.mainTaskId);
+    const key = registryKey(task);
     const remember = (outcome: Message) => {
       inFlight.delete(key);
       if (outcome.text && POSE_SUCCESS_STATUSES.has(task.status)) attempted.set(key, outcome);
       return outcome;
     };
-    const saving = inFlight.get(key) ?? saveResults(task, key, order).then(remember);
+    const saving = inFlight.get(key) ?? saveResults(task, order).then(remember);
     inFlight.set(key, saving);
     return saving;
   }
@@ -89,13 +94,15 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     save,
 
     /** How the last save of a finished task ended, also when an earlier sign-in made it. */
-    lastOutcome: (mainTaskId: string) => attempted.get(poseSavedMarkerKey(accountScope, mainTaskId)),
+    lastOutcome: (task: PoseTask) => attempted.get(registryKey(task)),
 
     /** Null when there is nothing to save automatically. A failed attempt is left to the user. */
     saveTask(task: PoseTask, outputDir: string): Promise<Message> | null {
-      const key = poseSavedMarkerKey(accountScope, task.mainTaskId);
+      const key = registryKey(task);
       if (!POSE_SUCCESS_STATUSES.has(task.status) || poseResultsOf(task).length === 0) return null;
-      if (isSaved(task.mainTaskId) || (attempted.has(key) && !inFlight.has(key))) return null;
+      const hasNewResults = attemptOf(task) > savedAttempt(accountScope, task.mainTaskId);
+      if (isSaved(task.mainTaskId) && !hasNewResults) return null;
+      if (attempted.has(key) && !inFlight.has(key)) return null;
       return save(task, {
         outputDir,
         baseName: poseFileBaseName(task.mainTaskId),

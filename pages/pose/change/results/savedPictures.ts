@@ -26,6 +26,12 @@ export function recordSavedPicture(accountScope: string, task: PoseTask, path: s
   keepRecentKeys(keyOf(accountScope, ''), task.mainTaskId, MAX_PICTURES);
 }
 
+/** Infinite when it isn't known, so that nothing is saved twice. */
+export function savedAttempt(accountScope: string, mainTaskId: string): number {
+  const { attempt = Infinity } = asPlainObject(readStoredJson(keyOf(accountScope, mainTaskId)));
+  return Number(attempt);
+}
+
 /** By task id, with an entry for each of the given tasks. */
 export async function loadSavedPictures(
   accountScope: string,

@@ -1,4 +1,4 @@
-import { filterPoseCapabilities } from '../../../../contracts/pose/filterPoseCapabilities';
+import { filterPoseCapabilities, poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import type { PoseChangeMode } from '../../../../contracts/pose/PoseTask';
 import { DIRECT_POSE_MODEL, type PoseCapabilities } from '../../../../contracts/pose/poseRequests';
 import { noMessage } from '../../../ui/Tone';
@@ -6,11 +6,20 @@ import type { PoseFolderSettings } from '../submit/poseFolderBatch';
 import type { SmartPoseSource } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { ModeAvailability, PoseState } from './PoseState';
-import { appendPromptWord, chosenModel, frozenPlan } from './poseDraft';
+import { appendPromptWord, chosenModel, chosenOption, frozenPlan } from './poseDraft';
+
+type PoseSettings = PoseFolderSettings & { count?: number };
+
+/** What the form shows, or nothing before it has any capabilities. */
+function presentChoices(state: PoseState): PoseSettings | null {
+  const { modelId, aspectRatio, count } = state;
+  const option = chosenOption(state);
+  return option ? { ...option, modelId, aspectRatio, count } : null;
+}
 
 /** The form's choices for these capabilities: the preferred ones as far as they are offered. */
-function defaultChoices({ models }: PoseCapabilities, preferred: Partial<PoseFolderSettings> | null) {
-  const { modelId, sizeTier, generationMode, aspectRatio = '' } = preferred ?? {};
+function defaultChoices({ mode, models }: PoseCapabilities, preferred: Partial<PoseSettings> | null) {
+  const { modelId, sizeTier, generationMode, aspectRatio = '', count = 0 } = preferred ?? {};
   const withId = (id?: string) => models.find((model) => model.modelId === id);
   const model = withId(modelId) ?? withId(DIRECT_POSE_MODEL) ?? models[0];
   const found = model?.options.findIndex(
@@ -24,7 +33,7 @@ function defaultChoices({ models }: PoseCapabilities, preferred: Partial<PoseFol
   return {
     modelId: model?.modelId ?? '',
     optionIndex,
-    count: countValues[0] ?? 1,
+    count: poseCountChoices(mode, countValues).includes(count) ? count : (countValues[0] ?? 1),
     aspectRatio: keptRatio(aspectRatios, aspectRatio),
   };
 }
@@ -42,11 +51,14 @@ export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: 
 
   async function loadPoseModeCapabilities(): Promise<void> {
     const isLatest = beginLoad();
-    const { mode } = get();
-    set({ capabilities: null, isLoadingCapabilities: true, message: noMessage });
-    const capabilities = await fetchCapabilities(mode).catch(() => null);
+    const { mode, capabilities: known } = get();
+    const before = presentChoices(get());
+    const ofMode = known?.mode === mode ? known : null;
+    set({ capabilities: ofMode, isLoadingCapabilities: true, message: noMessage });
+    const capabilities = await fetchCapabilities(mode).catch(() => ofMode);
     if (!isLatest()) return;
-    const choices = capabilities && defaultChoices(capabilities, mode === 'image' ? get().plan : null);
+    const chosen = frozenPlan(get()) ?? presentChoices(get()) ?? before ?? get().plan;
+    const choices = capabilities && defaultChoices(capabilities, chosen);
     set({ capabilities, isLoadingCapabilities: false, ...choices });
     if (!capabilities) say('暂时无法获取可用模型，请重新加载', 'error');
   }

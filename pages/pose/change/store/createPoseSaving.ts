@@ -28,7 +28,7 @@ export function createPoseSaving({ api, accountScope, get, set, isActive }: Pose
     const task = tasks[taskId];
     const saving = task && isActive() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir);
     const isSilent = !saves[taskId]?.isSaving && !saves[taskId]?.message.text;
-    const earlier = isSilent && saver.lastOutcome(taskId);
+    const earlier = isSilent && task && saver.lastOutcome(task);
     if (saving) void follow(taskId, saving);
     else if (earlier && earlier.tone === 'error') void follow(taskId, Promise.resolve(earlier));
   }

@@ -15,7 +15,9 @@ import { poseSubmitBlocker } from './poseDraft';
 
 const JOURNAL = 'pose:pending:actor-1';
 const condition = { conditionKind: 'mannequin', conditionVersion: 'pose-mannequin-condition-v1' };
-const options = [{ generationMode: 'standard', sizeTier: '1K', aspectRatios: ['3:4'], countValues: [1] }];
+const options = [
+  { generationMode: 'standard', sizeTier: '1K', aspectRatios: ['3:4', '9:16'], countValues: [1] },
+];
 const photo = Object.assign(new File(['x'], 'a.png', { type: 'image/png' }), {
   webkitRelativePath: 'folder/a.png',
 });
@@ -117,6 +119,19 @@ test('a request that its lookup reports as rejected is released', async () => {
     cards: [{ status: 'failed', error: expect.stringContaining('未开始扣点') }],
   });
   expect(poseSubmitBlocker(state())).toBe('');
+});
+
+test('a look at another page changes nothing in the form', async () => {
+  const { workspace, state } = await openWorkspace();
+  workspace.setMode('text');
+  await pass();
+  workspace.form.changeModel('image_gpt');
+  workspace.form.changeRatio('9:16');
+  workspace.form.changeCount(3);
+  workspace.setActive(false);
+  workspace.setActive(true);
+  await pass();
+  expect(state()).toMatchObject({ modelId: 'image_gpt', aspectRatio: '9:16', count: 3 });
 });
 
 test('nothing is sent over an unreadable journal', async () => {
