@@ -10,6 +10,7 @@ import type { OpenVideoTools } from './inspector/VideoActions';
 import { CanvasList } from './list/CanvasList';
 import styles from './list/CanvasList.module.css';
 import { createCanvasList } from './list/createCanvasList';
+import { RemovalQuestion } from './list/RemovalQuestion';
 import { Tutorials } from './list/Tutorials';
 
 interface CanvasStudioPageProps {
@@ -61,6 +62,7 @@ export function CanvasStudioPage(props: CanvasStudioPageProps) {
     <div className={styles.page}>
       <HiddenHeading>创作画布</HiddenHeading>
       <CanvasList list={list} />
+      <RemovalQuestion list={list} />
       <Tutorials isExpanded={showsTutorials} onToggle={() => setShowsTutorials(!showsTutorials)} />
     </div>
   );

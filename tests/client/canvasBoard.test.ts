@@ -150,7 +150,12 @@ test('typing loses nothing when another card is dragged at once or the editor is
   await press('Enter');
   await expect.poll(() => node('核心卖点')).toBeDefined();
   await press('Enter');
+  // The card stays selected while another control has the focus.
+  await button('打开项目菜单').focus();
+  await press('Backspace');
+  await card('核心卖点').focus();
   await press('Delete');
+  await text('已删除，Ctrl+Z 撤销').waitFor();
   await expect.poll(() => node('核心卖点')).toBeUndefined();
   await press('Control+z');
   await expect

@@ -85,10 +85,15 @@ test('canvases are created, renamed, duplicated and deleted; the editor takes th
   expect(await axeViolations()).toEqual([]);
   expect(await unreachableControls()).toEqual([]);
   await button('删除').first().dblclick();
+  await page.getByText(/^“秋季上新 副本”/).waitFor();
+  await button('取消').click();
+  await button('删除').first().click();
+  await button('确认删除').click();
   await button('打开画布：秋季上新 副本').waitFor({ state: 'detached' });
 
   await order('httpStatus', { value: 503, match: { path: '/client/canvas' } });
   await button('删除').click();
+  await button('确认删除').click();
   await text('当前服务暂不可用，请稍后重试').waitFor();
   expect(await button('打开画布：秋季上新').count()).toBe(1);
 });

@@ -29,7 +29,7 @@ interface CanvasEdgeViewProps {
 }
 
 const CanvasEdgeView = memo(function CanvasEdgeView({ edge, source, target }: CanvasEdgeViewProps) {
-  const { document, state, selection } = useEditor();
+  const { history, state, selection } = useEditor();
   const selected = useSelector(state, (current) => current.selectedEdgeId === edge.id);
   const { start, end } = edgeEndpoints(useNodeBox(source), useNodeBox(target));
   const path = edgePathData(start, end);
@@ -40,7 +40,7 @@ const CanvasEdgeView = memo(function CanvasEdgeView({ edge, source, target }: Ca
   function remove(event: MouseEvent) {
     event.stopPropagation();
     state.setState({ selectedEdgeId: null });
-    void document.removeEdge(edge.id);
+    void history.disconnect(edge.id);
   }
 
   return (

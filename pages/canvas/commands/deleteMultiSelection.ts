@@ -1,9 +1,14 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { Editor } from '../editor/createEditor';
+import { deleteNodes } from './deleteNodes';
 
 /** Stops at the first node that the service keeps; it and the remaining ones stay selected. */
-export async function deleteMultiSelection({ document, history, selection, groups }: Editor) {
-  const isDeleted = await history.deleteNodes(selection.multiSelectedNodes().map(({ id }) => id));
+export async function deleteMultiSelection(editor: Editor) {
+  const { document, selection, groups } = editor;
+  const isDeleted = await deleteNodes(
+    editor,
+    selection.multiSelectedNodes().map(({ id }) => id),
+  );
   if (!document.isCurrent()) return;
   if (!isDeleted) throw new UserRefusal('部分节点未能删除，请重试');
   selection.clear();

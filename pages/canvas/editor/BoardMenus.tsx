@@ -4,6 +4,7 @@ import { useSelector } from '../../base/useSelector';
 import { Menu, type MenuEntry } from '../../ui/Menu';
 import { NODE_KIND_ICONS } from '../cards/nodeKindIcon';
 import { copyNodeInfo } from '../commands/copyNodeInfo';
+import { deleteNodes } from '../commands/deleteNodes';
 import { type InsertKind, insertNode } from '../commands/insertNode';
 import styles from './BoardMenus.module.css';
 import type { Editor } from './createEditor';
@@ -42,14 +43,14 @@ export function InsertMenuAtPoint() {
 
 export function NodeContextMenu() {
   const editor = useEditor();
-  const { document, history, state } = editor;
+  const { document, state } = editor;
   const menu = useSelector(state, (current) => current.contextMenu);
   if (!menu) return null;
   const { nodeId, screen } = menu;
   const entries = [
     { label: '创建副本', icon: Copy, onSelect: () => document.duplicateNode(nodeId) },
     { label: '复制节点信息', icon: ClipboardList, onSelect: () => copyNodeInfo(editor, nodeId) },
-    { label: '删除', icon: Trash2, danger: true, onSelect: () => history.deleteNodes([nodeId]) },
+    { label: '删除', icon: Trash2, danger: true, onSelect: () => deleteNodes(editor, [nodeId]) },
   ];
   return (
     <>

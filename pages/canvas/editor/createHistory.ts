@@ -120,6 +120,12 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
         recordHistory();
         return document.addEdge(sourceId, targetId, 'instruction');
       }),
+    /** Removes an edge as one step of the history. */
+    disconnect: (edgeId: string) =>
+      inTurn(() => {
+        recordHistory();
+        return document.removeEdge(edgeId);
+      }),
   };
 }
 

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { deleteNodes } from '../commands/deleteNodes';
 import type { Editor } from './createEditor';
 
 /** Binds the board's shortcuts to the window while the editor is on screen. */
@@ -32,10 +33,17 @@ const isDialogOpen = (): boolean =>
     dialog.checkVisibility(),
   );
 
-function commandFor(
-  { document, state, history, view }: Editor,
-  event: KeyboardEvent,
-): (() => unknown) | null {
+/** A click on an edge, or on a card that is drawn as a shape, leaves the focus on the board itself. */
+const isBoard = (target: EventTarget | null): boolean =>
+  target instanceof HTMLElement && target.dataset.tool !== undefined;
+
+/** The node stays selected while the user is at other controls, whose keys must not delete it. */
+const isAtNode = (target: EventTarget | null, nodeId: string): boolean =>
+  isBoard(target) ||
+  (target instanceof Element && target.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId === nodeId);
+
+function commandFor(editor: Editor, event: KeyboardEvent): (() => unknown) | null {
+  const { document, state, history, view } = editor;
   if (event.ctrlKey || event.metaKey) {
     const letter = event.key.toLowerCase();
     if (letter === 'z') return event.shiftKey ? history.redoCanvas : history.undoCanvas;
@@ -45,10 +53,10 @@ function commandFor(
   if ((event.key !== 'Delete' && event.key !== 'Backspace') || event.repeat) return null;
   const { selectedId } = document.getState();
   const { selectedEdgeId } = state.getState();
-  if (selectedId) return () => history.deleteNodes([selectedId]);
-  if (!selectedEdgeId) return null;
+  if (selectedId) return isAtNode(event.target, selectedId) ? () => deleteNodes(editor, [selectedId]) : null;
+  if (!selectedEdgeId || !isBoard(event.target)) return null;
   return () => {
     state.setState({ selectedEdgeId: null });
-    return document.removeEdge(selectedEdgeId);
+    return history.disconnect(selectedEdgeId);
   };
 }

@@ -5,6 +5,7 @@ import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
 import { Ring } from '../../ui/Ring';
+import { deleteNodes } from '../commands/deleteNodes';
 import { isVideoNode } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import floating from '../editor/floating.module.css';
@@ -21,7 +22,8 @@ interface NodeToolbarProps extends Omit<VideoActionsProps, 'isMediaBlocked'> {
 }
 
 export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolbarProps) {
-  const { document, history, media } = useEditor();
+  const editor = useEditor();
+  const { document, media } = editor;
   const { node } = selected.request;
   const [isPreviewOpen, setPreviewOpen] = useState(false);
   const asset = nodeAssetRecord(node);
@@ -29,7 +31,11 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
   const isMediaBlocked = !asset || isSaving;
 
   return (
-    <fieldset className={classNames(floating.pill, styles.toolbar)} aria-label="节点工具栏">
+    <fieldset
+      className={classNames(floating.pill, styles.toolbar)}
+      aria-label="节点工具栏"
+      data-node-id={node.id}
+    >
       <RunControl selected={selected} />
       {modelPicker}
       {isVideoNode(node) && (
@@ -50,7 +56,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
         icon={Trash2}
         label="删除节点"
         danger
-        onClick={() => void history.deleteNodes([node.id])}
+        onClick={() => void deleteNodes(editor, [node.id])}
       />
       <span className={floating.divider} />
       <IconButton

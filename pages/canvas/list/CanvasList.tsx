@@ -1,5 +1,5 @@
 import { Plus, Workflow } from 'lucide-react';
-import { type MouseEvent, useEffect } from 'react';
+import { useEffect } from 'react';
 import type { CanvasListItem } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
@@ -46,11 +46,6 @@ export function CanvasList({ list }: { list: CanvasListStore }) {
   );
 }
 
-/** The cards move after either action, so the second click of a double click would hit another canvas. */
-const singleClick = (act: () => void) => (event: MouseEvent) => {
-  if (event.detail <= 1) act();
-};
-
 function CanvasCard({
   item,
   list,
@@ -87,17 +82,12 @@ function CanvasCard({
           look="quiet"
           size="small"
           disabled={isBusy}
-          onClick={singleClick(() => list.duplicate(item.id))}
+          // The cards move, so the second click of a double click would hit another canvas.
+          onClick={(event) => event.detail <= 1 && list.duplicate(item.id)}
         >
           复制
         </Button>
-        <Button
-          look="quiet"
-          size="small"
-          danger
-          disabled={isBusy}
-          onClick={singleClick(() => list.remove(item.id))}
-        >
+        <Button look="quiet" size="small" danger disabled={isBusy} onClick={() => list.askToRemove(item)}>
           删除
         </Button>
       </div>

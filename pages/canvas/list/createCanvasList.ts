@@ -11,6 +11,11 @@ export const CREATE_KEY = 'create';
 const LIST_LIMIT = 50;
 const LONGEST_WAIT_FOR_EDITS_MS = 3_000;
 
+export interface NamedCanvas {
+  id: string;
+  title: string;
+}
+
 export interface CanvasListState {
   items: readonly CanvasListItem[];
   loading: boolean;
@@ -18,7 +23,9 @@ export interface CanvasListState {
   error: string;
   /** `CREATE_KEY`, or the id of the canvas that is being deleted or duplicated. */
   busyKey: string;
-  openCanvas: { id: string; title: string } | null;
+  openCanvas: NamedCanvas | null;
+  /** The canvas that the user is asked about before it is deleted. */
+  doomed: NamedCanvas | null;
 }
 
 export function createCanvasList(apiClient: ApiClient) {
@@ -29,6 +36,7 @@ export function createCanvasList(apiClient: ApiClient) {
     error: '',
     busyKey: '',
     openCanvas: null,
+    doomed: null,
   }));
   const { setState } = store;
   let latestLoad = 0;
@@ -61,7 +69,7 @@ export function createCanvasList(apiClient: ApiClient) {
     if (store.getState().busyKey === busyKey) setState({ busyKey: '' });
   }
 
-  function open({ id, title }: { id: string; title: string }): void {
+  function open({ id, title }: NamedCanvas): void {
     lastOpenedId = id;
     setState({ openCanvas: { id, title } });
   }
@@ -81,11 +89,15 @@ export function createCanvasList(apiClient: ApiClient) {
         await apiClient.duplicateCanvas(id);
         await load();
       }),
-    remove: (id: string) =>
-      whileBusy(id, '删除失败', async () => {
+    askToRemove: ({ id, title }: NamedCanvas) => setState({ doomed: { id, title } }),
+    keep: () => setState({ doomed: null }),
+    async remove(id: string): Promise<void> {
+      setState({ doomed: null });
+      await whileBusy(id, '删除失败', async () => {
         await apiClient.deleteCanvas(id);
         setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
-      }),
+      });
+    },
   };
 }
 
