@@ -1,6 +1,7 @@
 import { basename, extname } from 'node:path';
 import { Readable } from 'node:stream';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { transferLimitMs } from '../../../contracts/values/transferLimitMs';
 import type { Cloud } from '../../cloud/openCloud';
 import { readAgentReply, sendAgentRequest } from '../agentService';
 import type { ExternalAgentStore } from '../createExternalAgentStore';
@@ -21,6 +22,7 @@ import { withGuardedSignal } from './withGuardedSignal';
 import { type OpenedFile, withUnlinkedFile } from './withUnlinkedFile';
 
 const MAX_BYTES = 5 * 1024 ** 3;
+/** After the transfer. */
 const CONFIRMATION_MS = 15 * 60_000;
 
 export type ExternalUploader = ReturnType<typeof createExternalAgentUploader>;
@@ -42,13 +44,12 @@ export function createExternalAgentUploader(cloud: Cloud, store: ExternalAgentSt
   }
 
   function putExternalUpload({ uploadUrl, headers }: ExternalUploadIntent, { handle, size }: OpenedFile) {
-    return withGuardedSignal(assertCurrent, 180_000, async (signal) => {
+    return withGuardedSignal(assertCurrent, transferLimitMs(size), async (signal) => {
       const { origin, pathname, search } = new URL(uploadUrl);
       const reply = await cloud.connections.publicOnly.request({
         origin,
         path: pathname + search,
         method: 'PUT',
-
         headers: { ...headers, 'content-length': String(size) },
         body: Readable.from(readChunks(handle, size), { objectMode: false }),
         signal,
@@ -80,7 +81,7 @@ export function createExternalAgentUploader(cloud: Cloud, store: ExternalAgentSt
         file_name: fileName,
         content_type: contentType,
         size,
-        confirmation_deadline_ms: Date.now() + CONFIRMATION_MS,
+        confirmation_deadline_ms: Date.now() + transferLimitMs(size) + CONFIRMATION_MS,
       };
       await store.writeUpload(account, id, memo);
       try {
