@@ -4,6 +4,8 @@ import { enterSurroundings, type PageStorage, surroundings } from './surrounding
 
 const item = (id: number, note = '') => JSON.stringify({ id, note, body: 'x'.repeat(5_000) });
 const items = (count: number) => Array.from({ length: count }, (_, id) => item(id));
+const small = (id: number, note = '') => JSON.stringify({ id, note, body: 'x'.repeat(200) });
+const manySmall = (count: number) => Array.from({ length: count }, (_, id) => small(id));
 const length = (values: Map<string, string>) => [...values.values()].join('').length;
 
 let values: Map<string, string>;
@@ -38,6 +40,8 @@ const CHANGES: [string, string[], string[]][] = [
   ['a short list grows long', items(2), items(10)],
   ['a long list becomes short', items(10), items(2)],
   ['two items change and one leaves', items(10), [item(9, 'a'), item(8, 'b'), ...items(7)]],
+  ['a very long list grows and changes', manySmall(199), manySmall(202).with(60, small(60, 'a'))],
+  ['a very long list shrinks', manySmall(202), manySmall(199)],
 ];
 
 test.each(CHANGES)('a crash leaves the old or the new list, and no waste, when %s', (_, before, after) => {
@@ -50,6 +54,17 @@ test.each(CHANGES)('a crash leaves the old or the new list, and no waste, when %
     list.write([]);
     expect([...values]).toEqual([['list', '[]']]);
   }
+});
+
+test('a change costs no more in a very long list', () => {
+  const { list } = open();
+  const written = (count: number) => {
+    list.write(manySmall(count));
+    const before = new Map(values);
+    list.write(manySmall(count).with(count / 2, small(0, 'a')));
+    return length(new Map([...values].filter(([key, text]) => before.get(key) !== text)));
+  };
+  expect(written(2_000)).toBeLessThan(written(200) * 1.2);
 });
 
 test('a write that finds room for only some of its items changes nothing', () => {

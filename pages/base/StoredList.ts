@@ -5,22 +5,32 @@ import { isWritten } from './writeVerified';
 /** Up to this many characters, rewriting a whole list is as cheap as writing one item apart. */
 const INLINE_LIMIT = 32_000;
 
+/** Lists with more items store their slot numbers apart too, in groups. */
+const LARGEST_ROOT = 200;
+const GROUP_SIZE = 50;
+
 /** The length of the JSON array of these items. */
 export const listLength = (texts: readonly string[]): number =>
   texts.reduce((sum, text) => sum + text.length + 1, 1);
+
+const groupsOf = (slots: readonly unknown[]): string[] =>
+  Array.from({ length: Math.ceil(slots.length / GROUP_SIZE) }, (_, group) =>
+    JSON.stringify(slots.slice(group * GROUP_SIZE, (group + 1) * GROUP_SIZE)),
+  );
 
 /**
  * A list of JSON objects in page storage, in which a write costs only as much as the items that changed.
  *
  * The key holds a JSON array. In a short list its elements are the items. In a long one they are slot numbers, and each
- * item is stored under `<key>:item:<slot>`. A changed item goes to a new slot before the array is replaced, so a crash
- * at any point leaves either the old list or the new one.
+ * item is stored under `<key>:item:<slot>`. In a very long one they name slots with arrays of slot numbers. Whatever
+ * has changed goes to a new slot before the array is replaced, so a crash at any point leaves either the old list or
+ * the new one.
  */
 export class StoredList {
   readonly key: string;
   /** The array as it was last read or written; undefined before the first read. */
   private root: string | null | undefined;
-  /** By the item's text. */
+  /** By the text of the item or group. */
   private slots = new Map<string, number>();
   private lastSlot = 0;
   /** A crash between two steps of a write leaves slots that the array doesn't name. */
@@ -42,17 +52,23 @@ export class StoredList {
     this.mayHaveOrphans = true;
     const elements: unknown = JSON.parse(this.root ?? '[]');
     if (!Array.isArray(elements)) throw new Error('Not a list');
-    return elements.map((element) =>
-      typeof element === 'number' ? JSON.parse(this.load(element)) : element,
-    );
+    const load = (element: unknown) =>
+      typeof element === 'number' ? JSON.parse(this.load(element)) : element;
+    return elements.map(load).flatMap((loaded) => (Array.isArray(loaded) ? loaded.map(load) : [loaded]));
   }
 
-  /** For a list that `read` refused: the array's text, and the text of every slot, last written first. */
+  /** For a list that `read` refused: the array's text, and the text of every item apart, last written first. */
   remains(): { root: string; items: string[] } {
-    const items = this.storedSlots()
-      .sort((a, b) => b - a)
-      .map((slot) => this.load(slot));
-    return { root: this.root ?? '', items };
+    const slots = this.storedSlots().sort((a, b) => b - a);
+    const [groups, items] = [new Map<string, string>(), [] as string[]];
+    for (const slot of slots) {
+      const text = this.load(slot);
+      if (text.startsWith('[')) groups.set(String(slot), text.slice(1, -1));
+      else items.push(text);
+    }
+    const root = this.root ?? '';
+    const isOfSlots = /^[\d,[\]]*$/.test(root);
+    return { root: isOfSlots ? root.replace(/\d+/g, (slot) => groups.get(slot) ?? slot) : root, items };
   }
 
   /** Replaces the list that was last read, and reads it back. False when storage refuses; nothing has changed then. */
@@ -67,10 +83,15 @@ export class StoredList {
 
   private commit(texts: readonly string[], isApart: (text: string) => boolean): boolean {
     const slots = new Map<string, number>();
-    for (const text of new Set(texts.filter(isApart)))
-      slots.set(text, this.slots.get(text) ?? ++this.lastSlot);
+    const slotOf = (text: string) => {
+      const slot = slots.get(text) ?? this.slots.get(text) ?? ++this.lastSlot;
+      slots.set(text, slot);
+      return slot;
+    };
+    const elements = texts.map((text) => (isApart(text) ? slotOf(text) : text));
+    const isGrouped = texts.length > LARGEST_ROOT && texts.every(isApart);
+    const root = `[${(isGrouped ? groupsOf(elements).map(slotOf) : elements).join()}]`;
     const added = [...slots].filter(([text]) => !this.slots.has(text));
-    const root = `[${texts.map((text) => slots.get(text) ?? text).join()}]`;
     const isStored =
       added.every(([text, slot]) => isWritten(this.slotKey(slot), text)) && isWritten(this.key, root);
     const unused = isStored ? [...this.slots].filter(([text]) => !slots.has(text)) : added;

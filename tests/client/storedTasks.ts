@@ -5,8 +5,8 @@ import type { TestClient } from './launchClient';
 export const storedTasks = (client: TestClient): Promise<GenerationTask[]> =>
   client.page.evaluate(() => {
     const key = Object.keys(localStorage).find((name) => /^orvx\.generation\.tasks.*actor-\d+$/.test(name));
+    const load = (element: GenerationTask | number) =>
+      typeof element === 'number' ? JSON.parse(localStorage[`${key}:item:${element}`]) : element;
     const elements: (GenerationTask | number)[] = JSON.parse(localStorage.getItem(key ?? '') ?? '[]');
-    return elements.map((element) =>
-      typeof element === 'number' ? JSON.parse(localStorage[`${key}:item:${element}`]) : element,
-    );
+    return elements.flatMap(load).map(load);
   });
