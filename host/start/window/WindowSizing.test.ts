@@ -38,11 +38,12 @@ it('leaves the maximised state on macOS only', async () => {
 it.each([
   ['large', [2560, 1400], [1440, 900]],
   ['small', [1366, 728], [1366, 728]],
-  ['tiny', [1024, 600], [1100, 720]],
+  ['tiny', [1024, 600], [1024, 600]],
 ])('opens the workspace as far as a %s screen has room', async (_name, [width = 0, height = 0], size) => {
   const { window, sizing } = sizedWindow(false, { x: 0, y: 0, width, height });
   await sizing.setWindowMode('workspace');
   expect([window.state.bounds.width, window.state.bounds.height]).toEqual(size);
+  expect(window.state.minimum).toEqual([Math.min(1100, width), Math.min(720, height)]);
 });
 
 it('fits the window once when displays change several times in one turn', async () => {

@@ -1,21 +1,18 @@
-import type { DesktopWindow, Displays } from '../../../desktop/Desktop';
+import type { DesktopWindow, Displays, Rectangle } from '../../../desktop/Desktop';
 import { clampMacWindowToWorkArea, macWindowLayout } from './macWindowBounds';
 import { type WindowMode, windowLayouts } from './windowLayouts';
+
+type Size = Pick<Rectangle, 'width' | 'height'>;
 
 /** Sizes one window: by its mode, and on macOS also by the display that it lies on. */
 export class WindowSizing {
   readonly #window: DesktopWindow;
   readonly #displays: Displays;
   readonly #mac: boolean;
-  #minimum: { width: number; height: number };
+  #minimum: Size;
   #reconcileScheduled = false;
 
-  constructor(
-    window: DesktopWindow,
-    displays: Displays,
-    mac: boolean,
-    minimum: { width: number; height: number },
-  ) {
+  constructor(window: DesktopWindow, displays: Displays, mac: boolean, minimum: Size) {
     this.#window = window;
     this.#displays = displays;
     this.#mac = mac;
@@ -25,14 +22,12 @@ export class WindowSizing {
   async setWindowMode(mode: WindowMode): Promise<void> {
     const window = this.#window;
     if (!this.#mac) {
-      const { size: wished, minimum } = windowLayouts.others[mode];
+      const layout = windowLayouts.others[mode];
       const bounds = await window.bounds();
       const area = await this.#displays.workAreaFor(bounds);
-      // On a small screen the buttons that close the window would lie beyond its edge.
-      const size = {
-        width: Math.max(minimum.width, Math.min(wished.width, area.width)),
-        height: Math.max(minimum.height, Math.min(wished.height, area.height)),
-      };
+      // Parts of a larger window would lie beyond the edge of a small screen.
+      const size = within(area, layout.size);
+      const minimum = within(area, layout.minimum);
       // Window managers enforce a new minimum at once: set first, it would make growing two steps.
       const grows = size.width > bounds.width;
       if (grows) await window.centre(size);
@@ -81,3 +76,8 @@ export class WindowSizing {
     await this.#window.setMinimumSize(width, height);
   }
 }
+
+const within = (area: Size, size: Size): Size => ({
+  width: Math.min(size.width, area.width),
+  height: Math.min(size.height, area.height),
+});
