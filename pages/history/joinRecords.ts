@@ -4,6 +4,7 @@ import type { PlainRecord } from '../../contracts/values/records';
 import { taskStatusFromRecord } from '../api/taskReply';
 import { taskAccountScope } from '../base/accountScope';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { statusFromService } from '../tasks/records/taskDisplay';
 import { historyRecordTaskId } from './resave/historyRecord';
 
 /** The local tasks that surely are this record's request: several when its pictures have records of their own. */
@@ -54,7 +55,7 @@ export function withServiceFacts(task: GenerationTask, record: PlainRecord): Gen
     // Without a task id this computer never learned the outcome. With one, the local status also covers saving.
     ...(!task.taskId && {
       taskId: historyRecordTaskId(record),
-      status,
+      status: isTaskDone(status) ? '已完成' : statusFromService(status),
       message: text('message', 'reason', 'log'),
     }),
   };

@@ -8,6 +8,7 @@ import { lookupAnswer } from '../../tasks/generation-v2/lookupAnswer';
 import { sendStoredRequest } from '../../tasks/legacy/sendStoredRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import { cacheResultImages } from '../../tasks/records/resultImageCache';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
 import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
@@ -21,7 +22,7 @@ const MAX_QUERIES = 90;
 const QUERY_PAUSE_MS = 2_000;
 const RECONNECTING = '正在恢复连接';
 /** Nothing more can come of a task with one of these. */
-const FINAL_STATUSES = ['已完成', '生成失败', '准备失败', '报价变化'];
+const FINAL_STATUSES: readonly TaskStatus[] = ['已完成', '生成失败', '准备失败', '报价变化'];
 
 export interface AgentRunContext extends RunOwner {
   api: ApiClient;
@@ -30,7 +31,7 @@ export interface AgentRunContext extends RunOwner {
   onUpdate(run: AgentImageRun): void;
 }
 
-const isFinal = ({ status = '' }: GenerationTask) => FINAL_STATUSES.includes(status);
+const isFinal = ({ status }: GenerationTask) => status !== undefined && FINAL_STATUSES.includes(status);
 const isSaved = ({ status }: GenerationTask) => status === '已完成';
 const hasEnded = (task: GenerationTask) => isFinal(task) || task.status === '保存失败';
 
@@ -99,7 +100,7 @@ export class AgentRunPass {
     const submit = request.submitMethod === 'generation-v2' ? api.submitGenerationV2 : api.submitGeneration;
     const send = (markAsSent: () => void) =>
       submit(request.payload, () => {
-        const texts = { status: '提交中', message: '正在提交原请求' };
+        const texts = { status: '提交中', message: '正在提交原请求' } as const;
         this.#change({ ...texts, generationSubmissionState: 'unknown' });
         underway.note(texts);
         markAsSent();

@@ -11,6 +11,7 @@ import {
   taskStatusFromResponse,
 } from '../../api/taskReply';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 
 const V2_MODEL = 'image_gpt_2_5';
@@ -44,7 +45,7 @@ export function readRunReply(reply: unknown, first: GenerationTask, count: numbe
   };
   const code = String(receipt?.error_code ?? '');
   const failure = code === 'TIMEOUT_REFUNDED' ? '生成超时，服务端已完成退点结算' : code;
-  let progress = { status: '生成中', progress: 55, message: '原任务正在生成' };
+  let progress: TaskTexts = { status: '生成中', progress: 55, message: '原任务正在生成' };
   if (isFailed)
     progress = { status: '生成失败', progress: 100, message: failure || publicTaskFailureMessage(reply) };
   else if (isDone && urls.length === 0)

@@ -78,7 +78,7 @@ export async function runLegacySetGeneration(
   const { model } = designer.state;
   const batchId = makeClientRequestId('ecommerce-set-generate', designer.session);
   const { parent, childOf } = buildSetRecords(designer, batchId, imageSetModelLabel(model));
-  const submitting = { selectedClientModel: model, status: '提交中', progress: 20 };
+  const submitting = { selectedClientModel: model, status: '提交中', progress: 20 } as const;
   const children = items.map((item): LegacyChild => {
     const child = childOf(item);
     const regenerateRequest = {

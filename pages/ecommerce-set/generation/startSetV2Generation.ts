@@ -11,7 +11,7 @@ import type { SetDesigner } from '../state/SetDesigner';
 import { setDraftKey, setImageKey, v2ImageRefs } from '../state/setDraft';
 import { buildSetRecords } from './buildSetRecords';
 
-const PREPARING = { status: '准备生成', progress: 10 };
+const PREPARING = { status: '准备生成', progress: 10 } as const;
 
 function buildV2Set(designer: SetDesigner, items: readonly EcommerceSetItem[], draftKey: string) {
   const batchId = makeClientRequestId('ecommerce-set-gpt25', designer.session);

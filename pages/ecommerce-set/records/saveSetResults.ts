@@ -49,7 +49,8 @@ export async function autoSaveSetRecord(
     saveAgain: record.details?.自动保存 === '成功',
   }).finally(release);
   const { complete, previewImages } = outcome;
-  const savedStatus = record.details?.生成状态 || (record.status === '部分成功' ? '部分成功' : '已完成');
+  const isPartial = (record.details?.生成状态 ?? record.status) === '部分成功';
+  const savedStatus = isPartial ? '部分成功' : '已完成';
   patchGenerationTaskAfterSave(id, record.ownerKey ?? '', designer.scope, {
     status: complete ? savedStatus : '保存失败',
     message: complete ? SET_SAVED_MESSAGE : SET_UNSAVED_MESSAGE,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { setErrorLines, setRecordView, shownSetImages } from './setRecordView';
 import { summariseSet } from './summariseSet';
@@ -9,7 +10,7 @@ const record = (fields: Partial<GenerationTask>) =>
   aTask({ page: 'ecommerce_set_designer', taskId: undefined, ...fields });
 const parent = record({ id: 's', generationBatchId: 's', outputCount: '3' });
 
-function child(number: number, status: string, fields: Partial<GenerationTask> = {}): GenerationTask {
+function child(number: number, status: TaskStatus, fields: Partial<GenerationTask> = {}): GenerationTask {
   const hasImage = status === '已完成' || status === '保存失败';
   const made = hasImage && { resultImages: [url(number)], chargedPoints: '0.8' };
   const details = { 结果序号: `${number}/3` };

@@ -6,7 +6,7 @@ import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
-import { publicTaskStatus } from '../../tasks/records/taskDisplay';
+import { statusFromService } from '../../tasks/records/taskDisplay';
 import { readSetAnalysis } from '../replies/readSetAnalysis';
 import { isRetryableSetFailure, setErrorText } from '../replies/setErrorText';
 import {
@@ -87,7 +87,7 @@ export function acceptSetAnalysis(
 
 function showProgress(designer: SetDesigner, request: EcommerceSetPendingRequest, reply: unknown): void {
   updatePendingRequest(designer, request, { status: 'polling' });
-  const status = publicTaskStatus(setTaskStatusOf(reply));
+  const status = statusFromService(setTaskStatusOf(reply));
   patchLocalRecord(request, { taskId: request.taskId, status, progress: 65, message: '整套任务查询中' });
   if (request.kind === 'analysis') sayWaiting(designer, request, '分析中，任务仍在后台处理中');
   else showSetGenerationReply(designer, request, reply);

@@ -1,4 +1,5 @@
 import { patchGenerationTask, storedTask } from '../../tasks/records/generationTaskStore';
+import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { autoSaveSetRecord } from '../records/saveSetResults';
 import { shownSetImages } from '../records/setRecordView';
 import { mapSetItemResults } from '../replies/mapSetItemResults';
@@ -27,11 +28,11 @@ export async function applySetGenerationReply(
   if (!record) return;
   const { images, isComplete } = readReply(designer, request, reply);
   const urls = images.map(({ url }) => url);
-  const partial =
+  const partial: TaskTexts =
     urls.length > 0
       ? { status: '部分成功', message: '部分图片生成失败' }
       : { status: '失败', message: setErrorText(reply, 'generation') };
-  const outcome = isComplete ? { status: '已完成', message: '全部生成成功' } : partial;
+  const outcome: TaskTexts = isComplete ? { status: '已完成', message: '全部生成成功' } : partial;
   patchGenerationTask(record.id, {
     // A save that has begun owns the status and the shown images.
     ...(!record.details?.自动保存 && { ...outcome, resultImages: urls }),
@@ -41,7 +42,7 @@ export async function applySetGenerationReply(
     generationResultIndexes: images.map(({ number }) => number - 1),
     chargedPoints: setChargedPointsOf(reply) || record.chargedPoints,
     outputDir: request.outputDir || record.outputDir,
-    details: { ...record.details, 生成状态: outcome.status },
+    details: { ...record.details, ...(outcome.status && { 生成状态: outcome.status }) },
   });
   await autoSaveSetRecord(designer, record.id, urls);
 }

@@ -6,6 +6,7 @@ import {
   upsertGenerationTask,
   writeGenerationTasks,
 } from '../../tasks/records/generationTaskStore';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import { REQUEST_NOT_FOUND } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import { nextPress } from './nextPress';
@@ -28,7 +29,13 @@ const tasksOf = (words: string, earlier = '') =>
       .map((entry) => {
         const [pictureKey = '', status] = entry.split(':');
         const createdAt = time === 0 ? AFTER : BEFORE;
-        return aTask({ id: entry, status, createdAt, updatedAt: createdAt, details: { pictureKey } });
+        return aTask({
+          id: entry,
+          status: status as TaskStatus,
+          createdAt,
+          updatedAt: createdAt,
+          details: { pictureKey },
+        });
       }),
   );
 
@@ -106,7 +113,7 @@ function openForm(sources: string[]) {
   let requests = 0;
   const next = (keyOf = (source: string) => source) =>
     nextPress(outcomes.of(sources, keyOf, loadGenerationTasks(), []), []);
-  const press = (statusOf: (source: string) => string) => {
+  const press = (statusOf: (source: string) => TaskStatus) => {
     const sent = next().sources;
     outcomes.pressed();
     for (const pictureKey of sent) {

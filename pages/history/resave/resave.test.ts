@@ -123,7 +123,7 @@ test('a video job is saved only when the reply is about the same job and SKU', a
 });
 
 test('the refresh saves an open task once, and leaves claimed and failed ones alone', async () => {
-  const statuses = { open: '状态查询失败', claimed: '生成中', failed: '生成失败' };
+  const statuses = { open: '状态查询暂不可用', claimed: '生成中', failed: '生成失败' } as const;
   for (const [id, status] of Object.entries(statuses)) {
     upsertGenerationTask(aTask({ id, page: 'poster', taskId: `image_${id}`, status, outputDir: `/${id}` }));
   }

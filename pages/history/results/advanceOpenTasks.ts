@@ -5,8 +5,9 @@ import { settleLegacyTask } from '../../tasks/legacy/settleLegacyTask';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
+import { stageOf } from '../../tasks/records/requestStage';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
-import { publicTaskStatus, statusProgress } from '../../tasks/records/taskDisplay';
+import { statusFromService, statusProgress } from '../../tasks/records/taskDisplay';
 import { restoreCompletedStoredTask } from '../../tasks/saving/sliceResults';
 import { type ResaveContext, withSaveClaim } from '../resave/ResaveContext';
 import { isGpt25Task } from '../resave/resaveGpt25Task';
@@ -23,11 +24,9 @@ function isLeftToRunner({ id, page, businessMode }: GenerationTask): boolean {
 }
 
 function isOpen(task: GenerationTask): boolean {
-  const { taskId, status = '', generationSubmissionState } = task;
-  if (!taskId || taskId.startsWith('pvideo_') || generationSubmissionState === 'support_required')
-    return false;
-  const hasFailed = isTaskFailed(status) && !/(?:查询|恢复).*失败|查询暂停/.test(status);
-  return !isTaskDone(status) && !hasFailed && !isLeftToRunner(task);
+  const { taskId } = task;
+  if (!taskId || taskId.startsWith('pvideo_')) return false;
+  return ['running', 'saving'].includes(stageOf(task)) && !isLeftToRunner(task);
 }
 
 async function advance(context: ResaveContext, underway: TaskUnderway): Promise<unknown> {
@@ -46,7 +45,7 @@ async function advance(context: ResaveContext, underway: TaskUnderway): Promise<
   underway.note(pointsOf(reply, task));
   // Some models charge for the pictures that a failed task has delivered, and those are saved.
   if (isTaskFailed(status)) return settleLegacyTask(underway, reply);
-  const word = publicTaskStatus(status);
+  const word = statusFromService(status);
   underway.note({ status: word, progress: statusProgress(word, task.progress), message: word });
 }
 

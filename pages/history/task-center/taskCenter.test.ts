@@ -85,7 +85,7 @@ test('a task that is here and at the service has one row, with what each knows b
 
 test('a press has no row beside those of its requests, and a restored task keeps its date', async () => {
   beginAccountScope({ actor_user_id: 1 });
-  const summary = { details: { taskRole: 'split_summary' }, status: '已完成' };
+  const summary = { details: { taskRole: 'split_summary' }, status: '已完成' } as const;
   writeGenerationTasks([
     aTask({ ...summary, id: 'press' }),
     aTask({ id: 'part', taskId: 'image_part', details: { parentRequestId: 'press' } }),

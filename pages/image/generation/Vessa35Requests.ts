@@ -17,6 +17,7 @@ import {
   storedTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
+import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import type { ImageOrder } from './imageOrder';
 import { pollProgress } from './pollProgress';
@@ -78,7 +79,7 @@ export class Vessa35Requests {
     const failure = await this.workflow.sendRequest(task.id, () => vessa35Request(this.api, order, task));
     this.preparingId = '';
     if (!failure) return;
-    const ending = failure.hasFormChanged
+    const ending: TaskTexts = failure.hasFormChanged
       ? { status: '已取消生成', message: '参数已变化，本次未提交生成，没有扣点' }
       : { status: '生成准备失败', message: errorText(failure.error) || '图片请求暂不可用，本次未提交' };
     this.endUnjournalled(card, ending);
@@ -91,7 +92,7 @@ export class Vessa35Requests {
   }
 
   /** Retries while storage is full; otherwise the card would show a running task for ever. */
-  private endUnjournalled(task: GenerationTask, ending: Pick<GenerationTask, 'status' | 'message'>): void {
+  private endUnjournalled(task: GenerationTask, ending: TaskTexts): void {
     const card = storedTask(task.id) ?? task;
     const isOpen = isUnsent(card) && !isTaskDone(card.status) && !isTaskFailed(card.status);
     if (!isOpen || this.workflow.isJournalled(task.id) !== false) return;

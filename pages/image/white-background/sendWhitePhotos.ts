@@ -11,7 +11,7 @@ import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImage
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import { writeTogether } from '../../tasks/records/generationTaskStore';
-import { displayTaskProgress, publicTaskStatus } from '../../tasks/records/taskDisplay';
+import { displayTaskProgress, statusFromService } from '../../tasks/records/taskDisplay';
 import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder';
 
 /** How many photos are uploaded and submitted at a time. */
@@ -51,7 +51,7 @@ export function sendWhitePhotos(
         refused: (message) => ({ status: '失败', progress: 100, message }),
         // No further progress updates: the cards don't show them, and each would cost one write per photo.
         polled: (reply, polls) => ({
-          status: publicTaskStatus(taskStatusFromResponse(reply)),
+          status: statusFromService(taskStatusFromResponse(reply)),
           progress: displayTaskProgress(reply, polls),
           message: '',
         }),

@@ -22,6 +22,7 @@ import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJourn
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { isLegacyProtocol, receiptValues } from './classifySubmitFailure';
+import type { RecordChanges } from './LegacyRequestList';
 import { type PoseOutcome, RESULT_READY, writePoseOutcome } from './poseOutcomes';
 import type { RunnerContext } from './RunnerContext';
 import { releaseLegacyRecord, saveLegacyResult } from './saveLegacyResult';
@@ -171,7 +172,7 @@ export async function applyLegacyReceipt(
     legacyLastConfirmedAt: isoNow(),
     legacyLastConfirmedStatus: status,
   };
-  const changes = {
+  const changes: RecordChanges = {
     taskId,
     status: isUnderReview ? '服务端正在核对' : '生成中',
     progress: 55,

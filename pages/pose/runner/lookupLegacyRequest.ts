@@ -3,6 +3,7 @@ import { wireBusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
+import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { ageInMinutes } from './applyLegacyReceipt';
 import { markNeverAccepted, markSubmitRejected } from './endUnchargedRequests';
 import type { RecordChanges } from './LegacyRequestList';
@@ -100,8 +101,8 @@ async function lookUp(run: RunnerContext, record: LegacyPendingRequest): Promise
   ) {
     recordMiss(run, record, found.retryAfterSeconds * 1000);
   } else {
-    const accepting = { status: '提交中', message: '服务端仍在受理原请求' };
-    const unresolved = {
+    const accepting: TaskTexts = { status: '提交中', message: '服务端仍在受理原请求' };
+    const unresolved: TaskTexts = {
       status: '提交状态待核对',
       message: '尚未确认原请求是否受理，正在按原编号查询；不会重复提交',
     };

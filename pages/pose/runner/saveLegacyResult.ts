@@ -8,6 +8,7 @@ import {
   saveOutcomeMessage,
   saveResultsForPreview,
 } from '../../tasks/saving/saveResults';
+import type { RecordChanges } from './LegacyRequestList';
 import type { RunnerContext } from './RunnerContext';
 
 const SAVE_RETRY_MS = 60_000;
@@ -29,7 +30,11 @@ export const saveLegacyResult = (
     const { list } = run;
     const { id, outputDir } = record;
     if (!isStrictHttpsUrl(images[0])) throw new UserRefusal('原任务结果链接尚未齐全，系统会继续查询');
-    const ready = { status: '待保存结果', resultImages: images, generationOriginalResultImages: images };
+    const ready: RecordChanges = {
+      status: '待保存结果',
+      resultImages: images,
+      generationOriginalResultImages: images,
+    };
     run.preview(run.store(id, ready, 'result_ready'));
     try {
       const noted = recordedSavedPaths(record, outputDir, 1);
@@ -38,7 +43,7 @@ export const saveLegacyResult = (
         (savedPaths) => saveResultsForPreview({ images, outputDir, baseName: id, savedPaths, onceFor: id }),
         { savedPaths: noted, byUser: byUser && noted[0] === '' },
       );
-      const changes = {
+      const changes: RecordChanges = {
         status: outcome.complete ? '已完成' : '保存失败',
         progress: 100,
         resultImages: outcome.previewImages,

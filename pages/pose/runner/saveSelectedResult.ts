@@ -58,7 +58,7 @@ export async function saveSelectedResult(run: RunnerContext, task: GenerationTas
   const outcome = await saveCopy(run, task, resultImages, outputDir);
   if (!outcome.complete) return;
   const stored = storedTask(id) ?? task;
-  const saved = {
+  const saved: GenerationTask = {
     ...stored,
     outputDir,
     status: '已完成',

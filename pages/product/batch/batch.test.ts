@@ -5,6 +5,7 @@ import { beginAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import { resultsOfTask } from '../../tasks/legacy/resultsOfTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import { aTask } from '../../tasks/testing/aTask';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type BatchForm, batchFileKey, newBatchForm, withFiles } from './BatchForm';
@@ -88,7 +89,8 @@ test.each([
   expect(keyOf(aForm('detail', [a], draft)) === keyOf(aForm('detail', [a]))).toBe(isSame);
 });
 
-const line = (id: string, status: string) => aTask({ id, page: 'batch', workspace: '详情页图片', status });
+const line = (id: string, status: TaskStatus) =>
+  aTask({ id, page: 'batch', workspace: '详情页图片', status });
 
 test('the table shows the last changed group in numeric order', () => {
   const tasks = ['g-10', 'h-0', 'g-2'].map((id) => line(id, '已完成'));
@@ -98,12 +100,12 @@ test('the table shows the last changed group in numeric order', () => {
   ]);
 });
 
-test.each([
-  ['已完成 已完成', '批量任务已全部完成，共 2 条'],
-  ['已完成 提交失败 保存部分失败', '批量任务完成 1 条，失败 2 条'],
-  ['已完成 等待恢复', undefined],
+test.each<[TaskStatus[], string?]>([
+  [['已完成', '已完成'], '批量任务已全部完成，共 2 条'],
+  [['已完成', '提交失败', '保存部分失败'], '批量任务完成 1 条，失败 2 条'],
+  [['已完成', '等待恢复']],
 ])('lines %s: the notice is %s until it is acknowledged', (statuses, text) => {
-  const rows = batchRowsFromTasks(statuses.split(' ').map((status, index) => line(`g-${index}`, status)));
+  const rows = batchRowsFromTasks(statuses.map((status, index) => line(`g-${index}`, status)));
   expect(batchCompletionNotice(rows)?.text).toBe(text);
   markBatchCompletionAcked('batch:g');
   expect(batchCompletionNotice(rows)).toBeUndefined();

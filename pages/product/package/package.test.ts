@@ -114,7 +114,7 @@ test('a step that could not be saved and one with a refused quantity fail, and k
   });
 });
 
-test.each([
+test.each<[Partial<GenerationTask>, object, string]>([
   [
     { status: '已完成', details: { 已保存路径: '/white.png' } },
     { status: 'success', files: ['/white.png'] },

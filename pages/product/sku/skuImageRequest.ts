@@ -5,6 +5,7 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import type { uploadFiles } from '../../api/uploads/uploads';
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import type { SharedUploads } from '../createSharedUploads';
 import { SKU_SIZE_TIER, skuPackLabel } from './skuPresets';
 
@@ -105,7 +106,7 @@ export function runSkuImageTask(options: SkuImageTaskOptions) {
     baseName = 'sku_image',
     subDirs,
   } = options;
-  const stage = (status: string, progress: number, message: string) => {
+  const stage = (status: TaskStatus, progress: number, message: string) => {
     options.onStage?.(message);
     return { status, progress, message };
   };

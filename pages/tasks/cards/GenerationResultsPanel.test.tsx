@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { patchGenerationTask, writeGenerationTasks } from '../records/generationTaskStore';
+import type { TaskStatus } from '../records/requestStage';
 import { onceForSource } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
 import * as cards from './cardView';
@@ -34,7 +35,7 @@ const button = (name: string) =>
   );
 const press = (name: string) => act(async () => button(name)?.click());
 
-function store(count: number, statuses: string[] = []) {
+function store(count: number, statuses: TaskStatus[] = []) {
   // One time for all: the list is ordered by last change, and a clock tick would reorder it.
   const updatedAt = new Date().toISOString();
   const task = (age: number) =>

@@ -40,9 +40,11 @@ export function pointsText(task: GenerationTask): string {
 }
 
 /** Begins a sentence about a request whose outcome is open. */
-export function chargedSoFar({ status = '', chargedPoints = '' }: GenerationTask): string {
+export function chargedSoFar({ status, chargedPoints = '' }: GenerationTask): string {
   const isAmount = chargedPoints.trim() !== '' && Number(chargedPoints) >= 0;
-  return isAmount ? `已预扣 ${taskPointDisplay(status, chargedPoints, '')}，` : '预扣情况以服务端记录为准，';
+  return isAmount
+    ? `已预扣 ${taskPointDisplay(status ?? '', chargedPoints, '')}，`
+    : '预扣情况以服务端记录为准，';
 }
 
 /** A seller's first question after a failure is whether it was charged. */

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { beginAccountScope } from '../../base/accountScope';
 import type { GenerationTask } from '../records/GenerationTask';
+import type { TaskStatus } from '../records/requestStage';
 import { aTask } from '../testing/aTask';
 import type { CardPlace } from './cardActions';
 import { cardView } from './cardView';
@@ -178,7 +179,13 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     '暂未查到原请求，稍后自动查询；不会重复提交。改动任意一项，即可重新生成',
     '查看 详情',
   ],
-  ['lost sight of', { taskId: 'image_1', status: '查询原任务失败' }, 'working 正在恢复连接', '', '查看 详情'],
+  [
+    'lost sight of',
+    { taskId: 'image_1', status: '查询原任务失败' as TaskStatus },
+    'working 正在恢复连接',
+    '',
+    '查看 详情',
+  ],
   [
     'asked again later',
     { taskId: 'image_1', status: '状态查询暂缓' },

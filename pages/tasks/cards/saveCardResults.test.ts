@@ -142,7 +142,8 @@ test('a request that its page still tries to save is over once the user has save
 test('a card that full storage kept from the news takes nothing out of its page’s journal', async () => {
   const known = { 保存目录: '/out', 已保存路径: '/out/1.png\n/out/2.png' };
   const entry = aPendingRequest({ taskId: 'v2_1', generationQueryPath: generationV2QueryPath('v2_1') });
-  const failed = { ...entry, status: '保存失败', details: { ...known, 已保存路径: '/out/1.png\n' } };
+  const details = { ...known, 已保存路径: '/out/1.png\n' };
+  const failed = { ...entry, status: '保存失败', details } as const;
   mirrorPendingRecord(failed);
   const journal = () => readPendingImageRequests('domestic', currentAccountScope(), POSTER);
   mergePendingImageRequests('domestic', [{ ...failed, details: known }], currentAccountScope(), POSTER);

@@ -11,8 +11,8 @@ import { dismissedTaskIds, dismissTaskCard } from './dismissedTaskCards';
 
 export type CardFilter = '全部' | '已完成' | '失败';
 
-const passes = ({ status = '' }: GenerationTask, filter: CardFilter): boolean =>
-  filter === '全部' || status.includes(filter === '已完成' ? '完成' : '失败');
+const passes = ({ status }: GenerationTask, filter: CardFilter): boolean =>
+  filter === '全部' || Boolean(status?.includes(filter === '已完成' ? '完成' : '失败'));
 
 interface CardChoice {
   page: PageKey;

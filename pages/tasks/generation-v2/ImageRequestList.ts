@@ -4,6 +4,7 @@ import { type AccountScope, isCurrentAccountScope } from '../../base/accountScop
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, writeTogether } from '../records/generationTaskStore';
+import type { TaskStatus } from '../records/requestStage';
 import {
   mergePendingImageRequests,
   type RemovalReason,
@@ -93,7 +94,7 @@ export class ImageRequestList {
   /** Removes requests that cost nothing, after writing the reason to their cards. */
   drop(
     entries: readonly GenerationTask[],
-    status: string,
+    status: TaskStatus,
     message: string,
     reason: RemovalReason = 'cancel-unconfirmed',
   ): void {

@@ -7,13 +7,14 @@ import {
   generationV2TerminalReceiptHasResults,
 } from '../../../contracts/generation-v2/taskReceipts';
 import { pointsValueText } from '../../../contracts/values/points';
+import type { TaskStatus } from '../records/requestStage';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { type PendingImageRequest, requestBody } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 interface Progress {
   state: TaskLifecycleEvent['state'];
-  status: string;
+  status: TaskStatus;
   message: string;
   end?: GenerationV2TerminalReceipt;
 }

@@ -4,6 +4,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { type AccountScope, currentAccountScope } from '../../base/accountScope';
 import { createJournal } from '../../base/createJournal';
 import type { GenerationTask } from '../records/GenerationTask';
+import { stageOf } from '../records/requestStage';
 import { DEFAULT_IMAGE_WORKFLOW, type ImageWorkflow, pendingImageStorageKey } from './imageWorkflows';
 import { isSent, type PendingImageRequest, validatePendingImageRequest } from './PendingImageRequest';
 
@@ -86,13 +87,13 @@ const REMOVALS = {
     refusal: '受理状态未知的请求不能放弃，系统正在查询原任务',
   },
   'terminal-recorded': {
-    isAllowed: ({ taskId, status = '' }: PendingImageRequest) =>
-      Boolean(taskId) && ['已完成', '部分完成', '生成失败'].includes(status),
+    isAllowed: (entry: PendingImageRequest) =>
+      Boolean(entry.taskId) && ['saved', 'failed'].includes(stageOf(entry)),
     refusal: '图片任务尚未明确结束，不能移除恢复记录',
   },
   'server-rejected': {
-    isAllowed: ({ taskId, status, generationSubmissionState: state }: PendingImageRequest) =>
-      !taskId && state === 'rejected' && status === '生成失败',
+    isAllowed: ({ taskId, generationSubmissionState: state }: PendingImageRequest) =>
+      !taskId && state === 'rejected',
     refusal: '原请求尚未被服务端明确拒绝，不能清除恢复记录',
   },
 };

@@ -108,7 +108,7 @@ async function lookUp(
 
 /** The service accepted nothing, so the form may make a new request. */
 function dismiss({ list, report }: ImageRequestContext, entry: PendingImageRequest): TaskLifecycleEvent {
-  const { status = '', message = '' } = entry;
+  const { status = '生成失败', message = '' } = entry;
   list.drop([entry], status, message, 'server-rejected');
   return report('rejected', entry, entry.message);
 }

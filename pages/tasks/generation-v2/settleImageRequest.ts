@@ -5,6 +5,7 @@ import { asPlainObject } from '../../../contracts/values/records';
 import type { GenerationTask } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import { isStoredImageList } from '../records/isStoredImageList';
+import type { TaskStatus } from '../records/requestStage';
 import { claimTaskSave } from '../records/taskClaims';
 import { partialResultText } from '../saving/partialResultText';
 import { saveResultOnce } from '../saving/saveResultOnce';
@@ -64,7 +65,7 @@ async function saveAlone(
   return release && saveResults(list, entry, end, options).finally(release);
 }
 
-const finalWord = ({ status, partial_success: isPartial }: GenerationV2TerminalReceipt): string => {
+const finalWord = ({ status, partial_success: isPartial }: GenerationV2TerminalReceipt): TaskStatus => {
   if (status === 'failed') return '生成失败';
   return isPartial ? '部分完成' : '已完成';
 };

@@ -230,15 +230,13 @@ it("uses the page's texts, and names its files", async () => {
     press(fakeApi(running, running, done), {
       files: { baseName: '杯子_白底图', subDirs: ['夏季'] },
       words: {
-        accepted: () => ({ status: '正在生成白底图' }),
-        polled: () => ({ status: '还在生成' }),
+        accepted: () => ({ status: '排队中' }),
+        polled: () => ({ status: '生成中' }),
         saved: ({ savedCount }) => ({ message: `已存 ${savedCount} 张` }),
       },
     }).ended,
   );
-  expect(statuses).toEqual([
-    ...['上传素材', '上传素材', '上传素材', '正在生成白底图', '还在生成', '保存中', '已完成'],
-  ]);
+  expect(statuses).toEqual([...['上传素材', '上传素材', '上传素材', '排队中', '生成中', '保存中', '已完成']]);
   expect(card()?.message).toBe('已存 1 张');
   expect(requests).toMatchObject([{ outputDir: '/out', baseName: '杯子_白底图', subDirs: ['夏季'] }]);
 });

@@ -6,7 +6,7 @@ import {
   displayTaskProgress,
   publicGenerationProgressDetail,
   publicTaskCode,
-  publicTaskStatus,
+  statusFromService,
 } from '../records/taskDisplay';
 import type { ShownSaveOutcome } from '../saving/saveResults';
 
@@ -42,7 +42,7 @@ export const defaultTexts: LegacyPageTexts = {
   unconfirmed: () => ({ status: '等待恢复', progress: 40, message: SUBMISSION_UNCONFIRMED_MESSAGE }),
   accepted: (taskId) => ({ status: '生成中', progress: 55, message: publicTaskCode(taskId) }),
   polled: (reply, polls, kind) => ({
-    status: publicTaskStatus(taskStatusFromResponse(reply)),
+    status: statusFromService(taskStatusFromResponse(reply)),
     progress: displayTaskProgress(reply, polls, kind),
     message: publicGenerationProgressDetail(reply, polls, kind),
   }),

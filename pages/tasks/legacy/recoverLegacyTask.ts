@@ -4,7 +4,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { isSubmissionUnknownReceipt, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../records/GenerationTask';
 import { progressSince } from '../records/simulatedProgress';
-import type { TaskUnderway } from '../records/TaskUnderway';
+import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isTaskSavePaused } from '../saving/saveTaskResults';
 import { legacySettlementFromResponse } from './legacySettlementFromResponse';
 import { type LookupTexts, lookUpLegacyRequest } from './lookUpLegacyRequest';
@@ -59,7 +59,7 @@ export async function recoverLegacyTask(
   const hasEnded = isTaskDone(status) || isTaskFailed(status);
   if (!hasEnded && !isSubmissionUnknownReceipt(reply, taskId, task.id)) {
     const progress = progressSince(task.createdAt);
-    const running = { status: '生成中', progress, message: '原任务已受理，正在生成' };
+    const running: TaskTexts = { status: '生成中', progress, message: '原任务已受理，正在生成' };
     if (isRunningStatus(status)) underway.note({ ...running, generationSubmissionState: undefined });
     return true;
   }

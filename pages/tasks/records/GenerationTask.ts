@@ -4,7 +4,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { RuntimeStep } from './RuntimeStep';
-import { type RequestStage, stageOf } from './requestStage';
+import { type RequestStage, stageOf, type TaskStatus } from './requestStage';
 
 /**
  * How far a submission has come. `unconfirmed` is stored and not sent. `unknown` may have been sent: it is written
@@ -34,8 +34,8 @@ export interface GenerationTask {
   /** The label that the page had; see `displayWorkspaceLabel`. */
   workspace: string;
   title?: string;
-  /** A Chinese status word; see `taskDisplay.ts` and `isTaskDone`. */
-  status?: string;
+  /** For display. What it means for the request is decided by `stageOf`. */
+  status?: TaskStatus;
   /** Percent. */
   progress?: number;
   message?: string;

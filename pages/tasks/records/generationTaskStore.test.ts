@@ -19,6 +19,7 @@ import {
   writeGenerationTasks,
   writeTogether,
 } from './generationTaskStore';
+import type { TaskStatus } from './requestStage';
 import { cacheResultImages } from './resultImageCache';
 import { acquireBatchPollTask } from './taskClaims';
 
@@ -41,7 +42,7 @@ it('keeps settled requests for 48 hours, and others for as long as they are open
     ['no date', { createdAt: 'x', status: '已完成' }],
     ['running', { ...old, taskId: 'image_1', status: '生成中' }],
     ['maybe sent', { ...old, generationSubmissionState: 'unknown', status: '等待恢复' }],
-    ['asking failed', { ...old, taskId: 'image_2', status: '状态查询失败' }],
+    ['asking failed', { ...old, taskId: 'image_2', status: '状态查询暂不可用' }],
     ['not saved yet', { ...old, taskId: 'image_3', status: '保存部分失败' }],
     ['not saved yet either', { ...old, taskId: 'image_4', status: '生成完成' }],
     ['finished', { ...old, taskId: 'image_5', status: '已完成' }],
@@ -73,7 +74,7 @@ it('drops the oldest of more than 120 records, but no open one', () => {
 });
 
 it('keeps requests that wait for their turn, and the finished requests of an open press', () => {
-  const child = (id: string, status: string) =>
+  const child = (id: string, status: TaskStatus) =>
     aTask({ id, status, taskId: id, details: { parentRequestId: 'press' } });
   const waiting = aTask({ id: 'waiting', generationSubmissionState: 'unconfirmed' });
   acquireBatchPollTask('waiting');

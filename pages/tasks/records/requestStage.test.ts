@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { aTask } from '../testing/aTask';
 import type { GenerationTask } from './GenerationTask';
-import { REPEATING, type RequestStage, stageOf } from './requestStage';
+import { REPEATING, type RequestStage, stageOf, type TaskStatus } from './requestStage';
 
 const regenerateRequest = { submitMethod: 'generation', payload: {} } as const;
 const notFound = { legacyLookupTerminal: 'outcome_unknown', legacyLookupEvidence: 'not_found' };
@@ -28,7 +28,6 @@ test.each<[RequestStage, Partial<GenerationTask>]>([
   ['missing', { status: '提交已停止等待', generationSubmissionState: 'support_required', details: notFound }],
   ['running', { status: '等待恢复', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
   ['running', { status: '状态查询暂不可用', generationSubmissionState: 'unknown', taskId: 'image_1' }],
-  ['running', { status: '查询原任务失败', taskId: 'image_1' }],
   ['running', { status: '等待恢复', details: notFound, taskId: 'image_1' }],
   ['saving', { status: '待保存结果', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
   ['unsaved', { status: '保存部分失败', taskId: 'image_1' }],
@@ -50,6 +49,17 @@ test.each<[RequestStage, Partial<GenerationTask>]>([
   ['review', { status: '结果待确认', generationSubmissionState: 'support_required' }],
 ])('%s: %j', (stage, fields) => {
   expect(stageOf(aTask(fields))).toBe(stage);
+});
+
+test.each([
+  ['查询原任务失败', 'running'],
+  ['原图保存失败', 'unsaved'],
+  ['timeout_refunded', 'failed'],
+  ['未完成', 'failed'],
+  ['success', 'saved'],
+  ['生成第 2 张', 'running'],
+])('the earlier word %s is understood as %s', (status, stage) => {
+  expect(stageOf(aTask({ taskId: 'image_1', status: status as TaskStatus }))).toBe(stage);
 });
 
 test('a picture is ordered again without asking only when no other request can bring it', () => {

@@ -17,6 +17,7 @@ import {
   taskProgressFromResponse,
   taskStatusFromResponse,
 } from '../../api/taskReply';
+import type { TaskStatus } from './requestStage';
 import {
   type ProgressKind,
   simulatedTaskProgress,
@@ -43,6 +44,14 @@ const SUBMISSION_LABELS: { readonly [status: string]: string } = {
 export const submissionStatusLabel = (status: string): string =>
   SUBMISSION_LABELS[status] ?? sanitizeTaskMessage(status);
 
+/** The status that is stored for a word of the service. */
+export function statusFromService(word: string): TaskStatus {
+  if (isTaskDone(word)) return '生成完成';
+  if (isTaskFailed(word)) return '生成失败';
+  if (/queue|pending|排队/i.test(word)) return '排队中';
+  return /upload|上传/i.test(word) ? '上传处理中' : '生成中';
+}
+
 const QUOTE_WORDS = /^(?:报价中|待确认报价|报价变化|报价失败|已放弃报价|已取消报价|已取消生成)$/;
 
 /** The word for a status that users see, whoever wrote it: the service or a page. */
@@ -51,10 +60,7 @@ export function publicTaskStatus(status: string): string {
   if (word !== status || QUOTE_WORDS.test(status)) return word;
   if (status.includes('保存') && status.includes('失败'))
     return status.includes('部分') ? '保存部分失败' : '保存失败';
-  if (isTaskDone(status)) return '生成完成';
-  if (isTaskFailed(status)) return '生成失败';
-  if (/queue|pending|排队/i.test(status)) return '排队中';
-  return /upload|上传/i.test(status) ? '上传处理中' : '生成中';
+  return statusFromService(status);
 }
 
 const SUBMISSION_WORDS =

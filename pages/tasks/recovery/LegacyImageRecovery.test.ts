@@ -119,7 +119,7 @@ it('recovers the requests of the last run at once', async () => {
   upsertGenerationTask(accepted());
   upsertGenerationTask(accepted({ id: 'white', page: 'white', taskId: 'image_2', status: '等待恢复' }));
   const unsent = { generationSubmissionState: 'unconfirmed', regenerateRequest: undefined } as const;
-  upsertGenerationTask(left({ ...unsent, id: 'unsent', page: 'white', status: '等待提交' }));
+  upsertGenerationTask(left({ ...unsent, id: 'unsent', page: 'white', status: '等待创建' }));
   upsertGenerationTask(aTask({ id: 'all', status: '上传素材', details: { taskRole: 'split_summary' } }));
   await signIn(fakeApi());
   expect(['request-1', 'white', 'unsent', 'all'].map((id) => card(id)?.status)).toEqual([

@@ -1,7 +1,7 @@
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { LegacyPageApi, LegacyPageRoute } from '../legacy/legacyPageRequest';
-import { displayTaskProgress } from '../records/taskDisplay';
+import { displayTaskProgress, statusFromService } from '../records/taskDisplay';
 import { saveOutcomeMessage } from '../saving/saveResults';
 
 /** The request options of a regeneration: one result, saved unchanged, with its own texts. */
@@ -19,7 +19,7 @@ export const replayRoute = <Api extends Partial<LegacyPageApi>>(
         : { status: '提交待确认', progress: 45, message: '提交结果待确认，请勿重复点击' },
     accepted: () => ({ status: '生成中', progress: 45, message: '新任务已受理，正在生成' }),
     polled: (reply, polls) => ({
-      status: taskStatusFromResponse(reply),
+      status: statusFromService(taskStatusFromResponse(reply)),
       progress: displayTaskProgress(reply, polls),
     }),
     interrupted: (reason) => ({ status: '等待恢复', message: `${reason}；不会自动再次提交` }),

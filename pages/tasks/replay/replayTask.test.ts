@@ -10,6 +10,7 @@ import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks, upsertGenerationTask } from '../records/generationTaskStore';
+import type { TaskStatus } from '../records/requestStage';
 import { aPosterBody } from '../testing/aPendingRequest';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
@@ -104,7 +105,7 @@ it.each<[Partial<GenerationTask>, boolean]>([
   expect(canReplayTask(source(), [replay])).toBe(isPossible);
 });
 
-it.each([
+it.each<[TaskStatus, TaskStatus, boolean]>([
   ['生成失败', '生成中', false],
   ['生成失败', '已完成', true],
   ['已完成', '生成中', true],

@@ -2,12 +2,13 @@ import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { formatExactPoints, parsePointNumber, pointValueOrFallback } from '../../../contracts/values/points';
 import { pointFromResponse, resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../records/GenerationTask';
+import { stageOf, type TaskStatus } from '../records/requestStage';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
 import { type ShownSaveOutcome, savedPathDetails, saveOutcomeMessage } from './saveResults';
 
 /** Keeps a failure that only the record holds, except a failed save, which is being retried now. */
-const keptFailure = ({ status = '' }: GenerationTask, reply: unknown): string =>
-  !taskStatusFromResponse(reply, '') && isTaskFailed(status) && !status.includes('保存') ? status : '';
+const keptFailure = (task: GenerationTask, reply: unknown): TaskStatus | undefined =>
+  !taskStatusFromResponse(reply, '') && stageOf(task) === 'failed' ? task.status : undefined;
 
 function chargedPoints(task: GenerationTask, reply: unknown, results: number): string {
   const charged = pointFromResponse(reply, ['charged_points', 'chargedPoints']);
