@@ -1,8 +1,10 @@
+import type { VideoToolOutput } from '../video/videoToolJob';
 import { bridgeEvent, channel } from './channel';
 
 export interface VideoToolResultRequest {
   url: string;
-  kind: 'video' | 'audio';
+  /** The kinds of a video tool's outputs. All but videos are sounds. */
+  kind: VideoToolOutput['kind'];
   /** Proposed in the save dialog. */
   fileName: string;
 }

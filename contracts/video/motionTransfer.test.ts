@@ -35,6 +35,15 @@ test.each([
     },
     null,
   ],
+  [
+    {
+      field_schema: Object.entries(schema).map(([name, field]) => ({
+        ...field,
+        name: name === 'quality_mode' ? '' : name,
+      })),
+    },
+    BROKEN,
+  ],
   [frameRate({ step: 2 }), null],
   [frameRate({ step: 2, default: 25 }), BROKEN],
   [frameRate({ step: 0.5 }), BROKEN],

@@ -59,7 +59,7 @@ function typeWords(field: unknown, allowed: string[]): string[] | null {
 export function readChoice(capability: PlainRecord, names: string[], expected: readonly string[]) {
   const fields = fieldMap(capability);
   const own = names.find((name) => fields.has(name));
-  const field = fields.get(own ?? '');
+  const field = own === undefined ? undefined : fields.get(own);
   const candidates = own ? [own, ...names] : names;
   const enumOptions = firstDefined(capability, ['enum_options', 'enumOptions']);
   const sources = [

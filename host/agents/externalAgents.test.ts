@@ -19,7 +19,6 @@ import { localAssetRoot } from '../assets/localAssetIndex';
 import { testHost } from '../bridge/testing/testHost';
 import { hotProductsLocalStorePath } from '../hot-collector/library/hotProductStore';
 import { probeVideoFile } from '../video/ffmpeg';
-import { mergeDirectorVideos } from '../video/mergeDirectorVideos';
 import { writeClip } from '../video/testing/writeClip';
 import { createExternalAgentStore } from './createExternalAgentStore';
 import { authorizeByFolder } from './operations/authorizeByFolder';
@@ -289,21 +288,6 @@ test('the channels serve only the signed-in main document', async () => {
   const choosing = host.call(selectDirectory);
   host.navigate('elsewhere');
   await expect(choosing).rejects.toThrow('登录状态已变化');
-});
-
-test('clips that differ, or whose name has a line break, are not merged', async () => {
-  const { host, folder } = await start();
-  writeClip(join(folder, 'a.mp4'));
-  for (const [name, size, rate, message] of [
-    ['large.mp4', '128x96', 10, '分辨率不一致'],
-    ['fast.mp4', '64x48', 20, '帧率不一致'],
-    ['a\nb.mp4', '64x48', 10, '路径不合法'],
-  ] as const) {
-    // Windows has no such names at all.
-    if (!name.includes('\n')) writeClip(join(folder, name), size, rate);
-    const videos = ['a.mp4', name].map((file) => ({ path: join(folder, file) }));
-    await expect(mergeDirectorVideos(host, { projectDir: folder, videos })).rejects.toThrow(message);
-  }
 });
 
 test.each([

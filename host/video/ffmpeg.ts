@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process';
 import { promisify } from 'node:util';
-import { asPlainObject, recordsIn } from '../../contracts/values/records';
+import { asPlainObject, type PlainRecord, recordsIn } from '../../contracts/values/records';
 
 /** Runs a program without a shell and resolves to its standard output. */
 export async function execFileText(program: string, options: string[], timeoutMs: number): Promise<string> {
@@ -27,32 +27,36 @@ export const CONTAINERS = 'mov,matroska,avi,flv,mpegts';
 
 const finiteOrZero = (value: number): number => (Number.isFinite(value) ? value : 0);
 
-/** Reads the first video track of a file, given by its absolute path. */
-export async function probeVideoFile(
-  path: string,
-  timeoutMs = 30_000,
-  rate: 'avg_frame_rate' | 'r_frame_rate' = 'avg_frame_rate',
-): Promise<VideoFacts> {
-  const entries = `stream=width,height,${rate}:format=duration`;
-  const options = [
-    '-v',
-    'error',
-    '-format_whitelist',
-    CONTAINERS,
-    '-select_streams',
-    'v:0',
-    '-show_entries',
-    entries,
-  ];
+interface MediaTracks {
+  durationSeconds: number;
+  /** The first of each kind, with the fields that ffprobe reports. */
+  video: PlainRecord;
+  audio: PlainRecord | undefined;
+}
+
+/** Reads a file given by its absolute path. */
+export async function probeTracks(path: string, timeoutMs = 30_000): Promise<MediaTracks> {
+  const options = ['-v', 'error', '-format_whitelist', CONTAINERS, '-show_streams', '-show_format'];
   const report = asPlainObject(
     JSON.parse(await execFileText('ffprobe', [...options, '-of', 'json', '-i', path], timeoutMs)),
   );
-  const [stream = {}] = recordsIn(report.streams);
-  const [frames = 0, perSeconds = 1] = String(stream[rate]).split('/').map(Number);
+  const first = (kind: string) => recordsIn(report.streams).find(({ codec_type }) => codec_type === kind);
+  const durationSeconds = finiteOrZero(Number(asPlainObject(report.format).duration));
+  return { durationSeconds, video: first('video') ?? {}, audio: first('audio') };
+}
+
+/** Frames a second, from ffprobe's fraction. */
+export function frameRate(fraction: unknown): number {
+  const [frames = 0, perSeconds = 1] = String(fraction).split('/').map(Number);
+  return finiteOrZero(frames / perSeconds);
+}
+
+export async function probeVideoFile(path: string): Promise<VideoFacts> {
+  const { durationSeconds, video } = await probeTracks(path);
   return {
-    durationSeconds: finiteOrZero(Number(asPlainObject(report.format).duration)),
-    fps: finiteOrZero(frames / perSeconds),
-    width: finiteOrZero(Number(stream.width)),
-    height: finiteOrZero(Number(stream.height)),
+    durationSeconds,
+    fps: frameRate(video.avg_frame_rate),
+    width: finiteOrZero(Number(video.width)),
+    height: finiteOrZero(Number(video.height)),
   };
 }

@@ -9,14 +9,24 @@ import { recordsIn } from '../../contracts/values/records';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
+import { renameWithRetry } from '../files/renameWithRetry';
 import { replaceFile } from '../files/replaceFile';
 import { usableName } from '../files/usableName';
-import { CONTAINERS, execFileText, probeVideoFile } from './ffmpeg';
+import { makeTemporaryFolder } from '../results/temporaryFolders';
+import { CONTAINERS, execFileText, frameRate, probeTracks } from './ffmpeg';
 import { defaultDirectorProjectRoot, ensureDirectorProjectFolders } from './saveDirectorProject';
 
-/** Joins shot videos of equal size and frame rate without re-encoding. */
+interface ShotVideo {
+  probe: DirectorVideoProbe;
+  /** Codec and pixel format. */
+  picture: string;
+  /** Codec, sample rate and channels; empty for a silent clip. */
+  sound: string;
+}
+
+/** Joins shot videos of equal size, frame rate and codec without re-encoding their pictures. */
 export async function mergeDirectorVideos(
-  host: Pick<HostContext, 'desktop'>,
+  host: Pick<HostContext, 'desktop' | 'userData'>,
   request: DirectorMergeRequest,
 ): Promise<DirectorMergeResult> {
   const paths = recordsIn(request.videos)
@@ -26,42 +36,89 @@ export async function mergeDirectorVideos(
   const folders = await ensureDirectorProjectFolders(
     request.projectDir?.trim() || defaultDirectorProjectRoot(host),
   );
-  const probes = await Promise.all(paths.map(probeDirectorVideo));
-  assertDirectorVideosCompatible(probes);
+  const shots = await Promise.all(paths.map(probeShot));
+  assertCompatible(shots);
 
-  const listPath = join(folders.logs, `concat_${uniqueStamp()}.txt`);
-  await replaceFile(listPath, paths.map(concatLine).join('\n'));
+  await replaceFile(join(folders.logs, `concat_${uniqueStamp()}.txt`), paths.map(concatLine).join('\n'));
   const name = `${safeFilePart(request.outputName || 'AI一键出片成片')}_${uniqueStamp()}.mp4`;
   const outputPath = join(folders.finalVideo, usableName(name));
-  // The whitelist applies again, in case a clip was replaced by a playlist after its probe.
-  const input = ['-format_whitelist', `concat,${CONTAINERS}`, '-f', 'concat', '-safe', '0', '-i', listPath];
-  await execFileText('ffmpeg', ['-y', '-v', 'error', ...input, '-c', 'copy', outputPath], 120_000);
-  await stat(outputPath);
-  return { ok: true, outputPath, outputDir: folders.finalVideo, probes };
+  const temporary = await makeTemporaryFolder(host, folders.finalVideo);
+  try {
+    await renameWithRetry(await joinShots(shots, temporary.path), outputPath);
+  } finally {
+    await temporary.remove();
+  }
+  return { ok: true, outputPath, outputDir: folders.finalVideo, probes: shots.map(({ probe }) => probe) };
 }
 
-async function probeDirectorVideo(path: string): Promise<DirectorVideoProbe> {
+async function probeShot(path: string): Promise<ShotVideo> {
   // A line break would add entries to the concat list.
   if (!isAbsolute(path) || /[\r\n]/.test(path)) throw new Error('分镜视频路径不合法');
   await stat(path);
-  const {
-    width,
-    height,
-    fps,
-    durationSeconds: duration,
-  } = await probeVideoFile(path, 30_000, 'r_frame_rate');
+  const { durationSeconds: duration, video, audio } = await probeTracks(path);
+  const [width, height, fps] = [Number(video.width), Number(video.height), frameRate(video.r_frame_rate)];
   if (![width, height, fps, duration].every((value) => value > 0))
     throw new Error(`无法读取视频参数：${basename(path)}`);
-  return { path, width, height, fps: String(Number(fps.toFixed(3))), duration };
+  return {
+    probe: { path, width, height, fps: String(Number(fps.toFixed(3))), duration },
+    picture: `${video.codec_name} ${video.pix_fmt}`,
+    sound: audio ? `${audio.codec_name} ${audio.sample_rate} ${audio.channels}` : '',
+  };
 }
 
-function assertDirectorVideosCompatible([first, ...others]: DirectorVideoProbe[]): void {
-  for (const { width, height, fps } of others) {
-    if (width !== first?.width || height !== first.height)
+function assertCompatible([first, ...others]: ShotVideo[]): void {
+  for (const { probe, picture } of others) {
+    if (probe.width !== first?.probe.width || probe.height !== first.probe.height)
       throw new Error('分镜视频分辨率不一致，请重新生成或替换分镜结果');
-    if (fps !== first.fps) throw new Error('分镜视频帧率不一致，请重新生成或替换分镜结果');
+    if (probe.fps !== first.probe.fps) throw new Error('分镜视频帧率不一致，请重新生成或替换分镜结果');
+    if (picture !== first.picture)
+      throw new Error(`分镜视频编码不一致，请重新生成或替换：${basename(probe.path)}`);
   }
 }
+
+/** Resolves to the joined file, in `folder`. */
+async function joinShots(shots: ShotVideo[], folder: string): Promise<string> {
+  const sounds = new Set(shots.map(({ sound }) => sound));
+  const isAlike = sounds.size === 1;
+  const parts: string[] = [];
+  for (const [index, { probe }] of shots.entries()) {
+    const part = join(folder, `${index}.mp4`);
+    // Players read all of a file's pictures by one time scale, and its sound by one format.
+    const sound = isAlike ? ['-map', '0:a:0?', '-c', 'copy'] : evenSound(shots[index]?.sound === '');
+    await ffmpeg([
+      '-i',
+      probe.path,
+      ...sound,
+      '-map',
+      '0:v:0',
+      '-video_track_timescale',
+      '90000',
+      part,
+    ]).catch((cause) => {
+      throw new Error(`分镜视频无法合并，请重新生成或替换：${basename(probe.path)}`, { cause });
+    });
+    parts.push(part);
+  }
+  const list = join(folder, 'list.txt');
+  await replaceFile(list, parts.map(concatLine).join('\n'));
+  const joined = join(folder, 'joined.mp4');
+  await ffmpeg(['-f', 'concat', '-safe', '0', '-i', list, '-c', 'copy', joined]);
+  return joined;
+}
+
+/** Options that give a clip a stereo track of one format, a silent one if it has none. */
+const evenSound = (isSilent: boolean): string[] => [
+  ...(isSilent ? ['-f', 'lavfi', '-i', 'anullsrc=r=48000:cl=stereo', '-shortest'] : []),
+  ...['-map', isSilent ? '1:a' : '0:a:0', '-c:v', 'copy', '-c:a', 'aac', '-ar', '48000', '-ac', '2'],
+];
+
+/** The whitelist applies again, in case a clip was replaced by a playlist after its probe. */
+const ffmpeg = (options: string[]): Promise<string> =>
+  execFileText(
+    'ffmpeg',
+    ['-y', '-v', 'error', '-format_whitelist', `concat,lavfi,${CONTAINERS}`, ...options],
+    120_000,
+  );
 
 function concatLine(path: string): string {
   const portable = process.platform === 'win32' ? path.replaceAll('\\', '/') : path;

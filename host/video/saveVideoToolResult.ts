@@ -13,7 +13,7 @@ export async function saveVideoToolResult(
 ): Promise<SavedMedia> {
   try {
     if (!parseWebAddress(request?.url)) throw new PublicAssetError('invalid_url');
-    const isAudio = request.kind === 'audio';
+    const isAudio = request.kind !== 'video';
     const path = await chooseSavePath(host, request.fileName, isAudio ? 'audio' : 'video');
     if (!path) return { ok: false, canceled: true, path: '', error: '' };
     await downloadOver(

@@ -41,7 +41,7 @@ async function start() {
 
 test.each([
   ['video', '/untyped', '../a:b.mp4', '保存视频', '.._a_b.mp4', mp4],
-  ['audio', '/sound', '声'.repeat(100), '保存音频', `${'声'.repeat(80)}.mp3`, mp3],
+  ['voice', '/sound', '声'.repeat(100), '保存音频', `${'声'.repeat(80)}.mp3`, mp3],
 ] as const)(
   'a %s result is saved at the chosen path',
   async (kind, path, fileName, title, proposed, content) => {

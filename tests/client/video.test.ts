@@ -46,7 +46,10 @@ afterAll(() => client?.close());
 let saved = 0;
 
 /** Saves a result through the save dialog and plays the file in the page. Gives its size and whole seconds. */
-async function saveAndPlay(url: string | undefined, kind: 'video' | 'audio' = 'video'): Promise<string> {
+async function saveAndPlay(
+  url: string | undefined,
+  kind: 'video' | 'voice' | 'background' = 'video',
+): Promise<string> {
   saved += 1;
   const path = join(client.home, `Downloads/${saved}.${kind === 'video' ? 'mp4' : 'mp3'}`);
   client.user.willChoose(path);
@@ -214,7 +217,7 @@ test('an uploaded video is quoted and processed by the tools, and the jobs are l
   expect(listed).toEqual([['separate_voice', 'erase_refined', 'enhance_fast'], ['enhance_fast']]);
   const played = [];
   for (const { url, kind } of jobs.flatMap(({ outputs }) => outputs))
-    played.push(await saveAndPlay(url, kind === 'video' ? kind : 'audio'));
+    played.push(await saveAndPlay(url, kind));
   expect(played).toEqual(['1080x1920 2s', '360x640 2s', '0x0 2s', '0x0 2s']);
 });
 
