@@ -68,6 +68,12 @@ export interface CanvasDerivativeSpec {
   [field: string]: unknown;
 }
 
+/** One run fills all cards with the same id; the card shows the picture with its index. */
+export interface CanvasSetPlace {
+  id: string;
+  index: number;
+}
+
 /** Extra fields of a video model's schema are also stored at the top level. */
 export interface CanvasEditorState {
   message?: string;
@@ -84,6 +90,7 @@ export interface CanvasEditorState {
   params?: Record<string, unknown>;
   video_fields?: Record<string, unknown>;
   canvas_derivative_spec?: CanvasDerivativeSpec;
+  canvas_derivative_set?: CanvasSetPlace;
   shot_split_source_version?: number;
   current_markdown?: string;
   [field: string]: unknown;

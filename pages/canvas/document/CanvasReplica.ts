@@ -4,12 +4,15 @@ import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { withTimeout } from '../../base/withTimeout';
-import { EMPTY_CANVAS_STATE } from './CanvasDocumentState';
+import { type CanvasDocumentState, EMPTY_CANVAS_STATE } from './CanvasDocumentState';
 import { canvasErrorMessage, isDefiniteRefusal, nextCanvasOpId, revisionConflictOf } from './canvasProtocol';
 import { canvasQueue } from './canvasQueue';
+import { withRunningSets } from './keyframeSets';
 import { mergeLoadedDocument, noLayoutMarks } from './mergeLoadedDocument';
 
 export const CANVAS_REFRESHED = '画布已在别处更新，已为你刷新';
+
+type StateChange = Partial<CanvasDocumentState>;
 
 /** A request without an answer must not block the queue for ever. */
 export const WRITE_TIMEOUT_MS = 120_000;
@@ -38,7 +41,11 @@ export class CanvasReplica {
   }
 
   readonly getState = this.store.getState;
-  readonly setState = this.store.setState;
+  readonly setState = (change: StateChange | ((state: CanvasDocumentState) => StateChange)): void =>
+    this.store.setState((state) => {
+      const next = typeof change === 'function' ? change(state) : change;
+      return next.nodes ? { ...next, nodes: withRunningSets(next.nodes) } : next;
+    });
   readonly isCurrent = (): boolean => !this.isClosed && isCurrentAccountScope(this.scope);
   readonly showNotice = (notice: string): void => this.setState({ notice });
 

@@ -21,7 +21,8 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
   const { notify } = state;
   const selection = createSelection(document, state);
   const mediaFit = createMediaFit(document);
-  const history = createHistory(document, mediaFit);
+  const groups = createCanvasGroups(document);
+  const history = createHistory(document, mediaFit, groups);
   const view = createBoardView(document);
   fillKeyframeCards(document, notify);
   return {
@@ -35,7 +36,7 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     /** By node id: typed texts that the service has not accepted. They outlive a card that leaves the view. */
     unsavedTexts: new Map<string, string>(),
     gestures: createGestures({ document, state, selection, history, view, mediaFit }),
-    groups: createCanvasGroups(document),
+    groups,
     arrangement: createArrangement({ document, history, notify, fitView: view.fitView }),
     media: createNodeMedia({ document, notify, reveal: view.reveal, outputDir }),
     deriveVideoNodes: createDerivation({ document, recordHistory: history.recordHistory, notify }),

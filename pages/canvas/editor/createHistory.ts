@@ -1,8 +1,9 @@
 import type { CanvasEdge, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import type { CanvasGroups } from '../groups/createCanvasGroups';
 import type { MediaFit } from '../layout/createMediaFit';
-import { createLateResults } from '../runs/createLateResults';
+import { createDeletedNodes } from './createDeletedNodes';
 
 /** The document replaces its lists and never changes them, so an entry needs no copy. */
 interface HistoryEntry {
@@ -16,20 +17,13 @@ const MAX_ENTRIES = 50;
  * Undo and redo of position, size, stacking order and edges. A step also restores the nodes that the user has deleted
  * since, because they may hold paid results. It removes no node and changes no content.
  */
-export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit) {
+export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit, groups: CanvasGroups) {
   const undoStack: HistoryEntry[] = [];
   const redoStack: HistoryEntry[] = [];
   // A step compares edge lists, so the edge requests before it must have been answered.
   const inTurn = createLimiter(1);
-  const deletedNodes = new Map<string, CanvasNode>();
-  /** By the id of a deleted node: the id under which it was restored. */
-  const restoredIds = new Map<string, string>();
-  const lateResults = createLateResults(document);
-
-  function currentId(id: string): string {
-    const restoredId = restoredIds.get(id);
-    return restoredId ? currentId(restoredId) : id;
-  }
+  const deletedNodes = createDeletedNodes(document, groups);
+  const { currentId } = deletedNodes;
 
   const snapshot = (): HistoryEntry => {
     const { nodes, edges } = document.getState();
@@ -40,29 +34,6 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
     undoStack.push(snapshot());
     if (undoStack.length > MAX_ENTRIES) undoStack.shift();
     redoStack.length = 0;
-  }
-
-  async function deleteNode(id: string): Promise<boolean> {
-    // Waits for the queue, which may hold the node's latest content.
-    await document.flushLayout();
-    const node = document.findNode(id);
-    const isDeleted = await document.removeNode(id);
-    if (node && isDeleted) deletedNodes.set(id, node);
-    return isDeleted;
-  }
-
-  /** False when one of the nodes could not be stored again. */
-  async function restoreDeletedNodes({ nodes }: HistoryEntry): Promise<boolean> {
-    for (const { id } of nodes) {
-      const deleted = deletedNodes.get(currentId(id));
-      if (!deleted) continue;
-      const restored = await document.restoreNode(deleted);
-      if (!restored) return false;
-      deletedNodes.delete(deleted.id);
-      restoredIds.set(deleted.id, restored.id);
-      lateResults.expect(deleted, restored.id);
-    }
-    return true;
   }
 
   async function replayHistoryEntry(entry: HistoryEntry) {
@@ -94,7 +65,7 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
   async function step(from: HistoryEntry[], to: HistoryEntry[]) {
     await inTurn(async () => {
       const entry = from.at(-1);
-      if (!entry || !(await restoreDeletedNodes(entry))) return;
+      if (!entry || !(await deletedNodes.restore(entry.nodes.map(({ id }) => id)))) return;
       from.pop();
       to.push(snapshot());
       await replayHistoryEntry(entry);
@@ -108,7 +79,7 @@ export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit)
     deleteNodes(ids: readonly string[]): Promise<boolean> {
       recordHistory();
       return inTurn(async () => {
-        for (const id of ids) if (!(await deleteNode(id))) return false;
+        for (const id of ids) if (!(await deletedNodes.delete(id))) return false;
         return true;
       });
     },

@@ -24,6 +24,8 @@ export function createCanvasGroups(document: CanvasDocumentStore) {
   const update = (state: Partial<GroupsState>) => document.isCurrent() && store.setState(state);
   /** A retry of the same change repeats its operation id, so that the service applies it once. */
   const preparedRequests = new Map<string, CanvasOperation>();
+  /** By the id of a group: the one that has taken its place. */
+  const successors = new Map<string, string>();
   let latestRead = 0;
 
   async function refresh() {
@@ -76,15 +78,38 @@ export function createCanvasGroups(document: CanvasDocumentStore) {
 
   const groupsWithout = (id: string) => store.getState().groups.filter((group) => group.id !== id);
 
-  function storeGroup({ group }: { group?: CanvasGroup }) {
+  function storeGroup({ group }: { group?: CanvasGroup }): CanvasGroup {
     if (!group?.id) throw new UserRefusal('服务端未返回分组');
     update({ groups: [...groupsWithout(group.id), group] });
+    return group;
   }
 
-  function refuse(error: string): false {
-    update({ error });
-    return false;
+  async function create(nodes: readonly CanvasNode[], title = '分组'): Promise<CanvasGroup | null> {
+    const ids = nodes.map(({ id }) => id);
+    const bbox = boundingBox(nodes.map(nodeBoxOf));
+    if (!bbox || ids.length > MAX_MEMBERS || new Set(ids).size < ids.length) {
+      update({ error: '请选择 1–200 个不重复的节点' });
+      return null;
+    }
+    if (!Object.values(bbox).every(Number.isFinite) || bbox.width <= 0 || bbox.height <= 0) {
+      update({ error: '节点位置无效' });
+      return null;
+    }
+    const body = { title, node_ids: ids, bbox };
+    let created: CanvasGroup | null = null;
+    await write(['create', body], async (request) => {
+      created = storeGroup(await apiClient.createCanvasGroup(canvasId, { ...body, ...request }));
+    });
+    return created;
   }
+
+  /** Dissolves the group; its nodes stay. */
+  const remove = (id: string): Promise<boolean> =>
+    write(['delete', id], async (request) => {
+      const { deleted } = await apiClient.deleteCanvasGroup(canvasId, id, request);
+      if (deleted !== true) throw new UserRefusal('服务端未确认分组删除');
+      update({ groups: groupsWithout(id) });
+    });
 
   return {
     getState: store.getState,
@@ -92,35 +117,33 @@ export function createCanvasGroups(document: CanvasDocumentStore) {
     refresh,
     clearError: () => update({ error: '' }),
 
-    async create(nodes: readonly CanvasNode[]): Promise<boolean> {
-      const ids = nodes.map(({ id }) => id);
-      const bbox = boundingBox(nodes.map(nodeBoxOf));
-      if (!bbox || ids.length > MAX_MEMBERS || new Set(ids).size < ids.length) {
-        return refuse('请选择 1–200 个不重复的节点');
-      }
-      if (!Object.values(bbox).every(Number.isFinite) || bbox.width <= 0 || bbox.height <= 0) {
-        return refuse('节点位置无效');
-      }
-      const body = { title: '分组', node_ids: ids, bbox };
-      return write(['create', body], async (request) =>
-        storeGroup(await apiClient.createCanvasGroup(canvasId, { ...body, ...request })),
+    create: async (nodes: readonly CanvasNode[]): Promise<boolean> => (await create(nodes)) !== null,
+    remove,
+
+    /** Puts restored nodes back into their former group. The service keeps no empty group and adds no members. */
+    async rejoin(former: CanvasGroup, nodeIds: readonly string[]): Promise<void> {
+      await refresh();
+      const id = successors.get(former.id) ?? former.id;
+      const remaining = store.getState().groups.find((group) => group.id === id);
+      const members = [...(remaining?.node_ids ?? []), ...nodeIds].flatMap(
+        (each) => document.findNode(each) ?? [],
       );
+      const renewed = await create(members, remaining?.title ?? former.title);
+      if (!renewed) return;
+      successors.set(former.id, renewed.id);
+      if (remaining) await remove(remaining.id);
     },
 
     async rename(id: string, text: string): Promise<boolean> {
       const title = [...text.trim()].slice(0, MAX_GROUP_TITLE).join('');
       if (!title) return false;
-      return write(['rename', id, title], async (request) =>
-        storeGroup(await apiClient.patchCanvasGroup(canvasId, id, { title, ...request })),
+      return write(
+        ['rename', id, title],
+        async (request) =>
+          void storeGroup(await apiClient.patchCanvasGroup(canvasId, id, { title, ...request })),
       );
     },
-
-    /** Dissolves the group; its nodes stay. */
-    remove: (id: string): Promise<boolean> =>
-      write(['delete', id], async (request) => {
-        const { deleted } = await apiClient.deleteCanvasGroup(canvasId, id, request);
-        if (deleted !== true) throw new UserRefusal('服务端未确认分组删除');
-        update({ groups: groupsWithout(id) });
-      }),
   };
 }
+
+export type CanvasGroups = ReturnType<typeof createCanvasGroups>;

@@ -3,6 +3,7 @@ import type { CanvasEditorState, CanvasNode } from '../../../contracts/canvas/Ca
 import { useSelector } from '../../base/useSelector';
 import { isNodeBusy, referenceNodesOf } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
+import { keyframeSetOf } from '../document/keyframeSets';
 import { useEditor } from '../editor/useEditor';
 import { modelsForNode } from '../models/modelRoutes';
 import { isConcatNode } from '../video/concatParams';
@@ -18,14 +19,17 @@ export function useSelectedNode(node: CanvasNode, drafts: NodeDrafts) {
   const { id } = node;
   const { nodes, edges, routes, linkedImageIds, isSubmitting, isRecovering } = useSelector(
     document,
-    (state) => ({
-      nodes: state.nodes,
-      edges: state.edges,
-      routes: state.models,
-      linkedImageIds: state.linkedReferenceImageIds[id],
-      isSubmitting: state.submittingNodeIds.includes(id),
-      isRecovering: state.recoveryNodeIds.includes(id),
-    }),
+    (state) => {
+      const set = keyframeSetOf(state.nodes, node).map((card) => card.node.id);
+      return {
+        nodes: state.nodes,
+        edges: state.edges,
+        routes: state.models,
+        linkedImageIds: state.linkedReferenceImageIds[id],
+        isSubmitting: state.submittingNodeIds.some((each) => set.includes(each)),
+        isRecovering: state.recoveryNodeIds.some((each) => set.includes(each)),
+      };
+    },
   );
   const draft = useSelector(drafts, (all) => all[id]);
   const sources = useMemo(() => referenceNodesOf(id, { nodes, edges }), [id, nodes, edges]);

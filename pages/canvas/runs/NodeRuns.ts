@@ -1,12 +1,14 @@
 import type { CanvasNode, CanvasRun, CanvasRunReply } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
+import { asPlainObject } from '../../../contracts/values/records';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
 import { CANVAS_REFRESHED, type CanvasReplica } from '../document/CanvasReplica';
 import { isNodeBusy } from '../document/canvasNodes';
 import { canvasErrorMessage, isDefiniteRefusal, revisionConflictOf } from '../document/canvasProtocol';
 import type { LayoutSaver } from '../document/createLayoutSaver';
+import { keyframeSetOf } from '../document/keyframeSets';
 import { type CanvasPendingRun, PendingRunJournal, runSnapshot } from './PendingRunJournal';
 import { type KnownRun, RunFollower } from './RunFollower';
 import { isTerminalRun, isValidRun } from './runStatus';
@@ -18,6 +20,12 @@ const NODE_BLOCKED = '此节点正在处理中，可继续操作其他节点';
 /** A successful recovery clears these. */
 const WAITING_NOTICES = [RECONNECTING, REPLY_UNCLEAR, NODE_BLOCKED];
 const SUBMIT_FAILED = '任务提交失败';
+
+/** Also true for the run of a card that has been deleted since. */
+const isRequestFor = ({ nodeId, snapshot }: CanvasPendingRun, set: readonly CanvasNode[]): boolean => {
+  const { id } = asPlainObject(snapshot.editor.canvas_derivative_set);
+  return set.some((card) => card.id === nodeId || (id && card.editor_state.canvas_derivative_set?.id === id));
+};
 
 /**
  * Starts paid runs and recovers them. A request is in the journal before it leaves, and its node refuses new runs
@@ -72,13 +80,18 @@ export class NodeRuns {
   async start(nodeId: string, fallback: string, prepare: (node: CanvasNode) => Promise<boolean>) {
     const { replica } = this;
     const node = replica.findNode(nodeId);
-    if (!replica.isCurrent() || !node || this.isSubmitting(nodeId) || node.active_run) return null;
-    if (isNodeBusy(node) && !replica.awaitingFirstRun.has(nodeId)) return null;
+    if (!replica.isCurrent() || !node) return null;
+    // One run fills the whole set, so a second would pay for all of its cards again.
+    const set = keyframeSetOf(replica.getState().nodes, node).map((card) => card.node);
+    if (set.some((card) => this.isAtWork(card))) return null;
     try {
-      const hasOpenRequest = this.journal.read().has(nodeId);
-      this.setRecovering(nodeId, hasOpenRequest);
-      if (hasOpenRequest) throw new UserRefusal(NODE_BLOCKED);
-      replica.awaitingFirstRun.delete(nodeId);
+      const requests = [...this.journal.read().values()];
+      this.setRecovering(
+        nodeId,
+        requests.some((entry) => entry.nodeId === nodeId),
+      );
+      if (requests.some((entry) => isRequestFor(entry, set))) throw new UserRefusal(NODE_BLOCKED);
+      for (const card of set) replica.awaitingFirstRun.delete(card.id);
       replica.showNotice('');
       return await this.whileSubmitting(nodeId, async () => {
         if (!(await prepare(node)) || !(await this.layout.flushLayout())) return null;
@@ -253,6 +266,11 @@ export class NodeRuns {
     this.replica.showNotice(notice);
     await this.replica.load();
     return null;
+  }
+
+  private isAtWork(node: CanvasNode): boolean {
+    const isBusy = isNodeBusy(node) && !this.replica.awaitingFirstRun.has(node.id);
+    return isBusy || Boolean(node.active_run) || this.isSubmitting(node.id);
   }
 
   private isSubmitting(nodeId: string): boolean {

@@ -30,6 +30,7 @@ const SNAPSHOT_FIELDS = [
   'generate_count',
   'business_mode',
   'canvas_derivative_spec',
+  'canvas_derivative_set',
 ];
 
 /** Fields without a value are undefined, and so left out of the stored JSON. */

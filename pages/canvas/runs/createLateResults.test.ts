@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import { createHistory } from '../editor/createHistory';
+import { createCanvasGroups } from '../groups/createCanvasGroups';
 import { createMediaFit } from '../layout/createMediaFit';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
 
@@ -14,7 +15,7 @@ test.each([
   ['after the run has ended', 60_000],
 ])('a card that was deleted while it generated gets its paid picture when undone %s', async (_, waited) => {
   const { document, pass, spent, stored, imageId } = await openPracticeCanvas();
-  const history = createHistory(document, createMediaFit(document));
+  const history = createHistory(document, createMediaFit(document), createCanvasGroups(document));
   await document.submitGeneration(imageId, FORM);
   await history.deleteNodes([imageId]);
   await pass(waited);

@@ -2,11 +2,13 @@ import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
 import { isRetiredVideoModel } from '../../../contracts/video/videoCapabilities';
+import { surroundings } from '../../base/surroundings';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import type { CanvasReplica } from '../document/CanvasReplica';
 import { referenceNodesOf } from '../document/canvasNodes';
 import type { CanvasEdits } from '../document/createCanvasEdits';
 import type { LayoutSaver } from '../document/createLayoutSaver';
+import { keyframeSetOf } from '../document/keyframeSets';
 import { buildRunEditorState } from '../models/buildRunEditorState';
 import { type CanvasGenerationForm, formFromEditorState } from '../models/CanvasGenerationForm';
 import { modelsForNode } from '../models/modelRoutes';
@@ -36,12 +38,23 @@ export function createNodeGeneration({ replica, layout, edits, runs, businessMod
     return { models: modelsForNode(node, state.models), sources: referenceNodesOf(node.id, state) };
   }
 
+  /** Gives the cards of an earlier version their places, by which they receive their pictures. */
+  async function storeSet(node: CanvasNode): Promise<boolean> {
+    const set = keyframeSetOf(replica.getState().nodes, node);
+    if (set.length === 1 || node.editor_state.canvas_derivative_set) return true;
+    const id = surroundings.randomUuid();
+    const patches = set.map(({ node: { id: nodeId, editor_state }, index }) =>
+      edits.patchNode(nodeId, { editor_state: { ...editor_state, canvas_derivative_set: { id, index } } }),
+    );
+    return (await Promise.all(patches)).every(Boolean);
+  }
+
   return {
     runNode: (nodeId: string) =>
       runs.start(nodeId, '当前节点暂不可生成', async (node) => {
         const state = node.editor_state;
         refuseRetiredModel(node, state.logical_model_key);
-        if (state.canvas_derivative_spec) return true;
+        if (state.canvas_derivative_spec) return storeSet(node);
         const { models, sources } = inputsOf(node);
         buildRunEditorState(node, models, formFromEditorState(state, state.message ?? ''), sources);
         return true;

@@ -1,8 +1,10 @@
 import type {
   CanvasDerivativeSpec,
+  CanvasEditorState,
   CanvasNode,
   CanvasNodeType,
 } from '../../../contracts/canvas/CanvasDocument';
+import { surroundings } from '../../base/surroundings';
 import { placesBeside } from './placesBeside';
 
 export type DerivativeParams = Record<string, unknown>;
@@ -61,11 +63,24 @@ export function planDerivedNodes(
     canvas_derivative_spec: spec,
     ...(action === 'video_shot_clips' && { shot_split_source_version: source.current_version }),
   };
-  return placesBeside(source, GAP_TO_SOURCE, grid?.max_grid_images ?? 1, nodes).map((position) => ({
-    type,
-    position,
-    fields: { title, editor_state },
-  }));
+  const count = grid?.max_grid_images ?? 1;
+  const id = surroundings.randomUuid();
+  return placesBeside(source, GAP_TO_SOURCE, count, nodes).map((position, index) => {
+    const place = count > 1 && { canvas_derivative_set: { id, index } };
+    return { type, position, fields: { title, editor_state: { ...editor_state, ...place } } };
+  });
+}
+
+/** The state of a derived node, with its sources renamed; the same object when none of them is. */
+export function withSourceIds(
+  state: CanvasEditorState,
+  currentId: (id: string) => string,
+): CanvasEditorState {
+  const text = JSON.stringify(state.canvas_derivative_spec ?? null);
+  const spec = JSON.parse(text, (name, value) =>
+    name === 'source_node_id' && typeof value === 'string' ? currentId(value) : value,
+  );
+  return JSON.stringify(spec) === text ? state : { ...state, canvas_derivative_spec: spec };
 }
 
 /** A split of an older version of the video never counts. */

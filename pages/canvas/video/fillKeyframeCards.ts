@@ -1,113 +1,99 @@
-import type { CanvasNode, CanvasNodePayload, CanvasRun } from '../../../contracts/canvas/CanvasDocument';
-import { createLimiter } from '../../../contracts/values/createLimiter';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { asPlainObject } from '../../../contracts/values/records';
-import { nodeDownloadUrl } from '../document/canvasNodes';
+import { isNodeBusy, nodeDownloadUrl } from '../document/canvasNodes';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import {
+  type KeyframeSet,
+  keyframeSets,
+  pictureIndex,
+  runPictures,
+  type SetCard,
+} from '../document/keyframeSets';
 
-const GRID_PARAMS = ['split_strategy', 'max_keyframes', 'max_grid_images', 'include_timestamps'];
+const hasPictures = ({ node }: SetCard): boolean => runPictures(node.current_payload).length > 0;
 
-/** Equal for keyframe cards with the same request; empty for any other node. */
-function gridRequest({ editor_state: { canvas_derivative_spec: spec } }: CanvasNode): string {
-  if (spec?.action !== 'video_keyframe_grid') return '';
-  return JSON.stringify([spec.source_node_id, GRID_PARAMS.map((name) => spec.params?.[name])]);
-}
-
-/** The indexes of the pictures after the first that a card's request asks for. */
-function furtherIndexes({ editor_state: { canvas_derivative_spec: spec } }: CanvasNode): number[] {
-  const count = Math.min(8, Number(spec?.params?.max_grid_images) || 1);
-  return Array.from({ length: count - 1 }, (_, place) => place + 1);
-}
-
-function picturesOf(result: CanvasNodePayload | null | undefined): unknown[] {
-  const { images } = asPlainObject(result?.derivative);
-  return Array.isArray(images) ? images : [];
-}
-
-/** Above 0 only for a card that was filled from another card's run. */
-const pictureIndex = (node: CanvasNode): number =>
-  Number(asPlainObject(node.current_payload?.derivative).image_index) || 0;
-
-const hasFurtherPictures = (node: CanvasNode): boolean =>
-  gridRequest(node) !== '' && pictureIndex(node) === 0 && picturesOf(node.current_payload).length > 1;
+const isStored = ({ node }: SetCard): boolean => node.editor_state.canvas_derivative_set !== undefined;
 
 /**
- * One run pays for several keyframe pictures, and the service puts only the first into its card. Whenever such a run
- * is seen to succeed, the others go into the idle, empty cards with the same request, oldest first. Writes that were
- * interrupted are completed when the canvas opens, or loads again after a failure.
+ * The card that the service has written the latest result into: always the first picture, so that another card shows
+ * it in the wrong place. Once all have been shared out, any card serves for those that are empty.
+ */
+function sourceOf(set: KeyframeSet): SetCard | undefined {
+  const results = set.filter(hasPictures);
+  const fresh = results.filter(({ node }) => pictureIndex(node) === undefined);
+  return fresh.find(({ index }) => index > 0) ?? fresh[0] ?? results[0];
+}
+
+/** A picture that the user has put into a card stays, and so do those of sets that an earlier version has filled. */
+function lacks(card: SetCard, url: string | undefined): boolean {
+  const shown = nodeDownloadUrl(card.node);
+  return Boolean(url) && (!shown || (shown !== url && isStored(card) && hasPictures(card)));
+}
+
+interface NextPicture {
+  card: SetCard;
+  source: CanvasNode;
+  /** The index of a picture that the run did not return. */
+  missing?: number | undefined;
+}
+
+/** The next picture to write, if any. The source comes last, because an interrupted distribution starts from it again. */
+function nextPicture(set: KeyframeSet): NextPicture | null {
+  const source = sourceOf(set);
+  if (!source || set.some(({ node }) => isNodeBusy(node))) return null;
+  const urls = runPictures(source.node.current_payload);
+  const isFresh = pictureIndex(source.node) === undefined;
+  const card = set.find(
+    (other) =>
+      other !== source && lacks(other, urls[other.index]) && (isFresh || !nodeDownloadUrl(other.node)),
+  );
+  if (card) return { card, source: source.node };
+  if (!isFresh || !isStored(source)) return null;
+  return { card: source, source: source.node, missing: set.find(({ index }) => !urls[index])?.index };
+}
+
+function pictureOf({ current_payload: result }: CanvasNode, index: number) {
+  const url = runPictures(result)[index];
+  const derivative = { ...asPlainObject(result?.derivative), image_index: index };
+  // The result's own address and asset are those of the first picture.
+  if (index === 0 || !url) return { ...result, derivative };
+  const file_name = `video-keyframes-${index + 1}.png`;
+  return { ...result, url, preview_url: url, download_url: url, asset_id: undefined, file_name, derivative };
+}
+
+/**
+ * One run pays for several keyframe pictures, and the service puts only the first into its card. This gives each card
+ * of the set its own, also after an interruption or when the card was deleted and restored meanwhile.
  */
 export function fillKeyframeCards(document: CanvasDocumentStore, notify: (text: string) => void): void {
-  const handledRunIds = new Set<string>();
-  let mayBeInterrupted = true;
-  // Two runs with the same request must not choose the same cards.
-  const inTurn = createLimiter(1);
+  let isWriting = false;
+  /** Cards whose picture the service has not taken. They are tried again after the next failed load. */
+  const refusedIds = new Set<string>();
 
-  const isVacant = (node: CanvasNode) =>
-    node.status !== 'failed' && !nodeDownloadUrl(node) && !document.recoveryNeeded(node.id);
-
-  const cardsLike = (first: CanvasNode) =>
-    document
-      .getState()
-      .nodes.filter((node) => gridRequest(node) === gridRequest(first))
-      .sort((a, b) => a.created_at.localeCompare(b.created_at));
-
-  /** Writes one picture into each card, as far as both last. Answers what went wrong, if anything. */
-  async function write(result: CanvasRun['result'], indexes: number[], cards: CanvasNode[]): Promise<string> {
-    for (const [place, index] of indexes.entries()) {
-      const card = cards[place];
-      if (!card) break;
-      const { url } = asPlainObject(picturesOf(result)[index]);
-      if (typeof url !== 'string' || !url) return `第 ${index + 1} 张分镜图未返回`;
-      const payload = {
-        ...result,
-        // The result's own address and asset are those of the first picture.
-        url,
-        asset_id: undefined,
-        preview_url: url,
-        download_url: url,
-        file_name: `video-keyframes-${index + 1}.png`,
-        derivative: { ...asPlainObject(result?.derivative), image_index: index },
-      };
-      if (!(await document.writeNodePayload(card.id, payload, 'derivative_result'))) return '分镜图写回失败';
-    }
-    return '';
+  async function write({ card, source, missing }: NextPicture): Promise<void> {
+    const { node, index } = card;
+    isWriting = true;
+    const payload = pictureOf(source, index);
+    if (!(await document.writeNodePayload(node.id, payload, 'derivative_result'))) {
+      refusedIds.add(node.id);
+      notify('分镜图写回失败');
+    } else if (missing !== undefined) notify(`第 ${missing + 1} 张分镜图未返回`);
+    isWriting = false;
+    update();
   }
 
-  async function fill({ result }: CanvasRun, first: CanvasNode): Promise<string> {
-    await document.reload();
-    const cards = cardsLike(first).filter((node) => node.id !== first.id && isVacant(node));
-    return write(result, furtherIndexes(first), cards);
+  function update(): void {
+    const { nodes, loading, error } = document.getState();
+    if (error) refusedIds.clear();
+    if (isWriting || loading || error) return;
+    for (const set of keyframeSets(nodes)) {
+      const next = nextPicture(set);
+      if (next && !refusedIds.has(next.card.node.id)) return void write(next);
+    }
   }
 
-  /** Takes only the cards made directly after the first, because later ones wait for a run of their own. */
-  async function resume(nodeId: string): Promise<string> {
-    const first = document.findNode(nodeId);
-    // A run that is still being recovered fills its cards itself.
-    if (!first || document.recoveryNeeded(nodeId)) return '';
-    const indexes = furtherIndexes(first).filter((index) => index < picturesOf(first.current_payload).length);
-    const cards = cardsLike(first);
-    const later = cards.slice(cards.indexOf(first) + 1).slice(0, indexes.length);
-    const end = later.findIndex((node) => !isVacant(node) && pictureIndex(node) === 0);
-    const own = end < 0 ? later : later.slice(0, end);
-    const missing = indexes.filter((index) => !own.some((node) => pictureIndex(node) === index));
-    return write(first.current_payload, missing, own.filter(isVacant));
-  }
-
-  const queue = (step: () => Promise<string>) =>
-    void inTurn(step).then((problem) => problem && notify(problem));
-
-  document.subscribe(({ runs, nodes, loading, error }, before) => {
-    if (error) mayBeInterrupted = true;
-    else if (mayBeInterrupted && !loading) {
-      mayBeInterrupted = false;
-      for (const { id } of nodes.filter(hasFurtherPictures)) queue(() => resume(id));
-    }
-    if (runs === before.runs) return;
-    for (const run of Object.values(runs)) {
-      const first = document.findNode(run.node_id);
-      if (run.status !== 'succeeded' || !first || !gridRequest(first) || handledRunIds.has(run.run_id))
-        continue;
-      handledRunIds.add(run.run_id);
-      queue(() => fill(run, first));
-    }
+  document.subscribe((state, before) => {
+    if (state.nodes !== before.nodes || state.loading !== before.loading || state.error !== before.error)
+      update();
   });
 }

@@ -1,0 +1,95 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { openPracticeCanvas } from '../../../tests/canvasPages';
+import { runPictures } from '../document/keyframeSets';
+import { createEditor } from '../editor/createEditor';
+
+vi.mock('../../../service/video/sourceVideo', async (original) => ({
+  ...(await original<object>()),
+  readSourceVideo: async () => ({ path: 'a.mp4', seconds: 10, hasSound: true, width: 320, height: 180 }),
+}));
+
+/** An editor over two videos of 10 s. */
+async function openVideos() {
+  const canvas = await openPracticeCanvas();
+  const { document, stored } = canvas;
+  const ids: string[] = [];
+  for (const name of ['开场', '收尾']) {
+    const { id } = (await document.addNode('video', { x: 0, y: 1000 + 300 * ids.length })) as CanvasNode;
+    const download_url = `https://files.test/${name}.mp4`;
+    const current_payload = { type: 'video', download_url, attributes: { duration_seconds: 10 } };
+    Object.assign(stored.nodes.get(id) ?? {}, { current_payload });
+    ids.push(id);
+  }
+  await document.reload();
+  const editor = createEditor(document, () => '');
+  const derived = () =>
+    document.getState().nodes.filter(({ editor_state }) => editor_state.canvas_derivative_spec);
+  return { ...canvas, editor, ids, derived, wallet: stored.owner.wallets };
+}
+
+/** Three cards of one request, whose run has been asked for. */
+async function openKeyframes(points = 50_000) {
+  const canvas = await openVideos();
+  const { editor, ids, derived, wallet, pass, stored } = canvas;
+  wallet.video = points;
+  void editor.deriveVideoNodes(ids[0] ?? '', 'video_keyframe_grid', { max_grid_images: 3 });
+  await pass(1_500);
+  wallet.video = 50_000;
+  const card = (index: number) => derived()[index]?.id ?? '';
+  const runs = () => stored.runs.size;
+  /** The pictures that the cards show, named by run and index. */
+  function pictures(): string[] {
+    const lists: string[] = [];
+    return derived().map(({ current_payload: payload }) => {
+      const urls = runPictures(payload);
+      if (!lists.includes(urls.join())) lists.push(urls.join());
+      return `${lists.indexOf(urls.join())}:${urls.indexOf(payload?.download_url ?? '')}`;
+    });
+  }
+  return { ...canvas, card, runs, pictures };
+}
+
+test('one run fills a set of keyframe cards, whichever of them is pressed, and none can be run meanwhile', async () => {
+  const { document, card, pass, runs, pictures } = await openKeyframes(10);
+  const pressAll = () => Promise.all([2, 1, 0].map((index) => document.runNode(card(index))));
+  for (const expected of [1, 2]) {
+    await pressAll();
+    await document.reload();
+    await pressAll();
+    await pass(60_000);
+    expect([runs(), pictures()]).toEqual([expected, ['0:0', '0:1', '0:2']]);
+  }
+});
+
+test.each([
+  ['restored', true, ['0:1', '0:2', '0:0']],
+  ['gone', false, ['0:1', '0:2']],
+])(
+  'the other cards of a set get their pictures when the running one is deleted and then %s',
+  async (_, undone, expected) => {
+    const { document, editor, card, pass, runs, pictures } = await openKeyframes();
+    await editor.history.deleteNodes([card(0)]);
+    await document.runNode(card(0));
+    if (undone) void editor.history.undoCanvas();
+    await pass(60_000);
+    expect([runs(), pictures()]).toEqual([1, expected]);
+  },
+);
+
+test('what was made from a deleted video finds it again when undo restores it, and so does its group', async () => {
+  const { document, editor, ids, derived, pass, stored } = await openVideos();
+  const [first = '', second = ''] = ids;
+  void editor.deriveVideoNodes(first, 'video_crop', { width: 0.5 });
+  await pass(60_000);
+  await editor.groups.create(ids.flatMap((id) => document.findNode(id) ?? []));
+  await editor.history.deleteNodes([first, second]);
+  await editor.history.undoCanvas();
+  const restored = document
+    .getState()
+    .nodes.slice(-2)
+    .map(({ id }) => id);
+  expect(derived()[0]?.editor_state.canvas_derivative_spec?.source_node_id).toBe(restored[0]);
+  expect([...stored.groups.values()].map(({ node_ids }) => node_ids)).toEqual([restored]);
+});
