@@ -1,8 +1,11 @@
 import { record } from '../values/records';
+import { wordHttpError } from './describeHttpError';
 import { ERROR_MESSAGE_FIELDS, HTTP_STATUS_FIELDS, walkErrorPayload } from './errorPayload';
+import type { Wording } from './Message';
+import { WordedError } from './WordedError';
 
 /** The error of every failed service call. `message` is for the user; code tests the other fields. */
-export class ApiRequestError extends Error {
+export class ApiRequestError extends WordedError {
   /** "TimeoutError" and "AbortError" mark a call that ran out of time or was cancelled. */
   override name = 'ApiRequestError';
   /** 0 when no HTTP answer came. */
@@ -10,8 +13,11 @@ export class ApiRequestError extends Error {
   /** The parsed reply, or `{ code }` when there was none. */
   readonly payload: unknown;
 
-  constructor(status: number, payload: unknown, message: string) {
-    super(message);
+  /** Words the reply, unless the caller has a better sentence for it. */
+  constructor(status: number, payload: unknown, wording: string | Wording = wordHttpError(status, payload)) {
+    const { text, reason } =
+      typeof wording === 'string' ? { ...wordHttpError(status, payload), text: wording } : wording;
+    super(text, { reason });
     this.status = status;
     this.payload = payload;
   }

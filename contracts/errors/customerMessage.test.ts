@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { ApiRequestError } from './ApiRequestError';
 import { customerMessage, sanitizeTaskMessage, UserRefusal } from './customerMessage';
 import { ecommerceSetErrorText } from './ecommerceSetErrorText';
-import { isLoginExpiredError, loginExpiredNotice, shouldLogoutForSessionCheck } from './loginExpiry';
 import { publicVideoFailureMessage } from './videoFailure';
 
 test.each([
@@ -52,18 +51,6 @@ test.each([
   ['奇怪', '操作失败，请稍后重试。'],
 ])('the image set says for "%s": %s', (text, message) => {
   expect(ecommerceSetErrorText(text)).toBe(message);
-});
-
-test.each([
-  ['账号已在其他设备登录，本设备已下线', true, '账号已在其他设备登录，本设备已下线'],
-  ['This device was kicked', true, '账号已在其他设备登录，本设备已下线'],
-  ['未登录', true, '登录状态已失效，请重新登录后重试'],
-  ['服务器连接失败，请稍后重试', false, ''],
-])('"%s" ends the login: %s', (text, ends, notice) => {
-  const error = new ApiRequestError(401, {}, text);
-  expect(isLoginExpiredError(error)).toBe(ends);
-  expect(shouldLogoutForSessionCheck(error)).toBe(ends);
-  if (ends) expect(loginExpiredNotice(error)).toBe(notice);
 });
 
 test.each<[unknown, string]>([

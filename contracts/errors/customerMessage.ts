@@ -8,6 +8,7 @@ import {
   isTaskUnavailable,
   LOGIN_EXPIRED_MESSAGE,
   mentionsMissingFirstFrame,
+  SERVICE_UNAVAILABLE_MESSAGE,
   taskUnavailableMessage,
   WRONG_PASSWORD_MESSAGE,
 } from './describeHttpError';
@@ -18,9 +19,10 @@ import {
   safeUserMessage,
   withFileFailure,
 } from './safeUserMessage';
+import { WordedError } from './WordedError';
 
-/** A refusal of our own: its text is written for the user and is shown unchanged. */
-export class UserRefusal extends Error {
+/** A refusal of our own. */
+export class UserRefusal extends WordedError {
   override readonly name = 'UserRefusal';
 }
 
@@ -51,6 +53,8 @@ export function sanitizeTaskMessage(text: string | null | undefined): string {
   return isTechnicalText(masked) ? GENERIC_FAILURE_MESSAGE : masked;
 }
 
+const WAITING_HELPS = [GENERATION_UNAVAILABLE_MESSAGE, SERVICE_UNAVAILABLE_MESSAGE];
+
 /** The first matching rule gives the message. */
 const RULES: readonly (readonly [(text: string) => boolean, string | ((text: string) => string)])[] = [
   [(text) => /目录没有写入权限|输出目录无法写入/.test(text), '目录没有写入权限，请重新选择目录'],
@@ -58,7 +62,7 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [(text) => text.includes('保存下载超时'), '保存下载超时，可重新保存，无需重新生成'],
   [(text) => text.includes('资源超过 512 MB 保存上限'), '资源超过 512 MB 保存上限，请联系管理员'],
   [mentionsMissingFirstFrame, FIRST_FRAME_NEEDED_MESSAGE],
-  [(text) => text === GENERATION_UNAVAILABLE_MESSAGE, GENERATION_UNAVAILABLE_MESSAGE],
+  [(text) => WAITING_HELPS.includes(text), (text) => text],
   [
     (text) => isTaskUnavailable(text) || /processor[_\s-]?not[_\s-]?ready/i.test(text),
     taskUnavailableMessage,
@@ -67,7 +71,10 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [(text) => /failed to fetch|fetch failed|network/i.test(text), '网络连接失败，请检查网络后重试'],
   [(text) => /线路|上游/.test(text) && !holdsWebAddress(text), GENERATION_UNAVAILABLE_MESSAGE],
   [(text) => /unauthorized|请先登录|登录已失效|登录状态已失效|未登录/i.test(text), LOGIN_EXPIRED_MESSAGE],
-  [(text) => /password|credential|密码/i.test(text), WRONG_PASSWORD_MESSAGE],
+  [
+    (text) => /(?:wrong|invalid) (?:password|credential)|密码(?:错误|不正确)/i.test(text),
+    WRONG_PASSWORD_MESSAGE,
+  ],
   [(text) => /forbidden|permission|权限/i.test(text), '当前账号没有权限，请联系主账号或管理员'],
   [(text) => /timeout|超时/i.test(text), GENERATION_TIMEOUT_MESSAGE],
   [
@@ -77,9 +84,9 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [isPlainText, (text) => safeUserMessage(text)],
 ];
 
-/** The sentence that a screen shows for anything that was thrown. */
+/** The sentence for a text from elsewhere: a task's reply, or a record that was stored without a reason. */
 export function customerMessage(error: unknown): string {
-  if (error instanceof UserRefusal) return error.message;
+  if (error instanceof WordedError) return error.message || GENERIC_FAILURE_MESSAGE;
   const text = sanitizeTaskMessage(withFileFailure(errorText(error)));
   const say = RULES.find(([holds]) => holds(text))?.[1] ?? GENERIC_FAILURE_MESSAGE;
   return typeof say === 'string' ? say : say(text);

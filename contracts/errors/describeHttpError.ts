@@ -1,9 +1,12 @@
-import { errorDetailText, permissionErrorCode, stringifyBody } from './errorPayload';
+import { asPlainObject } from '../values/records';
+import { ERROR_CODE_FIELDS, errorDetailText, permissionErrorCode, replyTexts } from './errorPayload';
+import type { MessageReason, Wording } from './Message';
 import { GENERIC_FAILURE_MESSAGE, holdsWebAddress, safeUserMessage } from './safeUserMessage';
 import { isLegacyOutcomeUnknown, SUBMISSION_UNCONFIRMED_MESSAGE } from './unknownOutcome';
 
 export const taskUnavailableMessage = '该功能处理通道暂未开通，请联系客服处理';
 export const GENERATION_UNAVAILABLE_MESSAGE = '生成服务暂时不可用，请稍后重试';
+export const SERVICE_UNAVAILABLE_MESSAGE = '当前服务暂不可用，请稍后重试';
 export const GENERATION_TIMEOUT_MESSAGE = '生成服务响应超时，请稍后重试';
 export const LOGIN_EXPIRED_MESSAGE = '登录状态已失效，请重新登录后重试';
 export const DEVICE_REPLACED_MESSAGE = '账号已在其他设备登录，本设备已下线';
@@ -36,18 +39,19 @@ const withFullStop = (text: string): string => (text.endsWith('。') ? text : `$
 interface FailedReply {
   status: number;
   payload: unknown;
-  /** The whole reply as text, field names included. */
+  /** The sentence and the error codes, or without a sentence all texts of the reply. */
   body: string;
   lowerBody: string;
   /** The reply's own sentence, if it has one. */
   detail: string;
-  /** The sentence, or without one the whole reply. */
+  /** The sentence, or without one all texts of the reply. */
   text: string;
 }
 
 interface WordingRule {
   when(reply: FailedReply): boolean;
   say: string | ((reply: FailedReply) => string);
+  reason: MessageReason;
 }
 
 const UPSTREAM_WORDS = /upstream|provider|model failed|grok|internal channel|internal route/i;
@@ -60,6 +64,7 @@ const PLAIN_SENTENCE = /^[\u4e00-\u9fa5，。、“”：（）()\s\w.-]+$/;
 
 const OUTPUT_COUNT_MESSAGE = '输出张数未通过服务端校验，请联系管理员确认生成规则';
 const TASK_FIELDS_MESSAGE = '任务参数未通过服务端校验，请联系管理员确认接口规则';
+const POINTS_MISSING_MESSAGE = '额度不足或扣点校验未通过';
 const REFUSED_MESSAGE = '请求被拒绝，请稍后重试';
 
 const saysWrongPassword = ({ text, lowerBody }: FailedReply): boolean =>
@@ -67,97 +72,129 @@ const saysWrongPassword = ({ text, lowerBody }: FailedReply): boolean =>
 
 /** The first matching rule gives the message. */
 const WORDING_RULES: readonly WordingRule[] = [
-  { when: ({ payload }) => isLegacyOutcomeUnknown(payload), say: SUBMISSION_UNCONFIRMED_MESSAGE },
+  {
+    when: ({ payload }) => isLegacyOutcomeUnknown(payload),
+    say: SUBMISSION_UNCONFIRMED_MESSAGE,
+    reason: 'unconfirmed',
+  },
   {
     when: ({ payload }) => permissionErrorCode(payload) === 'account_permission_denied',
     say: '当前账号没有权限，请联系管理员',
+    reason: 'refused',
   },
   {
     when: ({ payload }) => /^upstream_/.test(permissionErrorCode(payload)),
     say: GENERATION_UNAVAILABLE_MESSAGE,
+    reason: 'outage',
   },
-  { when: ({ text }) => mentionsMissingFirstFrame(text), say: FIRST_FRAME_NEEDED_MESSAGE },
-  { when: ({ text }) => NOT_CONFIGURED_WORDS.test(text), say: taskUnavailableMessage },
+  { when: ({ text }) => mentionsMissingFirstFrame(text), say: FIRST_FRAME_NEEDED_MESSAGE, reason: 'refused' },
+  { when: ({ text }) => NOT_CONFIGURED_WORDS.test(text), say: taskUnavailableMessage, reason: 'refused' },
   {
     when: ({ status, text }) => status === 422 && isContentTooLongText(text),
     say: '工单内容过长，请缩短描述或取消诊断日志后重试',
+    reason: 'refused',
   },
   {
     when: ({ text, lowerBody }) => DEVICE_REPLACED_WORDS.test(text) || mentionsReplacedDevice(lowerBody),
     say: DEVICE_REPLACED_MESSAGE,
+    reason: 'expired',
   },
   {
     when: ({ status, text }) => status === 502 && /(?:提示词|内容)正在审核/.test(text),
     say: '提示词正在审核，请稍后重试',
+    reason: 'busy',
   },
+  { when: ({ status }) => status === 402, say: POINTS_MISSING_MESSAGE, reason: 'points' },
   {
     when: ({ status, lowerBody }) => status === 0 || /failed to fetch|fetch failed|network/.test(lowerBody),
     say: '服务器连接失败，请稍后重试',
+    reason: 'offline',
   },
   {
     when: ({ text }) => (UPSTREAM_WORDS.test(text) || /上游|线路|模型/.test(text)) && !holdsWebAddress(text),
     say: GENERATION_UNAVAILABLE_MESSAGE,
+    reason: 'outage',
   },
   {
-    when: ({ status }) => status === 401,
-    say: (reply) => (saysWrongPassword(reply) ? WRONG_PASSWORD_MESSAGE : LOGIN_EXPIRED_MESSAGE),
+    when: (reply) => reply.status === 401 && saysWrongPassword(reply),
+    say: WRONG_PASSWORD_MESSAGE,
+    reason: 'refused',
   },
+  { when: ({ status }) => status === 401, say: LOGIN_EXPIRED_MESSAGE, reason: 'expired' },
   {
     when: ({ status }) => status === 403,
     say: ({ text }) =>
       /登录设备|设备数量|上限/.test(text)
         ? safeUserMessage(withFullStop(text), '账号登录设备已达上限，请联系管理员')
         : REFUSED_MESSAGE,
+    reason: 'refused',
   },
   // The route fallbacks of older services recognise a missing route by this text.
-  { when: ({ status }) => status === 404, say: '接口暂不可用，请联系管理员' },
+  { when: ({ status }) => status === 404, say: '接口暂不可用，请联系管理员', reason: 'refused' },
   {
     when: ({ status, body, lowerBody }) =>
       status === 408 || status === 504 || /timeout|time-out/.test(lowerBody) || body.includes('超时'),
     say: GENERATION_TIMEOUT_MESSAGE,
+    reason: 'timeout',
   },
-  { when: ({ status }) => status === 502, say: GENERATION_UNAVAILABLE_MESSAGE },
+  { when: ({ status }) => status === 502, say: GENERATION_UNAVAILABLE_MESSAGE, reason: 'outage' },
   {
     when: ({ status, body, lowerBody }) =>
-      status === 429 || /too frequent|too many|rate/.test(lowerBody) || body.includes('频繁'),
+      status === 429 || /too frequent|too many|\brate[\s_-]?limit/.test(lowerBody) || body.includes('频繁'),
     say: '发送太频繁',
+    reason: 'busy',
   },
   {
     when: ({ status, lowerBody }) => status === 422 || lowerBody.includes('validation'),
     say: ({ text }) => invalidFieldMessage(text),
+    reason: 'refused',
   },
   {
     when: ({ text }) => UPSTREAM_WORDS.test(text) || /上游|模型/.test(text),
     say: GENERATION_UNAVAILABLE_MESSAGE,
+    reason: 'outage',
   },
-  { when: ({ text }) => OUTPUT_COUNT_WORDS.test(text), say: OUTPUT_COUNT_MESSAGE },
-  { when: ({ text }) => /business[_\s-]?mode|workspace|model|工作区/i.test(text), say: TASK_FIELDS_MESSAGE },
+  { when: ({ text }) => OUTPUT_COUNT_WORDS.test(text), say: OUTPUT_COUNT_MESSAGE, reason: 'refused' },
+  {
+    when: ({ text }) => /business[_\s-]?mode|workspace|model|工作区/i.test(text),
+    say: TASK_FIELDS_MESSAGE,
+    reason: 'refused',
+  },
   {
     when: ({ text }) => /quota|balance|point|charged|额度|余额|扣点/i.test(text),
-    say: '额度不足或扣点校验未通过',
+    say: POINTS_MISSING_MESSAGE,
+    reason: 'points',
   },
-  { when: ({ text }) => /permission|forbidden|权限/i.test(text), say: REFUSED_MESSAGE },
+  { when: ({ text }) => /permission|forbidden|权限/i.test(text), say: REFUSED_MESSAGE, reason: 'refused' },
   {
     when: ({ body, lowerBody }) =>
       lowerBody.includes('unauthorized') || /请先登录|登录已失效|登录状态已失效|未登录/.test(body),
     say: LOGIN_EXPIRED_MESSAGE,
+    reason: 'expired',
   },
-  { when: saysWrongPassword, say: WRONG_PASSWORD_MESSAGE },
-  { when: ({ lowerBody }) => /upload|上传/.test(lowerBody), say: '素材上传失败，请稍后重试' },
-  { when: ({ body }) => body.includes('短信服务'), say: '短信服务暂不可用，请稍后重试' },
-  { when: ({ status }) => status === 503, say: '当前服务暂不可用，请稍后重试' },
+  { when: saysWrongPassword, say: WRONG_PASSWORD_MESSAGE, reason: 'refused' },
+  {
+    when: ({ lowerBody }) => /upload|上传/.test(lowerBody),
+    say: '素材上传失败，请稍后重试',
+    reason: 'other',
+  },
+  { when: ({ body }) => body.includes('短信服务'), say: '短信服务暂不可用，请稍后重试', reason: 'outage' },
+  { when: ({ status }) => status === 503, say: SERVICE_UNAVAILABLE_MESSAGE, reason: 'outage' },
   {
     when: ({ text, lowerBody }) => VERIFICATION_WORDS.test(text) && /expired|过期/.test(lowerBody),
     say: '验证码已过期',
+    reason: 'refused',
   },
   {
     when: ({ text, lowerBody }) =>
       VERIFICATION_WORDS.test(text) && /invalid|wrong|incorrect|错误|不正确/.test(lowerBody),
     say: '验证码错误',
+    reason: 'refused',
   },
   {
     when: ({ detail }) => PLAIN_SENTENCE.test(detail) && !/upstream|provider|grok|model/i.test(detail),
     say: ({ detail }) => safeUserMessage(withFullStop(detail)),
+    reason: 'refused',
   },
 ];
 
@@ -168,15 +205,23 @@ function invalidFieldMessage(text: string): string {
   return '提交参数不完整，请检查后重试';
 }
 
+const codesIn = (payload: unknown): string[] => {
+  const reply = asPlainObject(payload);
+  return ERROR_CODE_FIELDS.flatMap((field) => (typeof reply[field] === 'string' ? [reply[field]] : []));
+};
+
 /** One sentence for the user, from the status (0 without an answer) and the reply of a failed call. */
-export function describeHttpError(status: number, payload: unknown): string {
-  const body = stringifyBody(payload);
+export function wordHttpError(status: number, payload: unknown): Wording {
   const detail = errorDetailText(payload);
+  const body = detail ? [detail, ...codesIn(payload)].join('\n') : replyTexts(payload);
   const reply = { status, payload, body, lowerBody: body.toLowerCase(), detail, text: detail || body };
   const rule = WORDING_RULES.find(({ when }) => when(reply));
-  if (!rule) return GENERIC_FAILURE_MESSAGE;
-  return typeof rule.say === 'string' ? rule.say : rule.say(reply);
+  if (!rule) return { text: GENERIC_FAILURE_MESSAGE, reason: status >= 500 ? 'outage' : 'other' };
+  return { text: typeof rule.say === 'string' ? rule.say : rule.say(reply), reason: rule.reason };
 }
+
+export const describeHttpError = (status: number, payload: unknown): string =>
+  wordHttpError(status, payload).text;
 
 /** At least three Latin letters in a row, outside of addresses, are taken for English or code. */
 export const isPlainText = (text: string): boolean =>
@@ -185,7 +230,7 @@ export const isPlainText = (text: string): boolean =>
 /** The variant for copywriting calls, whose refusals are mostly about the main or sub-account's points. */
 export function describeCopywritingError(status: number, payload: unknown): string {
   const detail = errorDetailText(payload);
-  const text = detail || stringifyBody(payload);
+  const text = detail || replyTexts(payload);
   const lowerText = text.toLowerCase();
   const sayOr = (fallback: string) => safeUserMessage(withFullStop(text), fallback);
   if ([404, 405, 501].includes(status)) return '文案接口暂未上线，请联系管理员';

@@ -63,13 +63,18 @@ export function errorPayloadOrSelf(value: unknown): unknown {
   return payload === undefined ? value : payload;
 }
 
-export function stringifyBody(body: unknown): string {
-  if (typeof body === 'string') return body;
+/** All texts within a reply. Field names say nothing about a failure: a refusal also has its `estimated_points`. */
+export function replyTexts(reply: unknown): string {
+  const texts: string[] = [];
   try {
-    return JSON.stringify(body ?? {}) ?? '{}';
+    JSON.stringify(reply, (_, value) => {
+      if (typeof value === 'string') texts.push(value);
+      return value;
+    });
   } catch {
-    return '{}';
+    // A reply that refers to itself was made up by a caller; the texts up to there remain.
   }
+  return texts.join('\n');
 }
 
 /** The sentence in which a reply says what went wrong, if it has one. */

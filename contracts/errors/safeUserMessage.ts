@@ -4,7 +4,7 @@ export const TECHNICAL_TEXT_PATTERN = anyOf(
   /诊断码/,
   /\b(?:TypeError|ReferenceError|SyntaxError|AxiosError|Traceback)\b/,
   // A line of a stack trace.
-  /(?:^|[\r\n])\s*at\s+\S/,
+  /(?:^|[\r\n])[ \t]*at[ \t]+\S/,
   /\{\s*["']\w+["']\s*:/,
   /\b(?:(?:access|refresh)[_-]?token|api[_-]?key|(?:task|request|trace)[_-]?id|error[_-]?code|secret|password)\s*[:=]/,
   // Three or more words joined by underscores.

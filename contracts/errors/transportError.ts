@@ -1,19 +1,19 @@
 import { asPlainObject } from '../values/records';
 import { ApiRequestError } from './ApiRequestError';
-import { describeHttpError } from './describeHttpError';
+import type { MessageReason } from './Message';
 
 type TransportCode = 'request_timeout' | 'request_aborted' | 'network_error';
 
-const TRANSPORT_FAILURES: Record<TransportCode, { name: string; message: string }> = {
-  request_timeout: { name: 'TimeoutError', message: '请求响应超时，请稍后重试' },
-  request_aborted: { name: 'AbortError', message: '请求已取消' },
-  network_error: { name: 'ApiRequestError', message: '服务器连接失败，请稍后重试' },
+const TRANSPORT_FAILURES: Record<TransportCode, [name: string, text: string, MessageReason]> = {
+  request_timeout: ['TimeoutError', '请求响应超时，请稍后重试', 'timeout'],
+  request_aborted: ['AbortError', '请求已取消', 'cancelled'],
+  network_error: ['ApiRequestError', '服务器连接失败，请稍后重试', 'offline'],
 };
 
 /** The error of a call that got no HTTP answer. */
 export function transportError(code: TransportCode): ApiRequestError {
-  const { name, message } = TRANSPORT_FAILURES[code];
-  const error = new ApiRequestError(0, { code }, message);
+  const [name, text, reason] = TRANSPORT_FAILURES[code];
+  const error = new ApiRequestError(0, { code }, { text, reason });
   error.name = name;
   return error;
 }
@@ -23,10 +23,11 @@ export function parseJsonBody(text: string, status: number): unknown {
     return JSON.parse(text);
   } catch {
     const payload = { code: 'invalid_json' };
-    const succeeded = status >= 200 && status < 300;
-    const message =
-      status > 0 && !succeeded ? describeHttpError(status, payload) : '服务器响应格式异常，请稍后重试';
-    throw new ApiRequestError(status, payload, message);
+    if (status >= 300) throw new ApiRequestError(status, payload);
+    throw new ApiRequestError(status, payload, {
+      text: '服务器响应格式异常，请稍后重试',
+      reason: 'outage',
+    });
   }
 }
 
@@ -37,5 +38,5 @@ export function assertNoRelayFailure<Reply>(reply: Reply): Reply {
   const { raw, reason, message, msg, error, detail, status } = asPlainObject(reply);
   const texts = [typeof raw === 'string' ? raw : '', reason, message, msg, error, detail, status];
   if (!RELAY_FAILURE.test(texts.map((text) => String(text || '')).join('\n'))) return reply;
-  throw new ApiRequestError(422, reply, describeHttpError(422, reply));
+  throw new ApiRequestError(422, reply);
 }

@@ -1,5 +1,6 @@
 import { recordText } from '../values/fieldText';
 import { asPlainObject, record } from '../values/records';
+import { WordedError } from './WordedError';
 
 /**
  * Classifies failures. An accepted request is charged, so one that may have been accepted is never marked failed: it is
@@ -14,14 +15,14 @@ const QUERY_NEEDS_LOGIN_MESSAGE = '查询授权已失效。重新登录原账号
 const TASK_QUERY_RECOVERY_CODE = 'task_query_recovery_required';
 
 /** Polling stopped without an outcome. The task continues on the service and is queried again later. */
-export class TaskQueryRecoveryError extends Error {
+export class TaskQueryRecoveryError extends WordedError {
   override readonly name = 'TaskQueryRecoveryError';
   readonly code = TASK_QUERY_RECOVERY_CODE;
   /** Empty while the service has not named the task yet. */
   readonly taskId: string;
 
   constructor(taskId: string, message = QUERY_INTERRUPTED_MESSAGE) {
-    super(message);
+    super(message, { reason: 'unconfirmed' });
     this.taskId = taskId;
   }
 }

@@ -82,9 +82,7 @@ export function poseReferenceOrderForVersion(
   return order;
 }
 
-export class PoseGenerationImageExpiredError extends Error {
-  override readonly name = 'PoseGenerationImageExpiredError';
-
+export class PoseGenerationImageExpiredError extends UserRefusal {
   constructor() {
     super('图片已过期，请重新准备后生成');
   }

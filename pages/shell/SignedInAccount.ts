@@ -1,9 +1,5 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import {
-  isLoginExpiredError,
-  loginExpiredNotice,
-  shouldLogoutForSessionCheck,
-} from '../../contracts/errors/loginExpiry';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import type { PageKey } from '../../contracts/values/pages';
 import { type AccountSession, mergeSessionProfile } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
@@ -197,15 +193,15 @@ export class SignedInAccount {
   }
 
   private signOutIfExpired(error: unknown): void {
-    if (this.current && isLoginExpiredError(error)) this.onExpired(loginExpiredNotice(error));
+    const { text, reason } = failureMessage(error);
+    if (this.current && reason === 'expired') this.onExpired(text);
   }
 
   private check = async (): Promise<void> => {
     try {
       this.merge(await this.client.checkSession());
     } catch (error) {
-      if (this.current && (isLoginExpiredError(error) || shouldLogoutForSessionCheck(error)))
-        this.onExpired(loginExpiredNotice(error));
+      this.signOutIfExpired(error);
     }
   };
 

@@ -1,5 +1,6 @@
 import { createContext, use } from 'react';
 import styles from './RechargeLink.module.css';
+import type { MessageReason } from './Tone';
 
 interface RechargePlace {
   label: string;
@@ -14,10 +15,18 @@ const OUT_OF_POINTS = /(?:余额|额度|点数|积分)不足/;
 /** Only the main account can raise a sub-account's limit. */
 const NEEDS_MAIN_ACCOUNT = /联系主账号/;
 
-/** Follows a message, and shows nothing unless that says that the points don't suffice. */
-export function RechargeLink({ message }: { message: string }) {
+interface RechargeLinkProps {
+  /** Of the message that it follows. */
+  reason?: MessageReason;
+  /** For messages without a reason. */
+  message?: string;
+}
+
+/** Follows a message, and shows nothing unless the points don't suffice. */
+export function RechargeLink({ reason, message = '' }: RechargeLinkProps) {
   const place = use(RechargeContext);
-  if (!place || !OUT_OF_POINTS.test(message) || NEEDS_MAIN_ACCOUNT.test(message)) return null;
+  const isShort = OUT_OF_POINTS.test(message) && !NEEDS_MAIN_ACCOUNT.test(message);
+  if (!place || !(reason ? reason === 'points' : isShort)) return null;
   return (
     <button type="button" className={styles.link} onClick={place.open}>
       {place.label}

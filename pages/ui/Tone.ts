@@ -1,10 +1,5 @@
-/** The kind of a message or status mark. Each tone has an icon and a colour. */
-export type Tone = 'neutral' | 'working' | 'success' | 'warning' | 'error';
+import type { Message } from '../../contracts/errors/Message';
 
-/** An empty text shows nothing. */
-export interface Message {
-  readonly text: string;
-  readonly tone: Tone;
-}
+export type { Message, MessageReason, Tone } from '../../contracts/errors/Message';
 
 export const noMessage: Message = { text: '', tone: 'neutral' };

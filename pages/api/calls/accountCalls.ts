@@ -1,5 +1,4 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { AccountSession } from '../AccountSession';
 import { firstAvailableRoute } from '../transport/firstAvailableRoute';
@@ -33,16 +32,14 @@ export const accountCalls = (service: ServiceConnection) => {
     /** Sends no token, even from a signed-in client. A 2xx reply without a token is a refusal. */
     async login(request: LoginRequest): Promise<AccountSession> {
       const reply = await service.withToken('').post('/account/login', request);
-      if (!recordText(reply, ['access_token']))
-        throw new ApiRequestError(200, reply, describeHttpError(200, reply));
+      if (!recordText(reply, ['access_token'])) throw new ApiRequestError(200, reply);
       return reply as AccountSession;
     },
     logout: (token: string) => service.withToken(token).post('/account/logout'),
     fetchAccountProfile: () => service.get('/account/me'),
     fetchQuota: () => service.get('/account/quota'),
     checkSession: () => service.get('/account/session/check'),
-    fetchFeaturePermissions: () =>
-      service.get('/client/feature-permissions', { unwrap: false, errorMessage: describeHttpError }),
+    fetchFeaturePermissions: () => service.get('/client/feature-permissions', { unwrap: false }),
     fetchAccountHistory,
     listHistory: () => fetchAccountHistory(),
 

@@ -1,4 +1,3 @@
-import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import {
   buildEcommerceSetAnalyzeBody,
   buildEcommerceSetGenerateBody,
@@ -8,7 +7,7 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const PREFIX = '/client/ecommerce-set';
-const KEPT = { unwrap: false, errorMessage: describeHttpError };
+const KEPT = { unwrap: false };
 
 /** Image sets. Replies keep their envelope, also when its code reports a failure. */
 export const ecommerceSetCalls = (service: ServiceConnection) => ({

@@ -1,5 +1,4 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import { assertNoRelayFailure } from '../../../contracts/errors/transportError';
 import { assertGenerationV2Task, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import {
@@ -113,7 +112,7 @@ async function submit(
   const { allowed, data } = asPlainObject(reply);
   const isRefused = allowed === false || asPlainObject(data).allowed === false;
   if (isRefused && (isStrict || !isAcceptedTask(reply))) {
-    throw new ApiRequestError(200, reply, describeHttpError(200, reply));
+    throw new ApiRequestError(200, reply);
   }
   return assertNoRelayFailure(isStrict ? normalizeTaskReceipt(reply) : flatReply(reply));
 }

@@ -1,5 +1,4 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import { isRunningStatus } from '../../../contracts/errors/taskStatusWords';
 import { contentFieldText, isNonBlankText, recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
@@ -65,7 +64,7 @@ export function normalizeTaskReceipt(reply: unknown, mode: 'submit' | 'query' = 
   const inner = record(outer.data) ?? result;
   const receipt = flatReceipt(outer, inner, result, mode);
   if (receipt) return receipt;
-  throw new ApiRequestError(200, reply, describeHttpError(200, reply));
+  throw new ApiRequestError(200, reply);
 }
 
 /** Null when the two levels of the reply contradict each other or themselves. */

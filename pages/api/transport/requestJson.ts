@@ -1,5 +1,4 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { parseJsonBody, transportError } from '../../../contracts/errors/transportError';
 import { isNonBlankText } from '../../../contracts/values/fieldText';
@@ -21,7 +20,7 @@ interface JsonRequest {
 export interface RequestOptions {
   /** False gives the reply as it came, its envelope included. */
   unwrap?: boolean;
-  /** Builds the message for a non-2xx reply. */
+  /** Words a non-2xx reply, where the general sentences don't fit. */
   errorMessage?: (status: number, reply: unknown) => string;
   /** For the whole call, in milliseconds; 0 means no limit. */
   timeoutMs?: number;
@@ -122,7 +121,7 @@ async function askFromPage(call: Call, cancellation: CallCancellation): Promise<
 function readAnswer({ status, text }: Answer, method: string, options: RequestOptions): unknown {
   const reply = parseJsonBody(text, status);
   if (status < 200 || status > 299) {
-    throw new ApiRequestError(status, reply, (options.errorMessage ?? describeHttpError)(status, reply));
+    throw new ApiRequestError(status, reply, options.errorMessage?.(status, reply));
   }
   notifyQuotaChange(method, reply);
   return options.unwrap === false ? reply : unwrapEnvelope(reply);
@@ -160,5 +159,5 @@ export function unwrapEnvelope(reply: unknown): unknown {
   if (!envelope) return reply;
   if (isSuccessCode(envelope.code)) return envelope.data ?? reply;
   if (isAcceptedTask(reply)) return { ...envelope, ...asPlainObject(envelope.data) };
-  throw new ApiRequestError(200, reply, describeHttpError(200, reply));
+  throw new ApiRequestError(200, reply);
 }

@@ -2,6 +2,7 @@ import { setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import { submissionItems } from '../../../contracts/ecommerce-set/setReferences';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { noMessage } from '../../ui/Tone';
 import { STALE_ANALYSIS_MESSAGE } from '../form/formActions';
 import {
   guardOlderSetRequests,
@@ -52,7 +53,7 @@ export async function generateSet(designer: SetDesigner): Promise<void> {
     ratioRefusal(designer.state, items) ||
     guardOlderSetRequests(designer, 'generation');
   if (refusal) return designer.say(refusal);
-  designer.set({ quoteFailure: '' });
+  designer.set({ quoteFailure: noMessage });
   const generate = designer.state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;
   await generate(designer, items).catch((error) => designer.say(customerMessage(error), 'generation_failed'));
 }

@@ -5,6 +5,7 @@ import { makeClientRequestId } from '../../base/requestIds';
 import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { noMessage } from '../../ui/Tone';
 import { endChildlessParents, showSet } from '../records/followSetRecords';
 import { childrenOf, SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
@@ -73,13 +74,13 @@ export async function startSetV2Generation(
   if (unsent().length > 0) designer.set({ quoteFailure: message });
   else if (childrenOf(setId, designer.state.records).length === 0) {
     endChildlessParents(designer, message);
-    designer.say(message, 'generation_failed');
+    designer.say(message.text, 'generation_failed');
   }
 }
 
 /** Gives up what was never sent. Requests that were sent are followed to their end. */
 export async function cancelUnsentRequests(designer: SetDesigner): Promise<void> {
-  designer.set({ quoteFailure: '' });
+  designer.set({ quoteFailure: noMessage });
   for (const runner of [designer.poster, designer.wholeSet]) {
     if (runner.getState().pending.some(isUnsent)) await runner.cancelPending();
   }

@@ -3,6 +3,8 @@ import { surroundings } from '../../base/surroundings';
 import { neverSentTexts } from '../../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
+import { asRecorded } from '../../tasks/records/recordMessage';
+import type { Message } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { readSetPreview } from './setPreview';
 import { childrenOf, designerTaskRecords, isWholeSetV2, parentIdOf } from './setRecords';
@@ -35,14 +37,15 @@ export function restoreSetRecord(designer: SetDesigner, record: GenerationTask):
 }
 
 /** A generation-v2 parent is stored before its children. One that stayed alone has sent nothing. */
-export function endChildlessParents(designer: SetDesigner, message = neverSentTexts.message): void {
+export function endChildlessParents(designer: SetDesigner, message?: Message): void {
   const records = designerTaskRecords(designer.ownerKey);
   const isChildless = ({ id, businessMode, status, regenerateRequest }: GenerationTask) =>
     businessMode === designer.businessMode &&
     status === '准备生成' &&
     !regenerateRequest &&
     childrenOf(id, records).length === 0;
-  for (const { id } of records.filter(isChildless)) patchGenerationTask(id, { ...neverSentTexts, message });
+  for (const { id } of records.filter(isChildless))
+    patchGenerationTask(id, { ...neverSentTexts, ...(message && asRecorded(message)) });
 }
 
 /** Keeps every parent and the screen up with the stored children, whoever changes them. Returns its stop. */

@@ -35,7 +35,7 @@ function selectGeneration(state: SetDesignerState) {
     canResave: saved !== undefined && !isWholeSetV2(saved),
     canSaveWholeSet: saved !== undefined && isWholeSetV2(saved),
     isResaving: state.isResaving || wholeSet.busy,
-    wholeSetMessage: wholeSet.message,
+    wholeSetMessage: wholeSet.message.text,
   };
 }
 

@@ -1,6 +1,7 @@
 import { useSelector } from '../../base/useSelector';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
+import { StatusLine } from '../../ui/StatusLine';
 import { designerStatusLabel, designerStatusTone } from '../state/designerPhase';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
@@ -34,7 +35,7 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
         </Note>
       ))}
       <div role="status">
-        <Note tone="error">{quoteFailure}</Note>
+        <StatusLine message={quoteFailure} />
         {statusLine && (
           <p className={styles.line}>
             <StatusChip bare label={label} tone={designerStatusTone(phase)} />

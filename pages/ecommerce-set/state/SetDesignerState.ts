@@ -41,7 +41,7 @@ export interface SetDesignerState extends SetPlan, SetView {
   /** The runner that follows whole-set requests of earlier versions. */
   wholeSet: WorkflowState;
   /** Why the last press left generation-v2 requests unsent. */
-  quoteFailure: string;
+  quoteFailure: Message;
 
   /** The designer's records in the task list, last changed first. */
   records: readonly GenerationTask[];
@@ -80,7 +80,7 @@ export const initialDesignerState = (ownerKey: string): SetDesignerState => ({
   redoing: [],
   poster: emptyState,
   wholeSet: emptyState,
-  quoteFailure: '',
+  quoteFailure: noMessage,
   records: [],
   ...noCurrentSet,
   phase: 'idle',

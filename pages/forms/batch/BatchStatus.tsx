@@ -26,7 +26,7 @@ export function BatchStatus({ batch, resaveLabel, v2Note }: BatchStatusProps) {
         </Button>
       )}
       {isV2 && capability.available && <p className={styles.note}>{v2Note}</p>}
-      <StatusLine message={message.text} tone={message.tone} />
+      <StatusLine message={message} />
     </>
   );
 }

@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
@@ -39,7 +38,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   /** True while the message answers a user action. Automatic results are reported by their cards. */
   const [isAnswer, setIsAnswer] = useState(false);
   /** The last v2 message from before the form changed, which is hidden. */
-  const [outdated, setOutdated] = useState('');
+  const [outdated, setOutdated] = useState(noMessage);
   /** The last v2 task shown: its pictures can be saved again. */
   const [shown, setShown] = useState<GenerationTask | null>(null);
   const showResult = (task: GenerationTask, images: readonly string[]) =>
@@ -69,18 +68,16 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const now = batch.read(options, runner.pending, tasks);
   const next = pressed ?? now.next;
 
-  const told = runner.message === outdated ? '' : sanitizeTaskMessage(runner.message);
-  const isNews = told !== '' && (isAnswer || runner.tone !== 'success');
-  const note: Message = isNews
-    ? { text: told, tone: runner.tone }
-    : { text: pressed ? '' : next.note, tone: 'neutral' };
+  const told = runner.message === outdated ? noMessage : runner.message;
+  const isNews = told.text !== '' && (isAnswer || told.tone !== 'success');
+  const note: Message = isNews ? told : { text: pressed ? '' : next.note, tone: 'neutral' };
   const legacyStep =
     pressed && !draftKey && runtimeStatusLabel(tasks.some(isUploading) ? 'uploading' : 'submitting');
   const busyLabel = runner.busy ? '正在处理原任务' : legacyStep;
   /** For an action whose outcome no card reports. */
   const answered = (press: () => Promise<void>) => () => {
     setIsAnswer(true);
-    setOutdated('');
+    setOutdated(noMessage);
     void press();
   };
   return {
@@ -108,7 +105,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     },
     press(routes: BatchRoutes<Source>) {
       if (batch.press(options, next, routes, runner)) {
-        setOutdated('');
+        setOutdated(noMessage);
         setIsAnswer(false);
       } else if (!batch.getState().pressed && !runner.busy) batch.tell({ text: underWay, tone: 'warning' });
     },

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import type { ApiClient } from '../../api/ApiClient';
@@ -58,7 +59,7 @@ export class ImageGeneration {
   constructor(api: ApiClient, businessMode: BusinessMode) {
     this.api = api;
     this.businessMode = businessMode;
-    this.vessa35 = new Vessa35Requests(api, businessMode, (message) => this.tell(message, 'error'));
+    this.vessa35 = new Vessa35Requests(api, businessMode, (message) => this.change({ message }));
     this.vessa35.workflow.subscribe(({ capability, pending }, earlier) => {
       if (capability !== earlier.capability) this.change({ capability });
       if (pending !== earlier.pending) this.change({ pending });
@@ -99,7 +100,7 @@ export class ImageGeneration {
     const refusal = missingInput(order);
     if (refusal) return this.tell(refusal, 'error');
     this.change({ isSending: true, message: noMessage });
-    const sent = this.send(order).catch((error) => this.tell(customerMessage(error), 'error'));
+    const sent = this.send(order).catch(this.showFailure);
     await withMinimumDuration(sent);
     this.change({ isSending: false });
   };
@@ -115,21 +116,21 @@ export class ImageGeneration {
     if (!selected || isSaving) return;
     this.change({ isSaving: true, message: noMessage });
     const { resultImages: images = [], status } = selected;
-    const { text, tone } = await saveCardResults({
+    const message = await saveCardResults({
       task: { ...selected, outputDir: selected.outputDir || folder },
       images,
       target: 'own folder',
       isPartial: status === '部分完成',
       baseName: `${this.businessMode}_multi_image`,
-    }).catch((error): Message => ({ text: customerMessage(error), tone: 'error' }));
-    this.change({ isSaving: false });
-    this.tell(tone === 'success' ? SAVED_MESSAGE : text, tone);
+    }).catch(failureMessage);
+    const isSaved = message.tone === 'success';
+    this.change({ isSaving: false, message: isSaved ? { ...message, text: SAVED_MESSAGE } : message });
   };
 
   /** Shows the selected pictures' files in the system file manager. */
   openFolder = async (): Promise<void> => {
     const folder = this.state.selected?.outputDir ?? '';
-    await orvanta.openPath(folder).catch((error) => this.tell(customerMessage(error), 'error'));
+    await orvanta.openPath(folder).catch(this.showFailure);
   };
 
   private get state(): ImageGenerationState {
@@ -143,6 +144,8 @@ export class ImageGeneration {
   private tell(text: string, tone: Tone): void {
     this.change({ message: { text, tone } });
   }
+
+  private showFailure = (error: unknown): void => this.change({ message: failureMessage(error) });
 
   private async send(order: ImageOrder): Promise<void> {
     const key = orderKey(order);

@@ -19,6 +19,7 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
+import type { Message } from '../../ui/Tone';
 import type { ImageOrder } from './imageOrder';
 import { pollProgress } from './pollProgress';
 import { vessa35Marks, vessa35Request } from './vessa35Request';
@@ -49,7 +50,7 @@ export class Vessa35Requests {
   private readonly polls = new Map<string, number>();
   private preparingId = '';
 
-  constructor(api: ApiClient, businessMode: BusinessMode, onError: (message: string) => void) {
+  constructor(api: ApiClient, businessMode: BusinessMode, onError: (message: Message) => void) {
     const page = { draftRevisionRef: { current: 0 }, onEvent: this.showProgress, onError };
     this.api = api;
     this.businessMode = businessMode;

@@ -1,4 +1,3 @@
-import { errorText } from '../../../contracts/errors/customerMessage';
 import {
   buildMultiImageRequest,
   type MultiImageInput,
@@ -41,11 +40,6 @@ export function legacyImageRequest(
       return legacyBody(model, input);
     },
     words: {
-      refused: (_, error) => ({
-        status: '提交失败',
-        progress: 100,
-        message: errorText(error) || '图片生成任务提交失败，请稍后重试',
-      }),
       polled(reply, polls, kind) {
         const texts = defaultTexts.polled(reply, polls, kind);
         return { ...texts, progress: statusProgress(texts.status ?? '', pollProgress(polls)) };

@@ -13,9 +13,13 @@ test.each<[Partial<GenerationTask>, string, string]>([
     'working',
     '已提交，任务尾号 8f2a41，正在等待生成',
   ],
-  [{ status: '提交失败', message: '当前模型不支持所选分辨率' }, 'error', '当前模型不支持所选分辨率'],
+  [
+    { status: '提交失败', message: '当前模型不支持所选分辨率', reason: 'refused' },
+    'error',
+    '当前模型不支持所选分辨率',
+  ],
   [firstOfTwo('2'), 'success', '本地处理完成，已拆分为独立图片任务'],
   [firstOfTwo('4'), 'warning', '部分成功：成功 2/4 张，已自动保存'],
 ])('answers for task %#', (fields, tone, text) => {
-  expect(pressAnswer(aTask(fields))).toEqual({ tone, text });
+  expect(pressAnswer(aTask(fields))).toMatchObject({ tone, text });
 });

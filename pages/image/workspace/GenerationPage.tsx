@@ -1,4 +1,3 @@
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { workspaceDescription } from '../../../contracts/values/pages';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
@@ -45,9 +44,7 @@ export function GenerationPage(props: GenerationPageProps) {
         )}
       </PageHeader>
       {/* With Vessa 3.5 chosen, the message stands above the button. */}
-      {!isV2 && runner.message && (
-        <StatusLine message={sanitizeTaskMessage(runner.message)} tone={runner.tone} />
-      )}
+      {!isV2 && runner.message.text && <StatusLine message={runner.message} />}
       <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
       <HiddenHeading level={2}>生成结果</HiddenHeading>
       <GenerationResultsPanel

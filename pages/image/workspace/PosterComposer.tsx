@@ -94,9 +94,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
       }
       footerSlot={
         <>
-          {isV2 && !problem && (
-            <StatusLine message={sanitizeTaskMessage(runner.message)} tone={runner.tone} />
-          )}
+          {isV2 && !problem && <StatusLine message={runner.message} />}
           <p className={styles.note}>
             {!capability.available && `Vessa3.5：${capability.message}；`}最终消耗以服务端确认为准
           </p>

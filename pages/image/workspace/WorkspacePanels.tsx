@@ -1,4 +1,3 @@
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { ImageModelSelector } from '../../forms/ImageModelSelector';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { TemplateSelectorPanel } from '../../templates/controls/TemplateSelectorPanel';
@@ -18,9 +17,7 @@ export function WorkspacePanels({ state, ...props }: GenerationPageProps & { sta
   const gpt25Status = {
     submitLabel: runner.pending.some(isUnsent) ? '继续生成' : '立即生成图片',
     disabled: !capability.available || runner.busy,
-    message: runner.message
-      ? { text: sanitizeTaskMessage(runner.message), tone: runner.tone }
-      : { text: sanitizeTaskMessage(capability.priceLabel), tone: 'neutral' as const },
+    message: runner.message.text ? runner.message : { text: capability.priceLabel, tone: 'neutral' as const },
     capability,
     resolution: choice.resolution,
     onResolutionChange: (resolution: string) => state.changeChoice({ resolution }),

@@ -92,7 +92,7 @@ test('a failed scene upload is skipped; a ratio that the model lacks sends nothi
     api,
     order({ model: 'image_vessa2_5', params: { 输出比例: '4:5' } }),
   );
-  expect(await ended).toEqual({ step: 'failed', message: 'Vessa2.5不支持当前输出比例，请重新选择' });
+  expect(await ended).toMatchObject({ step: 'failed', message: 'Vessa2.5不支持当前输出比例，请重新选择' });
   expect(submitGeneration).toHaveBeenCalledOnce();
 });
 

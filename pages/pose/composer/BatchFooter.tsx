@@ -50,7 +50,7 @@ export function BatchFooter(props: BatchFooterProps) {
         )}
       </div>
       {props.children}
-      <StatusLine className={styles.status} message={message.text} tone={message.tone} />
+      <StatusLine className={styles.status} message={message} />
       <Button
         look="strong"
         size="large"

@@ -7,7 +7,7 @@ export function usePoseGenerationView(workspace: PoseGenerationWorkspace) {
   const v2 = useSelector(workspace.runners.v2);
   const legacy = useSelector(workspace.runners.legacy);
   const { model } = state.draft.settings;
-  const runner = model === 'image_gpt_2_5' && v2.message ? v2 : legacy;
+  const runner = model === 'image_gpt_2_5' && v2.message.text ? v2 : legacy;
   return {
     ...state,
     locked: state.activity !== 'idle' || v2.busy || legacy.busy,
@@ -18,7 +18,7 @@ export function usePoseGenerationView(workspace: PoseGenerationWorkspace) {
     ],
     message: state.message.text
       ? state.message
-      : { text: runner.message.replaceAll('换装', '图片'), tone: runner.tone },
+      : { ...runner.message, text: runner.message.text.replaceAll('换装', '图片') },
   };
 }
 

@@ -28,9 +28,9 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
   const { runners } = workspace;
   const { state, capability, busy, total } = useOutfitView(workspace);
   const pendingCount = useSelector(runners.v2, countPending) + useSelector(runners.legacy, countPending);
-  const runnerMessage = useSelector<{ message: string; tone: Message['tone'] }, Message>(
+  const runnerMessage = useSelector<{ message: Message }, Message>(
     runners.runnerOf(state.settings.model),
-    ({ message, tone }) => ({ text: message, tone }),
+    ({ message }) => message,
   );
   const isReady = state.garments.length > 0 && state.models.length > 0 && !state.missingFace;
   const chooseOutputDir = async () => {

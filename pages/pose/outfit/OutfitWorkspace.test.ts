@@ -95,7 +95,7 @@ test('an upload without an https address stores nothing', async () => {
   vi.mocked(uploadFiles).mockResolvedValue(['http://files.test/a.jpg']);
   await fill({ garment: 'dress', model: 'base' });
   await workspace.startBatch('/results');
-  expect(workspace.runners.legacy.getState().message).toBe('素材上传未返回有效云端地址，此批尚未提交');
+  expect(workspace.runners.legacy.getState().message.text).toBe('素材上传未返回有效云端地址，此批尚未提交');
   expect(loadLegacyPending('domestic')).toEqual([]);
 });
 

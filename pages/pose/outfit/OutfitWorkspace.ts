@@ -158,8 +158,8 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
     const rest = this.runners.unsent().filter((task) => task.generationBatchId === allocationBatchId);
     if (rest.length === 0) return;
     // The cancellation replaces the runner's message, which gives the reason.
-    const { message: text, tone } = this.runners.runnerOf(settings.model).getState();
-    if (tone === 'error' || tone === 'warning') this.set({ message: { text, tone } });
+    const { message } = this.runners.runnerOf(settings.model).getState();
+    if (message.tone === 'error' || message.tone === 'warning') this.set({ message });
     void this.cancelWhenIdle(rest.map(({ id }) => id));
   }
 

@@ -71,7 +71,7 @@ const ROUTES: Record<string, () => (ids: string[]) => Promise<string>> = {
     runner.start();
     return async (ids) => {
       await runner.submitTasks(async () => ids.map(anOutfit));
-      return runner.getState().message;
+      return runner.getState().message.text;
     };
   },
   'legacy page requests': () => async (ids) => {

@@ -84,7 +84,10 @@ test('a review is sent once, and not after the form has changed', async () => {
   await runner.beginQuote(async () => [aJob()]);
   runner.invalidateQuote();
   await runner.confirmQuote();
-  expect([runner.getState().message, submit.mock.calls]).toEqual(['本次换装准备已失效，请重新点击生成', []]);
+  expect([runner.getState().message.text, submit.mock.calls]).toEqual([
+    '本次换装准备已失效，请重新点击生成',
+    [],
+  ]);
 
   const review = await runner.beginQuote(async () => [aJob('other')]);
   expect(review?.tasks.map(({ id }) => id)).toEqual(['job']);
@@ -104,7 +107,7 @@ test('a save whose receipt was refused is recorded later, without a second file'
       receipt.phase === 'saved' ? Promise.reject(new Error('full')) : put(receipt),
     );
   await runner.submitTasks(async () => [aJob()]);
-  await vi.waitFor(() => expect(runner.getState().message).toContain('本地终态记录暂无法保存'), 10_000);
+  await vi.waitFor(() => expect(runner.getState().message.text).toContain('本地终态记录暂无法保存'), 10_000);
   writes.mockRestore();
   await runner.recoverPending();
   await untilStatus('已完成');
@@ -132,7 +135,7 @@ test.each([
   fakeSaving();
   const submit = open();
   await runner.submitTasks(async () => build());
-  expect([runner.getState().message, shown(), submit.mock.calls]).toEqual([
+  expect([runner.getState().message.text, shown(), submit.mock.calls]).toEqual([
     expect.stringContaining(refusal),
     [],
     [],

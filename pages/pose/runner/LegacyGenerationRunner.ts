@@ -19,7 +19,7 @@ import {
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { writeTogether } from '../../tasks/records/generationTaskStore';
-import type { Tone } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import { advanceLegacyRequest, resumeLegacyRequests } from './advanceLegacyRequest';
 import { endUnchargedRequests } from './endUnchargedRequests';
 import { LegacyRequestList } from './LegacyRequestList';
@@ -52,8 +52,7 @@ interface LegacyRunnerState {
   readonly resumable: readonly GenerationTask[];
   readonly review: LegacyQuoteReview | null;
   readonly busy: boolean;
-  readonly message: string;
-  readonly tone: Tone;
+  readonly message: Message;
 }
 
 const MAX_BATCH = 100;
@@ -78,8 +77,7 @@ export class LegacyGenerationRunner {
     resumable: [],
     review: null,
     busy: false,
-    message: '',
-    tone: 'neutral',
+    message: noMessage,
   }));
   private readonly draftRevision: { current: number };
   private readonly list: LegacyRequestList;
@@ -98,7 +96,7 @@ export class LegacyGenerationRunner {
     const limit = createLimiter(this.list.isPose ? Infinity : OUTFIT_STEPS_AT_ONCE);
     this.run = new RunnerContext(options.apiClient, this.list, {
       step: (id) => limit(() => advanceLegacyRequest(this.run, id)).then(() => this.refresh()),
-      show: (message, tone) => this.change({ message, tone }),
+      show: (text, tone, reason) => this.change({ message: { text, tone, reason } }),
       onEvent: (event) => {
         this.refresh();
         queueMicrotask(() => options.onEvent?.(event));
@@ -123,7 +121,7 @@ export class LegacyGenerationRunner {
         this.refresh();
         return resumeLegacyRequests(this.run);
       })
-      .catch(() => this.change({ message: '部分原任务暂时无法恢复', tone: 'error' }))
+      .catch(() => this.change({ message: { text: '部分原任务暂时无法恢复', tone: 'error' } }))
       .then(() => this.refresh());
   }
 
@@ -210,11 +208,15 @@ export class LegacyGenerationRunner {
       const records = this.unsent(ids);
       this.invalidateQuote();
       if (records.length === 0)
-        return this.change({ message: '已发出的换装任务不能放弃，系统会继续查询', tone: 'warning' });
+        return this.change({
+          message: { text: '已发出的换装任务不能放弃，系统会继续查询', tone: 'warning' },
+        });
       for (const { id } of records) this.cancelling.add(id);
       try {
         const note = await endUnchargedRequests(this.run, records, 'cancelled', '尚未提交，已取消此请求');
-        this.change({ message: `已取消未提交的换装请求${note}`, tone: note ? 'warning' : 'neutral' });
+        this.change({
+          message: { text: `已取消未提交的换装请求${note}`, tone: note ? 'warning' : 'neutral' },
+        });
       } finally {
         this.cancelling.clear();
       }
@@ -231,9 +233,9 @@ export class LegacyGenerationRunner {
         .filter((record) => isOpen(record) && (!ids || ids.includes(record.id)));
       await runWithConcurrency([...this.list.read(ids), ...unsaved], async (record) => {
         if (isSendable(this.run, record))
-          this.change({ message: '任务尚未提交，请确认后再生成', tone: 'warning' });
+          this.change({ message: { text: '任务尚未提交，请确认后再生成', tone: 'warning' } });
         else if (record.generationSubmissionState === 'support_required')
-          this.change({ message: stoppedMessage(record), tone: 'warning' });
+          this.change({ message: { text: stoppedMessage(record), tone: 'warning' } });
         else await advanceLegacyRequest(this.run, record.id, true);
       });
     } catch (error) {
@@ -295,7 +297,7 @@ export class LegacyGenerationRunner {
   private async runExclusive<Result>(operation: () => Promise<Result>): Promise<Result | undefined> {
     if (!this.list.isCurrent || this.isOperating) return undefined;
     this.isOperating = true;
-    this.change({ busy: true, message: '' });
+    this.change({ busy: true, message: noMessage });
     try {
       await this.receiptsLoaded;
       this.list.assertCurrent();

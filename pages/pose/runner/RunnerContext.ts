@@ -1,11 +1,11 @@
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import type { PoseTerminalPhase } from '../../tasks/pose-receipts/PoseTerminalReceipt';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { cacheResultImages } from '../../tasks/records/resultImageCache';
-import type { Tone } from '../../ui/Tone';
+import type { MessageReason, Tone } from '../../ui/Tone';
 import { errorCodeOf, errorStatusOf } from './classifySubmitFailure';
 import type { LegacyRequestList, RecordChanges } from './LegacyRequestList';
 import { RetryTimers } from './RetryTimers';
@@ -39,7 +39,7 @@ type EventState = LegacyLifecycleEvent['state'];
 interface RunnerOutlets {
   /** Looks up, queries or saves a request, whichever is due. Never fails. */
   step(id: string): Promise<void>;
-  show(message: string, tone: Tone): void;
+  show(text: string, tone: Tone, reason?: MessageReason): void;
   onEvent(event: LegacyLifecycleEvent): void;
   onPreview(task: GenerationTask, images: string[]): void;
 }
@@ -103,7 +103,10 @@ export class RunnerContext {
     this.outlets.onPreview(task, resultImages);
   }
 
-  showError = (error: unknown): void => this.outlets.show(customerMessage(error), 'error');
+  showError = (error: unknown): void => {
+    const { text, tone, reason } = failureMessage(error);
+    this.outlets.show(text, tone, reason);
+  };
 
   /** The record needs no further step. */
   forget(id: string): void {

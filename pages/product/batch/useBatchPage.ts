@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -111,7 +111,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     runner,
     mother,
     saveFolder,
-    message: isV2 ? { text: sanitizeTaskMessage(runner.message), tone: runner.tone } : message,
+    message: isV2 ? runner.message : message,
     isBusy: isStarting || (isV2 && runner.busy),
     startLabel: isV2 ? v2Label : '开始批量生成',
     busyLabel: isV2 ? '处理中' : '批量生成中',
@@ -145,7 +145,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
         try {
           await (isV2 ? startV2() : startLegacy());
         } catch (error) {
-          setMessage({ text: customerMessage(error), tone: 'error' });
+          setMessage(failureMessage(error));
         }
       }),
   };

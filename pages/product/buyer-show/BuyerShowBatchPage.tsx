@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { useSelector } from '../../base/useSelector';
 import { capabilityTier } from '../../forms/capabilityOptions';
@@ -16,6 +15,7 @@ import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { StatusLine } from '../../ui/StatusLine';
 import { plainOptions } from '../../ui/selectOptions';
+import { noMessage } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
 import type { ProductPageProps } from '../ProductPageProps';
@@ -49,7 +49,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
     if (photos.length < files.length) batch.tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
   };
   // Rows report their own progress, and a stop is answered by the notice.
-  const isRunnerNews = runner.tone === 'error' ? !notice.text || !isRunning : !notice.text;
+  const isRunnerNews = runner.message.tone === 'error' ? !notice.text || !isRunning : !notice.text;
 
   return (
     <ProductComposerPage
@@ -75,8 +75,8 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
             onCancel={() => batch.cancelUnsent(context)}
             suffix="，结果会自动更新"
           />
-          <StatusLine message={isRunnerNews ? sanitizeTaskMessage(runner.message) : ''} tone={runner.tone} />
-          <StatusLine message={sanitizeTaskMessage(notice.text)} tone={notice.tone} />
+          <StatusLine message={isRunnerNews ? runner.message : noMessage} />
+          <StatusLine message={notice} />
           <Button
             look="strong"
             size="large"

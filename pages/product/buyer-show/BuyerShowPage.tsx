@@ -42,7 +42,7 @@ export function BuyerShowPage(props: ProductPageProps) {
             </div>
           )}
           <PendingRequestsLine pending={runner.pending} onCancel={page.cancelUnsent} />
-          <StatusLine {...page.status} />
+          <StatusLine message={page.status} />
           <Button
             look="strong"
             size="large"

@@ -47,7 +47,7 @@ export function SkuImagePage(props: ProductPageProps) {
           />
           {page.isV2 && <p className={fields.note}>点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。</p>}
           <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
-          <StatusLine {...page.status} />
+          <StatusLine message={page.status} />
           {page.resave && (
             <Button size="small" disabled={page.isRunnerBusy} onClick={page.resave}>
               重新保存所选结果

@@ -1,4 +1,3 @@
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { Button } from '../../ui/Button';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
@@ -42,12 +41,12 @@ export function TaskCardBody({ view, card }: TaskCardBodyProps) {
       )}
       {isReasonShown && message && (
         <p className={styles.message}>
-          {message} <RechargeLink message={message} />
+          {message} <RechargeLink reason={view.reason} />
         </p>
       )}
       {card.note.text && (
         <p className={styles.message} role="status">
-          {sanitizeTaskMessage(card.note.text)}
+          {card.note.text} <RechargeLink reason={card.note.reason} />
         </p>
       )}
       {needsUser && card.buttons.length > 0 && (

@@ -2,6 +2,7 @@ import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
 import { StatusLine } from '../../ui/StatusLine';
+import { noMessage } from '../../ui/Tone';
 import type { CardView } from './cardView';
 import styles from './TaskCardPreview.module.css';
 import { TaskFacts } from './TaskFacts';
@@ -26,8 +27,10 @@ export function TaskCardPreview({ view, card, images, index, isTold }: TaskCardP
   const saveLabel = view.saveTarget === 'other folder' ? '另存为' : isUnsaved ? '重新保存' : '重新保存本任务';
   const model = ['模型', view.model || '—'] as const;
   const named = (...labels: string[]) => view.facts.filter(([label]) => labels.includes(label));
-  const messageLine = message && <StatusLine message={message} tone={view.tone} />;
-  const noteLine = <StatusLine message={note.text === message ? '' : note.text} tone={note.tone} />;
+  const messageLine = message && (
+    <StatusLine message={{ text: message, tone: view.tone, reason: view.reason }} />
+  );
+  const noteLine = <StatusLine message={note.text === message ? noMessage : note} />;
   const told = isTold && (
     <div className={styles.about}>
       {isUnsaved ? (

@@ -1,6 +1,5 @@
-import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
-import type { Tone } from '../../ui/Tone';
+import type { MessageReason, Tone } from '../../ui/Tone';
 import { RECONNECTING } from '../legacy/legacyPageTexts';
 import {
   isPoseSavedFileMissing,
@@ -8,6 +7,7 @@ import {
   isPoseSaveUnconfirmed,
 } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../records/GenerationTask';
+import { recordMessage } from '../records/recordMessage';
 import { REQUEST_NOT_FOUND } from '../records/requestStage';
 import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
 import { chargedSoFar, isCancelledUnsent, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
@@ -26,6 +26,8 @@ export interface CardState {
   tone: Tone;
   /** Detail beside the label; often empty. */
   message: string;
+  /** Of the message. */
+  reason?: MessageReason;
 }
 
 const TONES: Record<CardStep, Tone> = {
@@ -90,9 +92,9 @@ function batchCardState(task: GenerationTask): [CardStep, word: string, message:
 export function cardState(task: GenerationTask): CardState {
   const { page, status = '', taskId, generationSubmissionState: submission } = task;
   const word = page === 'video' ? publicTaskStatus(status) : publicImageTaskStatus(status);
-  const state = (step: CardStep, text: string, told = sanitizeTaskMessage(task.message)) => {
+  const state = (step: CardStep, text: string, told = recordMessage(task).text) => {
     const message = told === text ? '' : told;
-    return { step, word: text, tone: TONES[step], message };
+    return { step, word: text, tone: TONES[step], message, reason: recordMessage(task).reason };
   };
 
   if (isCancelledUnsent(task)) return state('cancelled', word);
@@ -115,11 +117,11 @@ export function cardState(task: GenerationTask): CardState {
   }
   if (status === '待确认报价' || status === '报价变化') return state('waiting', word);
   if (status === '保存中') return state('saving', '保存中');
-  if (/保存.*失败/.test(status)) return state('unsaved', word, failureMessage(task));
+  if (/保存.*失败/.test(status)) return state('unsaved', word, failureText(task));
   if (status === '部分完成' || status === '部分成功') return { ...state('done', status), tone: 'warning' };
   if (isTaskDone(status)) return state('done', word);
   if (isRefundedImage(task)) return state('failed', '生成失败，已退款', '已退款，实扣 0 点。');
-  if (isTaskFailed(status)) return state('failed', word, withPointsNote(failureMessage(task), task));
+  if (isTaskFailed(status)) return state('failed', word, withPointsNote(failureText(task), task));
   return state(task.message?.startsWith(RECONNECTING) ? 'checking' : 'running', word);
 }
 
@@ -129,10 +131,11 @@ const unconfirmedMessage = ({ message }: GenerationTask): string =>
     ? `${REQUEST_NOT_FOUND}。改动任意一项，即可重新生成`
     : '尚未取得任务号，系统会继续检查原请求，请勿重复提交';
 
-function failureMessage({ status, message, taskId, generationSubmissionState }: GenerationTask): string {
+function failureText(task: GenerationTask): string {
+  const { status, message, taskId, generationSubmissionState } = task;
   const isRejected = generationSubmissionState === 'rejected' && status === '提交失败' && !taskId;
   if (isRejected && message === '任务未受理，可重新提交') {
     return '本次提交已结束，未取得任务号。请凭原请求编号核查。';
   }
-  return message ? sanitizeTaskMessage(customerMessage(message)) : '';
+  return recordMessage(task).text;
 }

@@ -1,5 +1,5 @@
 import { type RefObject, useRef, useState } from 'react';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
 import type { CardAction } from './cardActions';
@@ -29,7 +29,7 @@ function useSingleRun(work: () => Promise<Message | undefined>, tell: (message: 
     try {
       tell((await work()) ?? noMessage);
     } catch (error) {
-      tell({ text: customerMessage(error), tone: 'error' });
+      tell(failureMessage(error));
     } finally {
       isRunning.current = false;
       setShown(false);

@@ -87,11 +87,14 @@ test('one press at a time, and none for a form that is being worked on', async (
   const first = press(workflow);
   const second = press(workflow);
   await second.done;
-  expect(workflow.getState().message).toBe('原操作正在进行，请勿重复提交');
+  expect(workflow.getState().message.text).toBe('原操作正在进行，请勿重复提交');
   await first.done;
   const third = press(workflow);
   await third.done;
-  expect(workflow.getState()).toMatchObject({ message: '这份任务正在处理，结果会自动更新', busy: false });
+  expect(workflow.getState()).toMatchObject({
+    message: { text: '这份任务正在处理，结果会自动更新' },
+    busy: false,
+  });
   expect([second, third].flatMap(({ build }) => build.mock.calls)).toEqual([]);
   expect(api.submitGenerationV2).toHaveBeenCalledOnce();
 });
@@ -103,7 +106,7 @@ test.each<[string, number, string, number]>([
   const workflow = open();
   api.quoteGenerationV2.mockRejectedValueOnce(new ApiRequestError(status, {}, '请重新选择素材'));
   await press(workflow).done;
-  expect(workflow.getState().message).toBe('请重新选择素材');
+  expect(workflow.getState().message.text).toBe('请重新选择素材');
   expect(loadGenerationTasks()).toMatchObject([{ id: ID, status: word }]);
   const { build, done } = press(workflow, aPendingRequest({ ...inForm, id: 'new' }));
   await done;
@@ -188,15 +191,17 @@ test('what is being prepared can be given up until it leaves', async () => {
   const { done } = press(workflow);
   await seconds(0);
   await workflow.cancelPending();
-  expect(workflow.getState().message).toBe('已停止后续提交，正在结束当前准备操作');
+  expect(workflow.getState().message.text).toBe('已停止后续提交，正在结束当前准备操作');
   answer({ estimated_points: 1 });
   await done;
-  expect(workflow.getState()).toMatchObject({ pending: [], message: '已取消未提交的生成请求' });
+  expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '已取消未提交的生成请求' } });
   expect(loadGenerationTasks()).toMatchObject([{ status: '已取消生成' }]);
 
   await press(workflow, aPendingRequest({ ...inForm, id: 'sent' })).done;
   await workflow.cancelPending();
-  expect(workflow.getState()).toMatchObject({ message: '已发出的任务不能放弃，系统会继续查询结果' });
+  expect(workflow.getState()).toMatchObject({
+    message: { text: '已发出的任务不能放弃，系统会继续查询结果' },
+  });
   expect(workflow.getState().pending).toHaveLength(1);
 });
 
@@ -206,7 +211,7 @@ test('a hanging connection disables the form for a minute, not permanently', asy
   const { done } = press(workflow);
   await seconds(60);
   await done;
-  expect(workflow.getState()).toMatchObject({ busy: false, message: '请求响应超时，请稍后重试' });
+  expect(workflow.getState()).toMatchObject({ busy: false, message: { text: '请求响应超时，请稍后重试' } });
 
   api.getGenerationV2Capabilities.mockRejectedValueOnce(new Error('offline'));
   expect(await workflow.refreshCapability()).toBe(false);
@@ -223,7 +228,7 @@ test('held for the user, requests are sent when he says so', async () => {
   expect(workflow.getState().review).toEqual(review);
   workflow.invalidateQuote();
   await workflow.confirmQuote();
-  expect(workflow.getState().message).toBe('本次准备已失效，请重新点击生成');
+  expect(workflow.getState().message.text).toBe('本次准备已失效，请重新点击生成');
   await workflow.recoverPending([ID], { quoteOnly: true });
   await workflow.confirmQuote();
   expect(workflow.getState()).toMatchObject({ review: null, pending: [{ taskId: `v2_${ID}` }] });
@@ -240,10 +245,10 @@ test('single pictures of an image set are made side by side, each once', async (
   await Promise.all([single('a'), single('a'), single('b')]);
   expect(workflow.getState().pending.map(({ taskId }) => taskId)).toEqual(['v2_a', 'v2_b']);
   await single('b');
-  expect(workflow.getState().message).toBe('这张图片仍有处理中任务，系统会继续查询原请求');
+  expect(workflow.getState().message.text).toBe('这张图片仍有处理中任务，系统会继续查询原请求');
   const poster = open();
   await poster.beginQuote(async () => [aPendingRequest()], { independentKey: 'c' });
-  expect(poster.getState().message).toBe('当前工作流不支持独立单张请求');
+  expect(poster.getState().message.text).toBe('当前工作流不支持独立单张请求');
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
 });
 
@@ -286,7 +291,7 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
   await seconds(20);
   expect(workflow.getState()).toMatchObject({
     pending: [{ id: ID, status: '保存失败' }],
-    message: expect.stringContaining('磁盘空间不足'),
+    message: { text: expect.stringContaining('磁盘空间不足') },
   });
   unsaved.clear();
   await seconds(60);
@@ -297,7 +302,10 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
 test('a relative folder is refused before anything is priced or stored', async () => {
   const workflow = open();
   await press(workflow, aPendingRequest({ ...inForm, outputDir: 'pics' })).done;
-  expect(workflow.getState()).toMatchObject({ pending: [], message: expect.stringContaining('完整路径') });
+  expect(workflow.getState()).toMatchObject({
+    pending: [],
+    message: { text: expect.stringContaining('完整路径') },
+  });
   expect(api.submitGenerationV2).not.toHaveBeenCalled();
 });
 
@@ -350,7 +358,7 @@ test('the page counts the pictures of the whole batch, and each card its own', a
     ['a', 'b'].map((id) => aPendingRequest({ id, generationBatchId: 'both' })),
   );
   await seconds(20);
-  expect(workflow.getState()).toMatchObject({ pending: [], message: '已自动保存 2 张图片' });
+  expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '已自动保存 2 张图片' } });
   expect(loadGenerationTasks().map(({ message }) => message)).toEqual(Array(2).fill('已自动保存 1 张图片'));
 });
 
@@ -459,7 +467,10 @@ describe('four tiles of one picture', () => {
     workflow.selectTask({ ...task, outputDir: '/mine' });
     await workflow.saveSelected();
     expect(saved).toEqual(tiles.map((tile) => `/mine ${tile}`));
-    expect(workflow.getState()).toMatchObject({ pending: [], message: '已自动保存 4 张图片；边缘已裁切' });
+    expect(workflow.getState()).toMatchObject({
+      pending: [],
+      message: { text: '已自动保存 4 张图片；边缘已裁切' },
+    });
     await workflow.saveSelected();
     expect(saved).toHaveLength(8);
   });

@@ -1,10 +1,12 @@
 import { createStore } from 'zustand/vanilla';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
+import { noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, storedTask, writeTogether } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
@@ -184,7 +186,9 @@ export class GenerationV2Workflow {
     if (sent.length > 0) {
       void this.follower.followAnew(sent.map(({ id }) => id));
       if (quoteOnly && sent.length < requests.length) {
-        this.change({ message: '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成', tone: 'working' });
+        this.change({
+          message: { text: '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成', tone: 'working' },
+        });
       }
       return undefined;
     }
@@ -203,14 +207,16 @@ export class GenerationV2Workflow {
     this.attempt(async () => {
       if (!this.list.isCurrent) return;
       if (this.operation !== 'preparing' && !this.chosen(ids).some(isUnsent)) {
-        return this.change({ message: '已发出的任务不能放弃，系统会继续查询结果', tone: 'warning' });
+        return this.change({
+          message: { text: '已发出的任务不能放弃，系统会继续查询结果', tone: 'warning' },
+        });
       }
       this.invalidateQuote();
       if (this.operation === 'none') {
         await this.operate('other', async () => this.dropUnsent(ids));
       } else {
         this.givenUp = { ids };
-        this.change({ message: '已停止后续提交，正在结束当前准备操作', tone: 'working' });
+        this.change({ message: { text: '已停止后续提交，正在结束当前准备操作', tone: 'working' } });
       }
     });
 
@@ -236,7 +242,7 @@ export class GenerationV2Workflow {
     await this.operate('other', async () => {
       if (!task) throw new UserRefusal('请先选择需要保存的任务');
       if (this.follower.isAsking(task.id))
-        return this.change({ message: '正在查询和保存原任务结果', tone: 'working' });
+        return this.change({ message: { text: '正在查询和保存原任务结果', tone: 'working' } });
       const entry = this.list.find(task.id);
       if (!entry) {
         const saved = await saveFinishedTask(task, folder);
@@ -263,8 +269,8 @@ export class GenerationV2Workflow {
     try {
       return await step();
     } catch (error) {
-      const message = errorText(error) || '原任务暂不能继续，系统会继续查询';
-      this.change({ message, tone: 'error' });
+      const message = failureMessage(error);
+      this.change({ message });
       if (this.list.isCurrent) this.page().onError?.(message);
       return undefined;
     }
@@ -277,11 +283,11 @@ export class GenerationV2Workflow {
   ): Promise<Result | undefined> {
     if (!this.list.isCurrent) return undefined;
     if (this.operation !== 'none') {
-      this.change({ message: '原操作正在进行，请勿重复提交', tone: 'warning' });
+      this.change({ message: { text: '原操作正在进行，请勿重复提交', tone: 'warning' } });
       return undefined;
     }
     this.operation = operation;
-    this.change({ busy: true, message: '' });
+    this.change({ busy: true, message: noMessage });
     const result = await this.attempt(step);
     const { givenUp } = this;
     this.givenUp = null;
@@ -293,7 +299,7 @@ export class GenerationV2Workflow {
   }
 
   private async assertAvailable(): Promise<void> {
-    if (!(await this.capabilities.check())) throw new UserRefusal('服务端能力不可用，尚未提交生成');
+    if (!(await this.capabilities.check())) throw new UserRefusal(this.state.capability.message);
   }
 
   private refresh(): Promise<void> {
@@ -344,7 +350,7 @@ export class GenerationV2Workflow {
   private dropUnsent(ids?: readonly string[]): void {
     const unsent = this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
     this.list.drop(unsent, '已取消生成', this.context.texts?.cancelled ?? '未提交生成，已取消此请求');
-    this.change({ review: null, message: '已取消未提交的生成请求', tone: 'neutral' });
+    this.change({ review: null, message: { text: '已取消未提交的生成请求', tone: 'neutral' } });
   }
 
   private quote(
@@ -412,7 +418,10 @@ export class GenerationV2Workflow {
   }
 
   private async send(coordinator: ImageRequestCoordinator, { reviewKey, tasks }: QuoteReview): Promise<void> {
-    this.change({ review: null, message: '正在提交生成，最终消耗以服务端回执为准', tone: 'working' });
+    this.change({
+      review: null,
+      message: { text: '正在提交生成，最终消耗以服务端回执为准', tone: 'working' },
+    });
     const ids = tasks.map(({ id }) => id);
     await this.follower.whileSending(ids, () => coordinator.confirm(reviewKey));
   }
@@ -441,15 +450,18 @@ export class GenerationV2Workflow {
     if (task.taskId) this.follower.claim(task.id, task.taskId);
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
-    this.change({ pending: this.list.read(), ...(message && { message, tone: EVENT_TONES[state] }) });
+    this.change({
+      pending: this.list.read(),
+      ...(message && { message: { text: message, tone: EVENT_TONES[state] } }),
+    });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
     return event;
   };
 
-  private showResult = (task: GenerationTask, images: string[] = [], message = task.message): void => {
+  private showResult = (task: GenerationTask, images: string[] = [], text = task.message ?? ''): void => {
     this.list.assertCurrent();
     this.preview.show(task, images);
-    if (task.status !== '待保存结果') this.change({ message, tone: resultTone(task) });
+    if (task.status !== '待保存结果') this.change({ message: { text, tone: resultTone(task) } });
   };
 }

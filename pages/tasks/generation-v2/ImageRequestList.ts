@@ -4,6 +4,7 @@ import { type AccountScope, isCurrentAccountScope } from '../../base/accountScop
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, writeTogether } from '../records/generationTaskStore';
+import { withChanges } from '../records/recordMessage';
 import type { TaskStatus } from '../records/requestStage';
 import {
   mergePendingImageRequests,
@@ -75,7 +76,7 @@ export class ImageRequestList {
   /** Never re-creates a removed entry: a late reply would restart a settled request. */
   update(id: string, changes: Partial<PendingImageRequest>): PendingImageRequest {
     const earlier = this.get(id);
-    const next = { ...earlier, ...changes, updatedAt: isoNow() };
+    const next = { ...withChanges(earlier, changes), updatedAt: isoNow() };
     try {
       return this.write([next])[0] ?? next;
     } catch (cause) {

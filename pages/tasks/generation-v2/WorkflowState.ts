@@ -1,4 +1,4 @@
-import type { Tone } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import type { QuoteReview } from './createImageRequestCoordinator';
 import type { PendingImageRequest } from './PendingImageRequest';
 import type { PreviewOptions } from './ResultPreview';
@@ -12,7 +12,7 @@ export interface WorkflowPage extends PreviewOptions {
   draftRevisionRef: { current: number };
   onEvent?(event: TaskLifecycleEvent): void;
   /** Receives the failures that become `message`, for a page that shows nothing else of it. */
-  onError?(message: string): void;
+  onError?(message: Message): void;
   prepareResult?: PrepareResult;
 }
 
@@ -29,9 +29,7 @@ export interface WorkflowState {
   /** Quoted and awaiting the user's confirmation. */
   readonly review: QuoteReview | null;
   readonly busy: boolean;
-  readonly message: string;
-  /** Of the message. */
-  readonly tone: Tone;
+  readonly message: Message;
 }
 
 /** Lets a page queue the sending of a stored batch, and prepare the next one meanwhile. */
@@ -60,6 +58,5 @@ export const emptyState: WorkflowState = {
   pending: [],
   review: null,
   busy: false,
-  message: '',
-  tone: 'neutral',
+  message: noMessage,
 };

@@ -56,7 +56,7 @@ test('one press makes one picture, saved once, and leaves nothing open', async (
   await pressUntilSaved(page);
   await settled(page);
   expect(page.host.files).toEqual(['/out/1.png']);
-  expect(page.workflow.getState()).toMatchObject({ message: '已自动保存 1 张图片' });
+  expect(page.workflow.getState()).toMatchObject({ message: { text: '已自动保存 1 张图片' } });
   expect(loadGenerationTasks()).toMatchObject([
     { status: '已完成', chargedPoints: '1', resultImages: ['orvx-local:///out/1.png'] },
   ]);

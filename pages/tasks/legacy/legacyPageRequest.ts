@@ -1,4 +1,5 @@
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import type { PlainRecord } from '../../../contracts/values/records';
@@ -131,15 +132,18 @@ async function send(
   request: LegacyPageRequest,
 ): Promise<{ outcome: LegacyPageOutcome; reply?: unknown }> {
   const words = { ...defaultTexts, ...request.words };
-  const end = (step: LegacyPageOutcome['step'], said: TaskTexts, more: Partial<GenerationTask> = {}) => {
-    underway.note({ ...said, ...more });
-    return { outcome: { step, message: said.message ?? '' } };
+  const end = (step: LegacyPageOutcome['step'], texts: TaskTexts, more: Partial<GenerationTask> = {}) => {
+    const said = { ...texts, ...more };
+    underway.note(said);
+    return { outcome: { step, message: said.message ?? '', reason: said.reason } };
   };
   const sent = await prepareAndSend(underway, request);
   if (sent.kind === 'left') return { outcome: { step: 'left', message: '' } };
   if (sent.kind === 'unknown') return end('waiting', words.unconfirmed(sent.error));
   if (sent.kind === 'refused') {
-    return end('failed', words.refused(customerMessage(sent.error), sent.error), {
+    const { text, reason } = failureMessage(sent.error);
+    return end('failed', words.refused(text, sent.error), {
+      reason,
       generationSubmissionState: undefined,
       chargedPoints: '0',
     });

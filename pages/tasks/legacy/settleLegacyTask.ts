@@ -4,6 +4,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
+import type { MessageReason } from '../../ui/Tone';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from '../records/GenerationTask';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { claimTaskSave } from '../records/taskClaims';
@@ -28,6 +29,8 @@ export interface LegacyPageOutcome {
   step: 'accepted' | 'saved' | 'unsaved' | 'failed' | 'waiting' | 'review' | 'left';
   /** For the page's status line. Also set when storage was too full for the record. */
   message: string;
+  /** Of the message. */
+  reason?: MessageReason;
 }
 
 export interface SettleOptions {

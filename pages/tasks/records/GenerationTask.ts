@@ -1,3 +1,4 @@
+import type { MessageReason } from '../../../contracts/errors/Message';
 import type { ReceiptOutput } from '../../../contracts/generation-v2/receiptResults';
 import type { GenerationV2TerminalReceipt } from '../../../contracts/generation-v2/taskReceipts';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
@@ -39,6 +40,8 @@ export interface GenerationTask {
   /** Percent. */
   progress?: number;
   message?: string;
+  /** Of the message. Records of earlier versions have none; see `recordMessage`. */
+  reason?: MessageReason;
   operator?: string;
   outputCount?: string | number;
   outputDir?: string;

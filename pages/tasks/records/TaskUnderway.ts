@@ -3,10 +3,11 @@ import { currentAccountScope } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import type { GenerationTask } from './GenerationTask';
 import { storedTask, upsertGenerationTask } from './generationTaskStore';
+import { withChanges } from './recordMessage';
 import { acquireBatchPollTask, releaseBatchPollTask } from './taskClaims';
 
 /** The status fields that a card shows. */
-export type TaskTexts = Pick<GenerationTask, 'status' | 'progress' | 'message'>;
+export type TaskTexts = Pick<GenerationTask, 'status' | 'progress' | 'message' | 'reason'>;
 
 /**
  * A request that is being processed: its record and its exclusive claim. Each
@@ -54,13 +55,13 @@ export class TaskUnderway {
   followUser(): void {
     const stored = storedTask(this.record.id);
     if (!stored?.outputDir || stored.outputDir === this.record.outputDir) return;
-    const { status, progress, message, outputDir, resultImages, details } = stored;
-    this.record = { ...this.record, status, progress, message, outputDir, resultImages, details };
+    const { status, progress, message, reason, outputDir, resultImages, details } = stored;
+    this.record = { ...this.record, status, progress, message, reason, outputDir, resultImages, details };
   }
 
   /** Skips a write without changes, which would move the record to the top of every list. */
   note(changes: Partial<GenerationTask>): void {
-    const next = { ...this.record, ...changes };
+    const next = withChanges(this.record, changes);
     if (isSameJson(next, this.record)) return;
     this.record = next;
     this.store();

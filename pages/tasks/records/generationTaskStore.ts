@@ -16,6 +16,7 @@ import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { isStoredImage } from './isStoredImageList';
 import { areTasksLost, clearTasksLost } from './lostTasks';
+import { withChanges, withReason } from './recordMessage';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
 import {
   holdTaskList,
@@ -69,7 +70,7 @@ function withLaterDate(next: GenerationTask, { createdAt = '', details }: Genera
 
 /** The record with the changes applied. A field set to undefined is removed. */
 function changed(task: GenerationTask, changes: Partial<GenerationTask>): GenerationTask {
-  const next = withLaterDate({ ...task, ...changes, updatedAt: isoNow() }, task);
+  const next = withLaterDate({ ...withChanges(task, changes), updatedAt: isoNow() }, task);
   const hasEnded = isUnsettled(task) && !isUnsettled(next);
   // Its user has at least a day to see it.
   return withRuntimeLogs(hasEnded ? datedAnew(next, RETENTION_MS / 2) : next);
@@ -125,7 +126,7 @@ export const announceTaskChange = (): void =>
   void surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
 
 /** Fields that the next poll restores, so their write can be delayed. */
-const PROGRESS_FIELDS: readonly string[] = ['progress', 'message', 'runtimeLogs', 'updatedAt'];
+const PROGRESS_FIELDS: readonly string[] = ['progress', 'message', 'reason', 'runtimeLogs', 'updatedAt'];
 
 function isProgressOnly(before: GenerationTask, after: GenerationTask): boolean {
   const fields = Object.keys({ ...before, ...after }) as (keyof GenerationTask)[];
@@ -185,7 +186,9 @@ export function upsertGenerationTask(task: GenerationTask): boolean {
   bindIdToAccountScope(task.id, accountScope);
   const tasks = loadGenerationTasks();
   const stored = tasks.find(({ id }) => id === task.id);
-  return stored ? replaceTask(tasks, stored, task) : writeTasks([withRuntimeLogs(task), ...tasks]);
+  return stored
+    ? replaceTask(tasks, stored, task)
+    : writeTasks([withRuntimeLogs(withReason(task)), ...tasks]);
 }
 
 /** False when nothing was written. */

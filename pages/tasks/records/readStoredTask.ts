@@ -2,7 +2,7 @@ import { type PlainRecord, record, recordsIn } from '../../../contracts/values/r
 import type { GenerationTask } from './GenerationTask';
 
 const TEXTS = (
-  'id taskId storageAccountScope businessMode page workspace title status message operator outputDir estimatedPoints ' +
+  'id taskId storageAccountScope businessMode page workspace title status message reason operator outputDir estimatedPoints ' +
   'chargedPoints selectedClientModel targetOutputSize generationBatchId createdAt updatedAt'
 ).split(' ');
 const TEXT_LISTS = ['resultImages', 'generationOriginalResultImages', 'generationPreparedResultImages'];

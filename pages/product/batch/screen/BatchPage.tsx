@@ -29,7 +29,7 @@ export function BatchPage(options: BatchPageOptions) {
       foot={
         <div className={styles.start}>
           <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
-          {message.text && <StatusLine message={message.text} tone={message.tone} />}
+          {message.text && <StatusLine message={message} />}
           <OutputDirectoryField
             page="batch"
             businessMode={businessMode}

@@ -1,5 +1,4 @@
 import { FolderOpen } from 'lucide-react';
-import { sanitizeTaskMessage } from '../../../../contracts/errors/customerMessage';
 import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
 import { Button } from '../../../ui/Button';
 import { classNames } from '../../../ui/classNames';
@@ -130,8 +129,8 @@ export function PackagePending({ page }: { page: ProductPackage }) {
   const { runners } = page;
   // The matrix says what has been saved.
   const steps = PACKAGE_STEP_ORDER.filter((step) => {
-    const { pending, message, tone } = runners[step];
-    return pending.length > 0 || (message && tone !== 'success');
+    const { pending, message } = runners[step];
+    return pending.length > 0 || (message.text && message.tone !== 'success');
   });
   if (steps.length === 0) return null;
   const hasUnsent = !page.isBusy && steps.some((step) => runners[step].pending.some(isUnsent));
@@ -141,10 +140,10 @@ export function PackagePending({ page }: { page: ProductPackage }) {
       <ul className={styles.pending}>
         {steps.map((step) => {
           const { pending, message } = runners[step];
-          const facts = [`${pending.length} 个处理中`, sanitizeTaskMessage(message)].filter(Boolean);
+          const facts = [`${pending.length} 个处理中`, message.text].filter(Boolean);
           return (
             <li key={step} className={fields.spread}>
-              {PACKAGE_STEP_LABELS[step]}：{facts.join(' · ')}
+              {PACKAGE_STEP_LABELS[step]}：{facts.join(' · ')} <RechargeLink reason={message.reason} />
               {pending.some(isUnsent) && (
                 <Button size="small" onClick={() => page.cancelUnsent(step)}>
                   取消未提交请求

@@ -1,0 +1,42 @@
+import { errorText } from './customerMessage';
+import { isPlainText, LOGIN_EXPIRED_MESSAGE } from './describeHttpError';
+import type { Message, MessageReason, Tone, Wording } from './Message';
+import { GENERIC_FAILURE_MESSAGE, isTechnicalText, withFileFailure } from './safeUserMessage';
+import { WordedError } from './WordedError';
+
+/** Failures that nobody has to do anything about. */
+const TONES: { readonly [reason in MessageReason]?: Tone } = { unconfirmed: 'working', cancelled: 'neutral' };
+
+/** The first matching rule words an error of the host, the browser or the system. */
+const RULES: readonly (readonly [RegExp, text: string, MessageReason])[] = [
+  [/目录没有写入权限|输出目录无法写入/, '目录没有写入权限，请重新选择目录', 'storage'],
+  [/磁盘空间不足/, '磁盘空间不足，请清理空间或重新选择目录', 'storage'],
+  [/保存下载超时/, '保存下载超时，可重新保存，无需重新生成', 'timeout'],
+  [/资源超过 512 MB 保存上限/, '资源超过 512 MB 保存上限，请联系管理员', 'refused'],
+  [/failed to fetch|fetch failed|network/i, '网络连接失败，请检查网络后重试', 'offline'],
+  [/unauthorized|请先登录|登录已失效|登录状态已失效|未登录/i, LOGIN_EXPIRED_MESSAGE, 'expired'],
+];
+
+function wordForeignError(error: unknown): Wording {
+  const original = errorText(error).trim();
+  const text = withFileFailure(original);
+  const rule = RULES.find(([words]) => words.test(text));
+  if (rule) return { text: rule[1], reason: rule[2] };
+  const isReadable = isPlainText(text) && !isTechnicalText(text);
+  return {
+    text: isReadable ? text : GENERIC_FAILURE_MESSAGE,
+    reason: text === original ? 'other' : 'storage',
+  };
+}
+
+/**
+ * What a screen, a card or a ticket says of anything that was thrown. Nothing rewords it afterwards: pass the whole
+ * message on, and use `asRecorded` to store it.
+ */
+export function failureMessage(error: unknown): Message {
+  const { text, reason } =
+    error instanceof WordedError
+      ? { text: error.message || GENERIC_FAILURE_MESSAGE, reason: error.reason }
+      : wordForeignError(error);
+  return { text, tone: TONES[reason] ?? 'error', reason };
+}
