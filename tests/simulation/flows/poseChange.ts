@@ -1,5 +1,4 @@
 import type { PoseUploadRequest } from '../../../contracts/bridge/poseChannels';
-import { POSE_FAILURE_STATUSES, POSE_TERMINAL_STATUSES } from '../../../contracts/pose/PoseTask';
 import { accountScopeOf } from '../../../pages/base/accountScope';
 import { poseSavedMarkerKey } from '../../../pages/pose/change/results/createPoseAutoSaver';
 import {
@@ -8,9 +7,11 @@ import {
 } from '../../../pages/pose/change/store/createPoseWorkspace';
 import type { PoseState } from '../../../pages/pose/change/store/PoseState';
 import { knownStatuses } from '../../../pages/pose/change/store/poseDraft';
+import { poseEntryStage } from '../../../pages/pose/change/submit/poseEntryStage';
 import type { PosePendingEntry } from '../../../pages/pose/change/submit/posePendingJournal';
 import { poseSourceKey } from '../../../pages/pose/change/submit/poseSources';
 import { posePreparationPhase } from '../../../pages/pose/mannequin/MannequinPreparation';
+import { REPEATING } from '../../../pages/tasks/records/requestStage';
 import { addPoseAsset } from '../../../service/pose/assetRoutes';
 import { poseState } from '../../../service/pose/poseState';
 import { poseSubject } from '../../../service/pose/poseSubject';
@@ -36,15 +37,14 @@ const scanFolder = async (files: readonly File[]) =>
 
 const wishOf = ({ body }: PosePendingEntry) => body.textPrompt ?? poseSourceKey(body.poseSources?.[0] ?? {});
 
+const repeating = (entry: PosePendingEntry, status?: string) => REPEATING[poseEntryStage(entry, { status })];
+
 /** The wishes without a request, or whose requests all failed without a charge. */
 const missing = ({ journal, tasks }: PoseState, wishes: string[]) =>
   wishes.filter((wish) =>
     journal
       .filter((entry) => wishOf(entry) === wish)
-      .every(
-        ({ status, mainTaskId = '' }) =>
-          status === 'quote_changed' || POSE_FAILURE_STATUSES.has(tasks[mainTaskId]?.status),
-      ),
+      .every((entry) => repeating(entry, tasks[entry.mainTaskId ?? '']?.status) === 'anew'),
   );
 
 /** One step towards this selection; true once it is confirmed. */
@@ -67,8 +67,7 @@ const USERS = {
       const { journal, customerAssetId } = workspace.getState();
       const statuses = knownStatuses(workspace.getState());
       const running = journal.filter(
-        ({ status, mainTaskId = '' }) =>
-          status !== 'quote_changed' && !POSE_TERMINAL_STATUSES.has(statuses.get(mainTaskId)),
+        (entry) => repeating(entry, statuses.get(entry.mainTaskId ?? '')) === 'wait',
       );
       // An impatient user presses again for what is still under way, which must be refused.
       const keys = wanted.length > 0 || !customerAssetId ? wanted : running.map(wishOf).slice(0, 1);
@@ -108,9 +107,6 @@ function startHistory({ chance, time, service, network, host, storage }: World):
 
   return {
     needsFullUuids: true,
-    // A folder job that the service refused is sent again under its id if the client ended before it noted the
-    // refusal. `charged` counts every copy that was not refused.
-    resendsRequests: true,
     charged: () => [
       ...state.log.entries.flatMap(({ kind, clientRequestId, status }) =>
         kind === 'submit' && clientRequestId && (status ?? 200) < 400 ? `the request ${clientRequestId}` : [],

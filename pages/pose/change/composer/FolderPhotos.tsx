@@ -21,6 +21,7 @@ export function FolderPhotos({ workspace: { folder }, state }: PoseFormProps) {
   const [isAsking, setAsking] = useState(false);
   const { folderPhotos: photos, plan, busy } = state;
   const poses = chosenPoseSources(state).length;
+  const hasUnsentJobs = plan?.jobs.some(({ status }) => status !== 'accepted' && status !== 'submit_unknown');
   const hasOpenRequests = plan?.jobs.some(({ status }) => status === 'submit_unknown');
 
   return (
@@ -42,7 +43,7 @@ export function FolderPhotos({ workspace: { folder }, state }: PoseFormProps) {
             </p>
           </>
         )}
-        {photos.length === 0 && plan && <p>请选择上次使用的文件夹以继续未提交的任务</p>}
+        {photos.length === 0 && hasUnsentJobs && <p>请选择上次使用的文件夹以继续未提交的任务</p>}
       </div>
       <FileChooser
         ref={chooser}

@@ -1,4 +1,5 @@
 import { POSE_SUCCESS_STATUSES, type PoseTask } from '../../../../contracts/pose/PoseTask';
+import { isWithin } from '../../../base/isWithin';
 import { keepRecentKeys } from '../../../base/keepRecentKeys';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { writeWithReserve } from '../../../base/storageReserve';
@@ -13,11 +14,13 @@ import { attemptOf, recordSavedPicture, savedAttempt } from './savedPictures';
 
 /** By account and `resultKey`. Outlives a workspace, so that signing in again doesn't save a task a second time. */
 const autoSaveRegistry = pageWide(() => ({
-  attempted: new Map<string, Message>(),
+  attempted: new Map<string, { outcome: Message; triedAt: number }>(),
   inFlight: new Map<string, Promise<Message>>(),
 }));
 
 const MAX_MARKERS = 2_000;
+/** The host answers a repetition with the files that it has, so none is written twice. */
+const RETRY_MS = 60_000;
 
 export const poseFileBaseName = (mainTaskId: string): string =>
   `pose_studio_${mainTaskId.replace(/[^\w-]/g, '_')}`;
@@ -81,7 +84,8 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     const key = registryKey(task);
     const remember = (outcome: Message) => {
       inFlight.delete(key);
-      if (outcome.text && POSE_SUCCESS_STATUSES.has(task.status)) attempted.set(key, outcome);
+      if (outcome.text && POSE_SUCCESS_STATUSES.has(task.status))
+        attempted.set(key, { outcome, triedAt: surroundings.now() });
       return outcome;
     };
     const saving = inFlight.get(key) ?? saveResults(task, order).then(remember);
@@ -94,15 +98,17 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     save,
 
     /** How the last save of a finished task ended, also when an earlier sign-in made it. */
-    lastOutcome: (task: PoseTask) => attempted.get(registryKey(task)),
+    lastOutcome: (task: PoseTask) => attempted.get(registryKey(task))?.outcome,
 
-    /** Null when there is nothing to save automatically. A failed attempt is left to the user. */
+    /** Null when there is nothing to save automatically, or when that has just failed. */
     saveTask(task: PoseTask, outputDir: string): Promise<Message> | null {
       const key = registryKey(task);
       if (!POSE_SUCCESS_STATUSES.has(task.status) || poseResultsOf(task).length === 0) return null;
       const hasNewResults = attemptOf(task) > savedAttempt(accountScope, task.mainTaskId);
       if (isSaved(task.mainTaskId) && !hasNewResults) return null;
-      if (attempted.has(key) && !inFlight.has(key)) return null;
+      const { outcome, triedAt = 0 } = attempted.get(key) ?? {};
+      if (outcome && (outcome.tone !== 'error' || isWithin(RETRY_MS, triedAt)) && !inFlight.has(key))
+        return null;
       return save(task, {
         outputDir,
         baseName: poseFileBaseName(task.mainTaskId),

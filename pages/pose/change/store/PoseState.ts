@@ -18,7 +18,7 @@ export interface PoseTaskCard {
   source?: PoseSource;
   batchId: string;
   batchIndex: number;
-  status: PoseFolderJob['status'] | 'quote_changed';
+  status: PoseFolderJob['status'] | PosePendingEntry['status'];
   mainTaskId?: string;
   error?: string;
   folderPhotoKey?: string;
@@ -74,8 +74,6 @@ export interface PoseState {
   isUploadingPhoto: boolean;
   /** Pose keys in the order of generation. */
   selection: readonly string[];
-  /** A submission stops when this changes under it. */
-  draftRevision: number;
 
   // Folder batches.
   folderMode: boolean;
@@ -138,7 +136,6 @@ export const initialPoseState: PoseState = {
   customerAssetId: '',
   isUploadingPhoto: false,
   selection: [],
-  draftRevision: 0,
   folderMode: false,
   folderPhotos: [],
   isReadingFolder: false,

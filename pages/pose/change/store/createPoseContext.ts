@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
-import { surroundings } from '../../../base/surroundings';
 import type { Tone } from '../../../ui/Tone';
 import { createPosePendingStore } from '../submit/createPosePendingStore';
 import { poseErrorText } from '../submit/poseErrors';
@@ -14,7 +13,6 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
   const store = createStore<PoseState>(() => initialPoseState);
   const get = store.getState;
   const isCurrent = makeScopeGuard(accountScope);
-  const isActive = () => isCurrent() && get().active;
 
   function set(patch: Partial<PoseState>): void {
     if (isCurrent()) store.setState(patch);
@@ -24,7 +22,6 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
   const pending = createPosePendingStore({
     accountScope,
     api,
-    storage: surroundings.storage,
     onChange: (): void => set({ journal: pending.readAll() }),
   });
 
@@ -36,10 +33,8 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
     get,
     set,
     isCurrent,
-    isActive,
     say,
     sayFailure: (error: unknown, prefix = '') => say(prefix + poseErrorText(error), 'error'),
-    changeDraft: (patch: Partial<PoseState>) => set({ ...patch, draftRevision: get().draftRevision + 1 }),
 
     /** For loads that supersede each other: each call returns the test for one, which the next call ends. */
     latestOnly() {
@@ -47,7 +42,7 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
       return () => {
         latest += 1;
         const own = latest;
-        return () => own === latest && isActive();
+        return () => own === latest && isCurrent();
       };
     },
 

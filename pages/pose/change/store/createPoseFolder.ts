@@ -10,7 +10,7 @@ import {
   type PoseFolderJob,
   planPoseFolderBatch,
   poseFolderMismatch,
-  requeueQuoteChangedJobs,
+  renewUnsentJobs,
 } from '../submit/poseFolderBatch';
 import { requestIdOf } from '../submit/posePendingJournal';
 import type { PoseSubmitter } from '../submit/poseSubmitters';
@@ -28,7 +28,7 @@ export const canStartNewBatch = (state: PoseState): boolean =>
 
 /** The picked folder and the stored plan of its batch. */
 export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
-  const { api, accountScope, pending, get, set, say, changeDraft } = context;
+  const { api, accountScope, pending, get, set, say } = context;
   const stored = createPoseFolderBatchStore(accountScope, surroundings.storage);
   let readNumber = 0;
   let isRunning = false;
@@ -36,22 +36,21 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
   const showPlan = (plan: PoseFolderBatch | null) =>
     set({ plan, isPlanExhausted: plan !== null && isPlanExhausted(plan, surroundings.now()) });
 
-  function savePlan(plan: PoseFolderBatch): void {
-    stored.save(plan);
-    showPlan(plan);
-  }
-
-  /** Outside a run, which owns the plan. A failed write is made up for by the next call. */
+  /** Outside a run, which owns the plan. */
   function changeJobs(change: (job: PoseFolderJob) => PoseFolderJob): void {
     const { plan } = get();
-    if (!plan || isRunning || !context.isCurrent()) return;
+    if (!plan || isRunning) return;
     const jobs = plan.jobs.map(change);
+    if (jobs.some((job, index) => job !== plan.jobs[index])) showPlan({ ...plan, jobs });
+    else if (isPlanExhausted(plan, surroundings.now()) !== get().isPlanExhausted) showPlan(plan);
+  }
+
+  /** The reasons of refused jobs are only here. Without them a restart shows these jobs as unsent, which is as true. */
+  function keepFailures(): void {
+    const { plan } = get();
     try {
-      if (jobs.some((job, index) => job !== plan.jobs[index])) savePlan({ ...plan, jobs });
-      else if (isPlanExhausted(plan, surroundings.now()) !== get().isPlanExhausted) showPlan(plan);
-    } catch (error) {
-      context.sayFailure(error);
-    }
+      if (plan && context.isCurrent()) stored.save(plan);
+    } catch {}
   }
 
   showPlan(stored.read());
@@ -68,13 +67,14 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       const isRejected = (job: PoseFolderJob) => job.clientRequestId === clientRequestId && !job.mainTaskId;
       const failure = { status: 'failed', error: poseErrorText(error), unknownSince: undefined } as const;
       changeJobs((job) => (isRejected(job) ? { ...job, ...failure } : job));
+      keepFailures();
     },
 
     async readPoseFolder(files: readonly File[]): Promise<void> {
       if (get().busy) return;
       readNumber += 1;
       const own = readNumber;
-      changeDraft({ folderPhotos: [], isReadingFolder: true, hasFolderMismatch: false });
+      set({ folderPhotos: [], isReadingFolder: true, hasFolderMismatch: false });
       say('正在读取文件夹图片…', 'working');
       try {
         if (files.length === 0) throw new UserRefusal('请重新选择含模特图的文件夹');
@@ -99,40 +99,46 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
       showPlan(null);
       // Jobs that were never sent go with their plan.
       const kept = cards.filter((card) => card.batchId !== plan?.batchId || card.status !== 'queued');
-      changeDraft({ folderPhotos: [], hasFolderMismatch: false, message: noMessage, cards: kept });
+      set({ folderPhotos: [], hasFolderMismatch: false, message: noMessage, cards: kept });
     },
 
     async run(submitter: PoseSubmitter, onAccepted: (mainTaskId: string) => void): Promise<void> {
       const state = get();
       const plan = state.plan
-        ? requeueQuoteChangedJobs(state.plan, pending)
+        ? renewUnsentJobs(state.plan, pending)
         : planPoseFolderBatch(accountScope, state.folderPhotos, chosenPoseSources(state), modeDraft(state));
-      const requestIds = new Set(plan.jobs.map((job) => job.clientRequestId));
-      set({
-        cards: state.cards.filter(
-          (card) => card.batchId !== plan.batchId || requestIds.has(card.clientRequestId),
-        ),
-      });
 
-      function save(next: PoseFolderBatch, changedIndex?: number): void {
-        // A new plan counts only once it is stored; a job's card follows also when storage is full.
-        if (changedIndex === undefined) savePlan(next);
+      function store(): void {
+        stored.save(plan);
+        showPlan(plan);
+        const requestIds = new Set(plan.jobs.map((job) => job.clientRequestId));
+        const isReplaced = (batchId: string | undefined, id: string) =>
+          batchId === plan.batchId && !requestIds.has(id);
+        const entries = pending.readAll().filter((entry) => isReplaced(entry.batchId, requestIdOf(entry)));
+        pending.clear(...entries.map(requestIdOf));
+        const others = get().cards.filter((card) => !isReplaced(card.batchId, card.clientRequestId));
+        set({ cards: upsertPoseTaskCards(others, cardsOfPlan(plan)) });
+      }
+
+      function onChange(next: PoseFolderBatch, changedIndex: number): void {
         const changed = cardsOfPlan(next, changedIndex);
+        showPlan(next);
         set({ cards: upsertPoseTaskCards(get().cards, changed) });
-        if (changedIndex === undefined) return;
         if (changed[0]?.mainTaskId) onAccepted(changed[0].mainTaskId);
-        savePlan(next);
       }
 
       isRunning = true;
+      const photos = state.folderPhotos;
       const { jobs } = await runPoseFolderBatch({
         ...submitter,
         api,
         plan,
-        photos: state.folderPhotos,
-        save,
+        photos,
+        store,
+        onChange,
       }).finally(() => {
         isRunning = false;
+        keepFailures();
       });
       if (!submitter.isCurrent()) return;
       if (jobs.some(({ status }) => status === 'submit_unknown')) say('部分任务正在恢复连接');

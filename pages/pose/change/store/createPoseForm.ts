@@ -42,7 +42,7 @@ const keptRatio = (offered: readonly string[], ratio: string) =>
   offered.includes(ratio) ? ratio : (offered[0] ?? '');
 
 /** Capabilities, and every change of the draft that the composer makes. */
-export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: PoseContext) {
+export function createPoseForm({ api, get, set, say, latestOnly }: PoseContext) {
   const beginLoad = latestOnly();
   const beginCheck = latestOnly();
 
@@ -76,7 +76,7 @@ export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: 
 
   function changeUnlessFrozen(refusal: string, patch: Partial<PoseState>): void {
     if (frozenPlan(get())) say(refusal);
-    else changeDraft(patch);
+    else set(patch);
   }
 
   return {
@@ -92,7 +92,7 @@ export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: 
 
     setFolderMode(folderMode: boolean): void {
       const { capabilities, plan } = get();
-      changeDraft({
+      set({
         folderMode,
         ...(folderMode && plan && capabilities && defaultChoices(capabilities, plan)),
       });
@@ -115,10 +115,10 @@ export function createPoseForm({ api, get, set, say, changeDraft, latestOnly }: 
       changeUnlessFrozen('当前批次规格已冻结；请完成或新建批次。', { optionIndex, aspectRatio });
     },
 
-    changeCount: (count: number) => changeDraft({ count }),
-    changeSmartSource: (smartSource: SmartPoseSource) => changeDraft({ smartSource }),
-    changePrompt: (textPrompt: string) => changeDraft({ textPrompt }),
-    addPromptWord: (word: string) => changeDraft({ textPrompt: appendPromptWord(get().textPrompt, word) }),
-    changePhoto: (photo: File | null) => changeDraft({ photo, customerAssetId: '', message: noMessage }),
+    changeCount: (count: number) => set({ count }),
+    changeSmartSource: (smartSource: SmartPoseSource) => set({ smartSource }),
+    changePrompt: (textPrompt: string) => set({ textPrompt }),
+    addPromptWord: (word: string) => set({ textPrompt: appendPromptWord(get().textPrompt, word) }),
+    changePhoto: (photo: File | null) => set({ photo, customerAssetId: '', message: noMessage }),
   };
 }

@@ -32,7 +32,7 @@ export function poseSelectionBlocker(state: PoseState): string {
 
 /** The pose lists, the library dialog and the selection. Lists stay on screen while they reload. */
 export function createPoseLibrary(context: PoseContext) {
-  const { api, get, set, changeDraft } = context;
+  const { api, get, set } = context;
   const beginLoad = context.latestOnly();
 
   function patchDialog(patch: Partial<PoseLibraryDialogState>): void {
@@ -46,13 +46,14 @@ export function createPoseLibrary(context: PoseContext) {
   });
 
   async function loadTemplates(isLatest: () => boolean): Promise<void> {
-    const { templates = [], templatesError = '' } = await listStudioPoseTemplates(api, isLatest).then(
-      (templates) => ({ templates, templatesError: '' }),
-      (error) => ({ templates: undefined, templatesError: poseErrorText(error) }),
-    );
-    if (!isLatest()) return;
-    set({ templates });
-    patchDialog({ isLoadingTemplates: false, templatesError });
+    try {
+      const templates = await listStudioPoseTemplates(api, isLatest);
+      if (!isLatest()) return;
+      set({ templates });
+      patchDialog({ isLoadingTemplates: false });
+    } catch (error) {
+      if (isLatest()) patchDialog({ isLoadingTemplates: false, templatesError: poseErrorText(error) });
+    }
   }
 
   async function loadOwnPoses(isLatest: () => boolean): Promise<void> {
@@ -84,7 +85,7 @@ export function createPoseLibrary(context: PoseContext) {
     const localUploads = get().localUploads.filter(
       ({ receiptId }) => !receiptId || selection.includes(receiptKey(receiptId)),
     );
-    changeDraft({ selection, localUploads });
+    set({ selection, localUploads });
   }
 
   return {
@@ -93,8 +94,8 @@ export function createPoseLibrary(context: PoseContext) {
     patchDialog,
 
     openPoseLibrary(): void {
-      const { mode, selection, busy } = get();
-      if (!context.isActive() || mode === 'text' || busy) return;
+      const { active, mode, selection, busy } = get();
+      if (!context.isCurrent() || !active || mode === 'text' || busy) return;
       const loading = {
         isLoadingTemplates: true,
         isLoadingUploads: true,

@@ -7,7 +7,7 @@ import type { PoseContext } from './createPoseContext';
 export type PoseSaving = ReturnType<typeof createPoseSaving>;
 
 /** Saves results into the output folder, and reports on the task's card or in the status line. */
-export function createPoseSaving({ api, accountScope, get, set, isActive }: PoseContext) {
+export function createPoseSaving({ api, accountScope, get, set, isCurrent }: PoseContext) {
   const saver = createPoseAutoSaver(accountScope, api);
 
   async function follow(taskId: string, saving: Promise<Message>): Promise<void> {
@@ -26,7 +26,7 @@ export function createPoseSaving({ api, accountScope, get, set, isActive }: Pose
   function saveAutomatically(taskId: string): void {
     const { tasks, saves, outputDir } = get();
     const task = tasks[taskId];
-    const saving = task && isActive() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir);
+    const saving = task && isCurrent() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir);
     const isSilent = !saves[taskId]?.isSaving && !saves[taskId]?.message.text;
     const earlier = isSilent && task && saver.lastOutcome(task);
     if (saving) void follow(taskId, saving);

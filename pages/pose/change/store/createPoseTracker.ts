@@ -1,4 +1,4 @@
-import { POSE_FAILURE_STATUSES, type PoseTask } from '../../../../contracts/pose/PoseTask';
+import type { PoseTask } from '../../../../contracts/pose/PoseTask';
 import { createLimiter } from '../../../../contracts/values/createLimiter';
 import { isSameJson } from '../../../../contracts/values/records';
 import { createPollBackoff } from '../../../base/createPollBackoff';
@@ -11,26 +11,20 @@ import {
   isStalePoseTaskSnapshot,
   mergePoseTaskSnapshot,
 } from '../results/poseSnapshots';
-import { isPrecheckRejectedCause, poseErrorText, RECONNECTING } from '../submit/poseErrors';
+import { isPrecheckRejectedCause, NEVER_ARRIVED, poseErrorText, RECONNECTING } from '../submit/poseErrors';
 import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
 import { prunablePoseEntries } from '../submit/prunablePoseEntries';
 import type { PoseContext } from './createPoseContext';
 import type { PoseFolder } from './createPoseFolder';
 import type { PoseSaving } from './createPoseSaving';
 import type { PoseTaskCard } from './PoseState';
-import {
-  cardsInDisplayOrder,
-  hasCard,
-  isBeingSent,
-  rebuildPoseTaskCards,
-  upsertPoseTaskCards,
-} from './poseTaskCards';
+import { cardsInDisplayOrder, hasCard, isBeingSent, rebuildPoseTaskCards } from './poseTaskCards';
 
 export type PoseTracker = ReturnType<typeof createPoseTracker>;
 
 /** Follows every request to its outcome: looks up the open ones, polls the tasks, and hands results to saving. */
 export function createPoseTracker(context: PoseContext, saving: PoseSaving, folder: PoseFolder) {
-  const { api, pending, get, set, isActive } = context;
+  const { api, pending, get, set, isCurrent } = context;
   const polls = new Map<string, PosePollState>();
   const lookups = createPollBackoff();
   /** Task ids and request ids with a call under way or waiting for its turn. */
@@ -40,7 +34,7 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
   async function exclusively(id: string, call: () => Promise<void>): Promise<void> {
     if (inFlight.has(id)) return;
     inFlight.add(id);
-    await inTurn(async () => (isActive() ? call() : undefined)).finally(() => inFlight.delete(id));
+    await inTurn(async () => (isCurrent() ? call() : undefined)).finally(() => inFlight.delete(id));
   }
 
   function patchCards(matches: (card: PoseTaskCard) => boolean, fields: Partial<PoseTaskCard>): void {
@@ -62,8 +56,11 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     saving.saveAutomatically(mainTaskId);
   }
 
-  /** `onFailure` words the failure of a first query; later ones only say that the client reconnects. */
-  function query(taskId: string, onFailure?: (error: unknown) => string): Promise<void> {
+  const queryFailure = (error: unknown) => `任务查询暂不可用：${poseErrorText(error)}`;
+
+  /** The card gives the reason of a first failure; later ones only say that the client reconnects. */
+  function query(taskId: string): Promise<void> {
+    const isFirst = !polls.has(taskId);
     const isOwn = (card: PoseTaskCard) => card.mainTaskId === taskId;
     const finish = (hasFailed: boolean) =>
       polls.set(
@@ -81,12 +78,10 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
         patchCards(isOwn, { error: '' });
       } catch (error) {
         finish(true);
-        patchCards(isOwn, { error: onFailure?.(error) ?? RECONNECTING });
+        patchCards(isOwn, { error: isFirst ? queryFailure(error) : RECONNECTING });
       }
     });
   }
-
-  const queryFailure = (error: unknown) => `任务查询暂不可用：${poseErrorText(error)}`;
 
   /** The request is never sent again, however long the service doesn't know it. */
   function lookUp(entry: PosePendingEntry): Promise<void> {
@@ -95,13 +90,10 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     return exclusively(requestId, async () => {
       try {
         const task = await pending.recover(requestId);
-        if (!task)
-          return patchCards((card) => isOwn(card) && card.status === 'submit_unknown', {
-            error: RECONNECTING,
-          });
+        if (!task) return recordMiss(entry);
         patchCards(isOwn, { status: 'accepted', mainTaskId: task.mainTaskId, error: '' });
         if (!hasCard(entry) && !get().shownTaskId) set({ shownTaskId: task.mainTaskId });
-        void query(task.mainTaskId, queryFailure);
+        void query(task.mainTaskId);
       } catch (error) {
         const isRejected = isPrecheckRejectedCause(error);
         if (isRejected) folder.failPrecheckRejectedFolderJob(requestId, error);
@@ -116,14 +108,26 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
     });
   }
 
-  /** Cards in the order on screen, the shown task, and single requests that a later one took the place of. */
-  function followedTaskIds(): string[] {
-    const { cards, shownTaskId, journal } = get();
-    const singles = journal.filter(
-      (entry) => entry.mainTaskId && !hasCard(entry) && !saving.isSaved(entry.mainTaskId),
+  function recordMiss(entry: PosePendingEntry): void {
+    const requestId = requestIdOf(entry);
+    const isMissing = pending.find(requestId)?.status === 'missing';
+    if (isMissing && !hasCard(entry)) context.say(NEVER_ARRIVED);
+    patchCards(
+      (card) => card.clientRequestId === requestId && card.status === 'submit_unknown',
+      isMissing ? { status: 'missing', error: NEVER_ARRIVED } : { error: RECONNECTING },
     );
-    const ids = [...cardsInDisplayOrder(cards), ...singles].map(({ mainTaskId }) => mainTaskId);
-    return [...new Set([shownTaskId, ...ids].flatMap((id) => id || []))];
+  }
+
+  /**
+   * Cards in the order on screen, the shown task, and single requests that a later one took the place of. Saved ones
+   * are only read to be shown.
+   */
+  function followedTaskIds(): string[] {
+    const { active, cards, shownTaskId, journal } = get();
+    const isWanted = (id: string) => active || !saving.isSaved(id);
+    const singles = journal.filter((entry) => !hasCard(entry) && !saving.isSaved(entry.mainTaskId ?? ''));
+    const ids = [...cardsInDisplayOrder(cards), ...singles].map(({ mainTaskId = '' }) => mainTaskId);
+    return [...new Set([shownTaskId, ...ids])].filter((id) => id && isWanted(id));
   }
 
   /** A request whose own reply is still awaited is left to its submitter. */
@@ -137,56 +141,49 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
 
   function prune(): void {
     const { plan, tasks } = get();
-    const isSavedOrFailed = (id: string) =>
-      saving.isSaved(id) || POSE_FAILURE_STATUSES.has(tasks[id]?.status);
+    const factsOf = (id: string) => ({ status: tasks[id]?.status, isSaved: saving.isSaved(id) });
     try {
-      if (isActive())
-        pending.clear(
-          ...prunablePoseEntries(pending.readAll(), plan?.batchId, isSavedOrFailed).map(requestIdOf),
-        );
+      pending.clear(...prunablePoseEntries(pending.readAll(), plan?.batchId, factsOf).map(requestIdOf));
     } catch {
-      // The next activation or submission prunes them.
+      // The next step prunes them.
+    }
+  }
+
+  function tick(): void {
+    prune();
+    folder.followJournal();
+    for (const entry of openEntries()) {
+      if (!inFlight.has(requestIdOf(entry)) && lookups.begin(requestIdOf(entry))) void lookUp(entry);
+    }
+    for (const taskId of followedTaskIds()) {
+      const task = get().tasks[taskId];
+      const { pauseMs, queriedAt } = polls.get(taskId) ?? FRESH_POLL_STATE;
+      if (task && isPoseTaskFinished(task)) saving.saveAutomatically(taskId);
+      else if (!isWithin(pauseMs, queriedAt)) void query(taskId);
     }
   }
 
   return {
     applySnapshot,
-    prune,
-    firstQuery: (taskId: string) => query(taskId, queryFailure),
+    firstQuery: query,
 
     /** Rebuilds the cards from the journal and the plan, and asks the service about each request. */
-    async restore(): Promise<void> {
-      prune();
+    start(): void {
       folder.followJournal();
       const journal = pending.readAll();
-      const { plan, cards, busy } = get();
-      const stillSending = busy ? cards.filter(isBeingSent) : [];
       const lastSingle = journal.findLast((entry) => !hasCard(entry));
       set({
         journal,
-        cards: upsertPoseTaskCards(rebuildPoseTaskCards(journal, plan), stillSending),
-        ...(lastSingle?.mainTaskId && { shownTaskId: lastSingle.mainTaskId }),
+        cards: rebuildPoseTaskCards(journal, get().plan),
+        shownTaskId: lastSingle?.mainTaskId ?? '',
       });
       void saving.showSaved(journal.flatMap(({ mainTaskId }) => mainTaskId ?? []));
-      for (const taskId of Object.keys(get().tasks)) saving.saveAutomatically(taskId);
-      await Promise.all([
-        ...openEntries().map(lookUp),
-        ...followedTaskIds().map((id) => query(id, queryFailure)),
-      ]);
-      prune();
+      // The service may know them by now.
+      for (const entry of journal) if (entry.status === 'missing') void lookUp(entry);
+      tick();
     },
 
-    tick(): void {
-      folder.followJournal();
-      for (const entry of openEntries()) {
-        if (!inFlight.has(requestIdOf(entry)) && lookups.begin(requestIdOf(entry))) void lookUp(entry);
-      }
-      for (const taskId of followedTaskIds()) {
-        const task = get().tasks[taskId];
-        const { pauseMs, queriedAt } = polls.get(taskId) ?? FRESH_POLL_STATE;
-        const isDue = !isWithin(pauseMs, queriedAt);
-        if (isDue && !(task && isPoseTaskFinished(task))) void query(taskId);
-      }
-    },
+    /** Takes each request a step further, if one is due. */
+    tick,
   };
 }

@@ -134,6 +134,35 @@ test('a look at another page changes nothing in the form', async () => {
   expect(state()).toMatchObject({ modelId: 'image_gpt', aspectRatio: '9:16', count: 3 });
 });
 
+test('an order goes on while another page is shown', async () => {
+  const { api, workspace, state } = await openWorkspace();
+  api.uploadPoseAsset = async () => {
+    await new Promise((done) => setTimeout(done, 2_000));
+    return { assetId: 'photo' };
+  };
+  workspace.form.changePhoto(new File(['y'], 'b.png', { type: 'image/png' }));
+  const order = workspace.submitPoseDraft();
+  workspace.setActive(false);
+  await Promise.all([order, pass(3_000)]);
+  expect(api.submitPose).toHaveBeenCalledOnce();
+  api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'failed', subTasks: [] });
+  await pass(5_000);
+  expect(state().tasks).toMatchObject({ task: { status: 'failed' } });
+});
+
+test('an order that never arrived can be given again', async () => {
+  const { api, press, state } = await openWorkspace();
+  api.submitPose.mockRejectedValueOnce(failure(0));
+  await press();
+  await pass(14 * 60_000);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(1);
+  await pass(10 * 60_000);
+  expect(state().cards).toMatchObject([{ status: 'missing', error: expect.stringContaining('没有收到') }]);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(2);
+});
+
 test('nothing is sent over an unreadable journal', async () => {
   surroundings.storage.setItem(JOURNAL, '{');
   const { api, press, state } = await openWorkspace();
@@ -220,6 +249,7 @@ test('beyond the newest 200, only entries that are done with are pruned', async 
   surroundings.storage.setItem('pose:folder-batch:actor-1', JSON.stringify(plan));
   surroundings.storage.setItem('pose:auto-saved:actor-1:saved', '1');
   const { state } = await openWorkspace();
+  await pass(5_000);
   expect(
     state()
       .journal.slice(0, -200)
@@ -282,4 +312,28 @@ test('the photo of a depth confirmation that an earlier version left open is not
   surroundings.storage.setItem('pose:reference-confirm:actor-1', JSON.stringify(open));
   const { workspace } = await openWorkspace();
   expect(['own', 'other'].map(workspace.mayDeleteUploadedPose)).toEqual([false, true]);
+});
+
+test('the characters written for each job do not grow with the folder', async () => {
+  const writtenFor = async (count: number) => {
+    const { storage } = openTestPage();
+    let written = 0;
+    const write = storage.setItem;
+    storage.setItem = (key, value) => {
+      written += value.length;
+      write(key, value);
+    };
+    const { workspace, press, state } = await openWorkspace();
+    workspace.form.setFolderMode(true);
+    const named = (name: string) =>
+      Object.assign(new File([name], name, { type: 'image/png' }), { webkitRelativePath: `folder/${name}` });
+    await workspace.folder.readPoseFolder(Array.from({ length: count }, (_, index) => named(`${index}.png`)));
+    await press();
+    while (state().busy) await pass(1_000);
+    expect(state().message.text).toBe('文件夹任务已提交。');
+    return written;
+  };
+  // Differences, because the first request also writes the reserve.
+  const [few, some, many] = [await writtenFor(10), await writtenFor(200), await writtenFor(1_000)];
+  expect((many - some) / 800).toBeLessThan(((some - few) / 190) * 1.1);
 });

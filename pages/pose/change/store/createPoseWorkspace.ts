@@ -19,8 +19,8 @@ const POLL_INTERVAL_MS = 5_000;
 export type PoseWorkspace = ReturnType<typeof createPoseWorkspace>;
 
 /**
- * The store of the pose-change page for one sign-in. It loads, polls and sends only while its page is the one
- * shown; each activation brings back from the journal whatever was left open.
+ * The store of the pose-change page for one sign-in. It sends, polls and saves whichever page is shown; what an
+ * earlier one has left open is in the journal.
  */
 export function createPoseWorkspace(
   api: ApiClient,
@@ -40,7 +40,7 @@ export function createPoseWorkspace(
 
   function schedulePoll(): void {
     cancelPoll = surroundings.after(POLL_INTERVAL_MS, () => {
-      if (!context.isActive()) return;
+      if (!context.isCurrent()) return;
       schedulePoll();
       tracker.tick();
     });
@@ -48,15 +48,13 @@ export function createPoseWorkspace(
 
   function setActive(active: boolean): void {
     if (active === get().active) return;
-    cancelPoll();
     set({ active, dialog: null });
-    if (!context.isActive()) return;
+    if (!context.isCurrent() || !active) return;
     form.checkPoseModes();
     if (get().mode === 'image') void form.loadPoseModeCapabilities();
     library.loadPoseLibraryLists();
     void history.reload();
-    void tracker.restore();
-    schedulePoll();
+    tracker.tick();
   }
 
   return {
@@ -79,8 +77,11 @@ export function createPoseWorkspace(
       if (!context.isCurrent()) return () => {};
       const disconnect = custom.connect();
       const stopPreviews = followPrivatePreviews(context);
+      tracker.start();
+      schedulePoll();
       return () => {
         setActive(false);
+        cancelPoll();
         custom.abort();
         disconnect();
         stopPreviews();
@@ -90,15 +91,13 @@ export function createPoseWorkspace(
     setMode(mode: PoseChangeMode): void {
       if (mode === get().mode || get().busy) return;
       custom.abort();
-      context.changeDraft({ mode, dialog: null, selection: [] });
+      set({ mode, dialog: null, selection: [] });
       void form.loadPoseModeCapabilities();
       library.loadPoseLibraryLists();
     },
 
     async submitPoseDraft(): Promise<void> {
-      if (!(await submitPoseDraft(context, tracker, folder)) || !context.isActive()) return;
-      tracker.prune();
-      await history.reload();
+      if (await submitPoseDraft(context, tracker, folder)) await history.reload();
     },
   };
 }

@@ -4,7 +4,7 @@ import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/p
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
 import { hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
-import { type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
+import { isPlanAccepted, type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
 import { poseSourceOfKey } from '../submit/poseSources';
 import type { PoseState } from './PoseState';
 
@@ -85,6 +85,7 @@ export const hasDuplicateInFlight = (state: PoseState): boolean =>
 function modelInputProblem(state: PoseState): string {
   const { photo, plan, folderPhotos } = state;
   if (isFolderBatch(state)) {
+    if (plan && isPlanAccepted(plan)) return '本批已提交；如需处理其他文件夹请新建批次';
     if (state.isReadingFolder || folderPhotos.length === 0) return '请先选择含模特图的文件夹';
     return plan ? poseFolderMismatch(plan, folderPhotos) : '';
   }
@@ -96,11 +97,7 @@ function poseChoiceProblem(state: PoseState): string {
   if (chosenPoseSources(state).length === 0) return '请先选择至少 1 张已确认的姿势参考图';
   if (!allowedCounts(state).includes(1)) return '当前模型规格不支持单张姿势任务，请切换模型规格';
   // A frozen plan has its own poses, and the library can't be opened to mend the selection.
-  const jobs = frozenPlan(state)?.jobs;
-  if (jobs)
-    return jobs.every(({ status }) => status === 'accepted')
-      ? '本批已提交；如需处理其他文件夹请新建批次'
-      : '';
+  if (frozenPlan(state)) return '';
   const selected = state.selection.map(poseSourceOfKey);
   const isListed = (id: string) => state.templates.some(({ templateId }) => templateId === id);
   const isReady = (id: string) =>

@@ -1,3 +1,4 @@
+import { NEVER_ARRIVED } from '../submit/poseErrors';
 import type { PoseFolderBatch } from '../submit/poseFolderBatch';
 import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
 import type { PoseTaskCard } from './PoseState';
@@ -19,7 +20,9 @@ export function cardsOfPlan({ batchId, jobs, photos }: PoseFolderBatch, onlyInde
 function cardOfEntry(entry: PosePendingEntry, position: number): PoseTaskCard {
   const { body, status, mainTaskId, folderPhotoKey, folderPhotoName } = entry;
   const { batchId = requestIdOf(entry), batchIndex = position } = entry;
-  const request = { clientRequestId: requestIdOf(entry), source: body.poseSources?.[0], status, mainTaskId };
+  const error = status === 'missing' ? NEVER_ARRIVED : '';
+  const source = body.poseSources?.[0];
+  const request = { clientRequestId: requestIdOf(entry), source, status, mainTaskId, error };
   return { ...request, batchId, batchIndex, folderPhotoKey, folderPhotoName };
 }
 

@@ -3,8 +3,9 @@ import { withMinimumDuration } from '../../../base/withMinimumDuration';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
+import { hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
 import { poseErrorText, RECONNECTING } from '../submit/poseErrors';
-import { pickSmartPoseSources } from '../submit/poseSources';
+import { pickSmartPoseSources, type SmartPoseSource } from '../submit/poseSources';
 import {
   type PoseBatchProgress,
   type PoseSubmitter,
@@ -17,8 +18,8 @@ import type { PoseTracker } from './createPoseTracker';
 import {
   canSubmitPose,
   DUPLICATE_REFUSAL,
-  hasDuplicateInFlight,
   isFolderBatch,
+  knownStatuses,
   modeDraft,
   ownPoseSources,
   templateSources,
@@ -32,8 +33,8 @@ interface Submission {
 }
 
 /**
- * Sends the draft. It stops quietly when the draft, the page or the account changes; what has left by then is in
- * the journal. False when nothing was started.
+ * Sends the draft as it is now, whatever the user does meanwhile. It stops quietly when the account changes; what has
+ * left by then is in the journal. False when nothing was started.
  */
 export async function submitPoseDraft(
   context: PoseContext,
@@ -41,9 +42,9 @@ export async function submitPoseDraft(
   folder: PoseFolder,
 ): Promise<boolean> {
   const { api, pending, get, set } = context;
-  const { capabilities, draftRevision } = get();
-  if (!capabilities || !context.isCurrent() || !canSubmitPose(get())) return false;
-  const isCurrent = () => context.isActive() && get().draftRevision === draftRevision;
+  const { capabilities } = get();
+  const { isCurrent } = context;
+  if (!capabilities || !isCurrent() || !canSubmitPose(get())) return false;
   const submitter = { api, pending, capabilities, isCurrent };
   set({ busy: true, message: noMessage });
   const sending = isFolderBatch(get())
@@ -61,20 +62,22 @@ export async function submitPoseDraft(
 async function submitPhoto(submission: Submission): Promise<void> {
   const { context, tracker, submitter } = submission;
   const { api, get, set } = context;
-  const { photo, customerAssetId } = get();
-  if (photo && !customerAssetId) {
+  const { photo, smartSource } = get();
+  const draft = modeDraft(get());
+  if (photo && !draft.customerAssetId) {
     set({ isUploadingPhoto: true });
-    const { assetId } = await api.uploadPoseAsset('customer', photo);
-    set({ isUploadingPhoto: false, ...(get().photo === photo && { customerAssetId: assetId }) });
-    // Showing the page again reloads the capabilities, which resets the model that the user pressed with.
-    if (!submitter.isCurrent() || get().capabilities !== submitter.capabilities) return;
+    draft.customerAssetId = (await api.uploadPoseAsset('customer', photo)).assetId;
+    const { customerAssetId } = draft;
+    set({ isUploadingPhoto: false, ...(get().photo === photo && { customerAssetId }) });
+    if (!submitter.isCurrent()) return;
   }
   // Only with its asset id can the photo be compared with those of earlier requests.
-  if (hasDuplicateInFlight(get())) return context.say(DUPLICATE_REFUSAL);
+  if (hasPendingDuplicatePose(get().journal, draft, knownStatuses(get())))
+    return context.say(DUPLICATE_REFUSAL);
 
-  const draft = modeDraft(get());
   if (draft.mode === 'text' && draft.count === 1) return submitSingle(submission, draft);
-  const poseSources = draft.mode === 'smart' ? await drawPoses(submission, draft.count) : draft.poseSources;
+  const poseSources =
+    draft.mode === 'smart' ? await drawPoses(submission, smartSource, draft.count) : draft.poseSources;
   await submitPoseBatch(submitter, { ...draft, poseSources }, (progress) => {
     showProgress(context, progress);
     if (progress.mainTaskId) void tracker.firstQuery(progress.mainTaskId);
@@ -103,9 +106,12 @@ async function submitSingle(
   }
 }
 
-async function drawPoses({ context, submitter: { isCurrent } }: Submission, count: number) {
-  const { api, get, set } = context;
-  const { smartSource } = get();
+async function drawPoses(
+  { context, submitter: { isCurrent } }: Submission,
+  smartSource: SmartPoseSource,
+  count: number,
+) {
+  const { api, set } = context;
   context.say('正在检查姿势来源…', 'working');
   try {
     const candidates =

@@ -10,7 +10,7 @@ import {
 } from '../../../../contracts/pose/poseRequests';
 import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
-import type { PageStorage } from '../../../base/surroundings';
+import { surroundings } from '../../../base/surroundings';
 import {
   hasStatus,
   isFreeRefusal,
@@ -22,19 +22,21 @@ import { openPosePendingJournal, type PoseEntryFields, type PosePendingEntry } f
 
 interface PendingStoreOptions {
   accountScope: string;
-  storage: PageStorage;
   api: Pick<ApiClient, 'submitPose' | 'findPoseTaskByRequest'>;
   /** Called after every write of the journal. */
   onChange?: () => void;
 }
 
+/** Far longer than the connection of a submission stays open. */
+export const LONGEST_JOURNEY_MS = 15 * 60_000;
+
 export type PoseRequest = PoseChangeDraft & { clientRequestId: string };
 export type PosePendingStore = ReturnType<typeof createPosePendingStore>;
 
 /** The only place that pose-change requests leave from: each is journalled first, and sent at most once. */
-export function createPosePendingStore({ accountScope, storage, api, onChange }: PendingStoreOptions) {
+export function createPosePendingStore({ accountScope, api, onChange }: PendingStoreOptions) {
   if (!accountScope.trim()) throw new UserRefusal('未确认当前账号');
-  const journal = openPosePendingJournal(accountScope, storage, onChange);
+  const journal = openPosePendingJournal(accountScope, onChange);
   const isCurrent = makeScopeGuard(accountScope);
 
   function assertAccount(): void {
@@ -59,12 +61,21 @@ export function createPosePendingStore({ accountScope, storage, api, onChange }:
   async function send(body: PoseSubmitBody, fields: PoseEntryFields = {}): Promise<PoseSubmitReceipt> {
     assertAccount();
     if (journal.find(body.clientRequestId)) throw new UserRefusal('该任务正在处理中');
-    const entry: PosePendingEntry = { status: 'submit_unknown', body, ...fields };
+    const entry: PosePendingEntry = { status: 'submit_unknown', body, ...fields, sentAt: surroundings.now() };
     journal.put(entry);
     const receipt = await api.submitPose(body).catch((error) => refuse(entry, error));
     if (!receipt.mainTaskId) throw new UserRefusal('提交回执缺少任务标识');
     accept(entry, receipt);
     return receipt;
+  }
+
+  /** The service doesn't know the request. A lookup can overtake it, so that counts only after a long time. */
+  function recordMiss(entry: PosePendingEntry, askedAt: number): void {
+    const { status, sentAt = Infinity } = entry;
+    if (status !== 'submit_unknown') return;
+    // A time in the future means that the clock was set back: the wait restarts.
+    if (sentAt > askedAt) journal.put({ ...entry, sentAt: askedAt });
+    else if (askedAt - sentAt >= LONGEST_JOURNEY_MS) journal.put({ ...entry, status: 'missing' });
   }
 
   return {
@@ -90,14 +101,19 @@ export function createPosePendingStore({ accountScope, storage, api, onChange }:
       return send(buildPoseSubmitBody(request, capabilities), fields);
     },
 
-    /** Looks a request up by its id. Null while the service has no task for it. */
+    /** Looks a request up by its id. Null while the service has no task for it, which may end it as `missing`. */
     async recover(requestId: string): Promise<PoseTask | null> {
       const entry = journal.find(requestId);
       if (!entry || entry.status === 'quote_changed') return null;
       assertAccount();
+      // The answer may come much later: the computer can sleep meanwhile.
+      const askedAt = surroundings.now();
       const task = await api.findPoseTaskByRequest(requestId).catch((error) => {
         assertAccount();
-        if (hasStatus(error, 404)) return null;
+        if (hasStatus(error, 404)) {
+          recordMiss(journal.find(requestId) ?? entry, askedAt);
+          return null;
+        }
         const isOpenDirect = entry.body.modelId === DIRECT_POSE_MODEL && !journal.find(requestId)?.mainTaskId;
         if (!isOpenDirect || !isPosePrecheckRejected(error)) throw error;
         journal.clear(requestId);

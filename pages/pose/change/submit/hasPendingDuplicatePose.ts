@@ -1,23 +1,18 @@
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
-import {
-  isQueuedPoseTaskId,
-  POSE_FAILURE_STATUSES,
-  POSE_SUCCESS_STATUSES,
-} from '../../../../contracts/pose/PoseTask';
+import { isQueuedPoseTaskId } from '../../../../contracts/pose/PoseTask';
+import { REPEATING } from '../../../tasks/records/requestStage';
+import { poseEntryStage } from './poseEntryStage';
 import type { PosePendingEntry } from './posePendingJournal';
 import { poseSourceKey } from './poseSources';
 
 const SETTINGS = ['mode', 'customerAssetId', 'modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
 
-function isInFlight(
-  { status, body, mainTaskId = '' }: PosePendingEntry,
-  statuses: ReadonlyMap<string, string>,
-) {
-  if (status !== 'accepted') return status === 'submit_unknown';
-  const known = statuses.get(mainTaskId);
-  const isFinished = POSE_SUCCESS_STATUSES.has(known) || POSE_FAILURE_STATUSES.has(known);
+function isInFlight(entry: PosePendingEntry, statuses: ReadonlyMap<string, string>) {
+  const { body, mainTaskId = '' } = entry;
+  const stage = poseEntryStage(entry, { status: statuses.get(mainTaskId) });
+  if (stage !== 'review' && REPEATING[stage] !== 'wait') return false;
   // Repeating a text or a draw while it runs is a fair wish, unless its admission may come under review.
-  return !isFinished && (body.mode === 'image' || isQueuedPoseTaskId(mainTaskId));
+  return stage === 'unanswered' || body.mode === 'image' || isQueuedPoseTaskId(mainTaskId);
 }
 
 /** Whether an unfinished request has the same photo, settings and pose. `statuses` are by task id. */

@@ -6,6 +6,7 @@ import { wasNeverSent } from '../../../../contracts/errors/unknownOutcome';
 import { asPlainObject } from '../../../../contracts/values/records';
 
 export const RECONNECTING = '正在恢复连接';
+export const NEVER_ARRIVED = '服务端没有收到这次请求，可以重新生成';
 
 export const hasStatus = (error: unknown, status: number): error is ApiRequestError =>
   error instanceof ApiRequestError && error.status === status;

@@ -5,9 +5,11 @@ import { asPlainObject } from '../../../../contracts/values/records';
 import { randomUuid } from '../../../base/requestIds';
 import type { PageStorage } from '../../../base/surroundings';
 import { writeVerified } from '../../../base/writeVerified';
-import type { PosePendingStore } from './createPosePendingStore';
-import { RECONNECTING } from './poseErrors';
-import type { PosePendingEntry } from './posePendingJournal';
+import { REPEATING } from '../../../tasks/records/requestStage';
+import { LONGEST_JOURNEY_MS, type PosePendingStore } from './createPosePendingStore';
+import { poseEntryStage } from './poseEntryStage';
+import { NEVER_ARRIVED, RECONNECTING } from './poseErrors';
+import { type PosePendingEntry, requestIdOf } from './posePendingJournal';
 import { MAX_POSE_SELECTION, poseSourceKey } from './poseSources';
 import type { PoseFolderPhoto, PoseFolderPhotoFacts } from './scanPoseFolder';
 
@@ -36,8 +38,8 @@ export interface PoseFolderBatch extends PoseFolderSettings {
   conditionKind: 'mannequin';
   photos: PoseFolderPhotoFacts[];
   jobs: PoseFolderJob[];
-  /** By photo key. */
-  customerAssetIds: Record<string, string>;
+  /** By photo key. Only earlier versions wrote it. */
+  customerAssetIds?: Record<string, string>;
 }
 
 export function planPoseFolderBatch(
@@ -60,16 +62,13 @@ export function planPoseFolderBatch(
       return { clientRequestId: randomUuid(), photoKey, poseIndex, source, status: 'queued', error: '' };
     }),
   );
-  if (new Set(jobs.map((job) => job.clientRequestId)).size < jobs.length) {
-    throw new UserRefusal('文件夹批量请求标识重复');
-  }
+  assertUniqueIds(jobs);
   return {
     version: 1,
     batchId,
     accountScope,
     photos: photos.map(({ file: _file, ...facts }) => facts),
     jobs,
-    customerAssetIds: {},
     modelId,
     sizeTier,
     generationMode,
@@ -100,26 +99,27 @@ export function matchPoseFolderFiles(
 }
 
 /**
- * Gives new request ids to the failed jobs of which nothing was admitted: a stale quote, or no journal entry.
- * Under its old id, a lookup would take the earlier refusal for the answer to a retry that is still on its way.
+ * Gives new request ids to the jobs of which nothing was admitted. Under its old id, a lookup would take an earlier
+ * refusal for the answer to a retry that is still on its way.
  */
-export function requeueQuoteChangedJobs(plan: PoseFolderBatch, pending: PosePendingStore): PoseFolderBatch {
-  const isStale = ({ status, mainTaskId, clientRequestId }: PoseFolderJob) => {
-    if (status !== 'failed' || mainTaskId) return false;
-    const entry = pending.find(clientRequestId);
-    return !entry || entry.status === 'quote_changed';
+export function renewUnsentJobs(plan: PoseFolderBatch, pending: PosePendingStore): PoseFolderBatch {
+  const entries = new Map(pending.readAll().map((entry) => [requestIdOf(entry), entry]));
+  const isFree = ({ status, clientRequestId }: PoseFolderJob) => {
+    const entry = entries.get(clientRequestId);
+    if (status === 'accepted') return false;
+    return entry ? REPEATING[poseEntryStage(entry)] === 'anew' : status !== 'submit_unknown';
   };
-  const used = new Set(plan.jobs.map((job) => job.clientRequestId));
   const jobs = plan.jobs.map((job): PoseFolderJob => {
-    if (!isStale(job)) return job;
-    const clientRequestId = randomUuid();
-    if (used.has(clientRequestId) || pending.find(clientRequestId))
-      throw new UserRefusal('文件夹重试请求标识重复');
-    used.add(clientRequestId);
-    return { ...job, clientRequestId, status: 'queued', error: '' };
+    if (!isFree(job)) return job;
+    return { ...job, clientRequestId: randomUuid(), status: 'queued', error: '', unknownSince: undefined };
   });
-  pending.clear(...plan.jobs.filter(isStale).map((job) => job.clientRequestId));
+  assertUniqueIds(jobs);
   return { ...plan, jobs };
+}
+
+function assertUniqueIds(jobs: readonly PoseFolderJob[]): void {
+  if (new Set(jobs.map((job) => job.clientRequestId)).size < jobs.length)
+    throw new UserRefusal('文件夹批量请求标识重复');
 }
 
 /** The job as its journal entry describes it: the journal is written first, and so knows more. */
@@ -131,24 +131,27 @@ export function jobAfterEntry(
   if (job.status === 'accepted') return job;
   if (entry?.status === 'accepted')
     return { ...job, status: 'accepted', mainTaskId: entry.mainTaskId, error: '' };
-  if (entry?.status === 'quote_changed') {
-    return job.status === 'failed' ? job : { ...job, status: 'failed', error: '报价已变化，请重新确认批次' };
+  if (entry && entry.status !== 'submit_unknown') {
+    const error = entry.status === 'missing' ? NEVER_ARRIVED : '报价已变化，请重新确认批次';
+    return job.status === 'failed' ? job : { ...job, status: 'failed', error };
   }
   const isOpen = entry !== undefined || job.status === 'submit_unknown';
   if (!isOpen || (job.status === 'submit_unknown' && job.unknownSince !== undefined)) return job;
-  return { ...job, status: 'submit_unknown', error: RECONNECTING, unknownSince: job.unknownSince ?? now };
+  const unknownSince = entry?.sentAt ?? job.unknownSince ?? now;
+  return { ...job, status: 'submit_unknown', error: RECONNECTING, unknownSince };
 }
 
-const ABANDON_AFTER_MS = 15 * 60_000;
-
-export const unsettledJobs = ({ jobs }: PoseFolderBatch): PoseFolderJob[] =>
-  jobs.filter(({ status }) => status !== 'accepted' && status !== 'failed');
-
 /** Nothing of the plan can move on: each job is settled, or has been without an answer for a long time. */
-export const isPlanExhausted = (plan: PoseFolderBatch, now: number): boolean =>
-  unsettledJobs(plan).every(
-    ({ status, unknownSince = now }) => status === 'submit_unknown' && now - unknownSince >= ABANDON_AFTER_MS,
+export const isPlanExhausted = ({ jobs }: PoseFolderBatch, now: number): boolean =>
+  jobs.every(
+    ({ status, unknownSince = now }) =>
+      status === 'accepted' ||
+      status === 'failed' ||
+      (status === 'submit_unknown' && now - unknownSince >= LONGEST_JOURNEY_MS),
   );
+
+export const isPlanAccepted = ({ jobs }: PoseFolderBatch): boolean =>
+  jobs.every(({ status }) => status === 'accepted');
 
 export function createPoseFolderBatchStore(accountScope: string, storage: PageStorage) {
   const key = `pose:folder-batch:${accountScope}`;

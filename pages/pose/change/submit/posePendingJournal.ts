@@ -1,9 +1,9 @@
-import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import { asPlainObject } from '../../../../contracts/values/records';
-import { writeJournal } from '../../../base/storageReserve';
-import type { PageStorage } from '../../../base/surroundings';
-import { isWritten } from '../../../base/writeVerified';
+import { currentAccountScope } from '../../../base/accountScope';
+import { createJournal } from '../../../base/createJournal';
+import { readStoredJson } from '../../../base/readStoredJson';
+import { writeIfRoom } from '../../../base/writeIfRoom';
 
 /** Where a request belongs, besides its body. */
 export interface PoseEntryFields {
@@ -14,67 +14,71 @@ export interface PoseEntryFields {
 }
 
 export interface PosePendingEntry extends PoseEntryFields {
-  /** `submit_unknown` is written before the request leaves: from then on it is only looked up. */
-  status: 'submit_unknown' | 'accepted' | 'quote_changed';
+  /**
+   * `submit_unknown` is written before the request leaves: from then on it is only looked up. `missing` means that it
+   * can't have arrived.
+   */
+  status: 'submit_unknown' | 'accepted' | 'quote_changed' | 'missing';
   body: PoseSubmitBody;
+  /** Since when its outcome has been open. Entries of earlier versions get it at their first lookup. */
+  sentAt?: number;
   mainTaskId?: string;
   queryRoute?: 'v2';
 }
 
 export const requestIdOf = (entry: PosePendingEntry): string => entry.body.clientRequestId;
 
-const isEntry = (value: unknown): value is PosePendingEntry =>
-  typeof asPlainObject(asPlainObject(value).body).clientRequestId === 'string';
+const NOT_SAVED = '本地任务记录无法保存，请清理存储空间后重试';
 
-/** Null when the text is no valid journal. A single entry without the wrapper is an older form. */
-function parse(text: string | null): readonly PosePendingEntry[] | null {
-  if (text === null) return [];
-  try {
-    const stored = asPlainObject(JSON.parse(text));
-    const items = stored.version === 2 ? stored.items : [stored];
-    return Array.isArray(items) && items.every(isEntry) ? items : null;
-  } catch {
-    return null;
-  }
+const posePendingKey = (accountScope: string) => `pose:pending:${accountScope}`;
+
+const journal = createJournal<PosePendingEntry>({
+  key: ({ accountScope }) => posePendingKey(accountScope),
+  idOf: requestIdOf,
+  validate: (entry) => typeof asPlainObject(asPlainObject(entry).body).clientRequestId === 'string',
+  limit: { characters: 2_000_000 },
+  messages: {
+    unreadable: '本地任务记录读取失败，请联系客服',
+    full: '未结束的换姿任务过多，请等待已有任务结束后再提交',
+    notSaved: NOT_SAVED,
+    accountSwitched: '账号已切换',
+  },
+});
+
+/** Earlier versions stored `{ version, items }`, and the earliest a single entry. The list is shorter, so it fits. */
+function unwrapEarlierForm(accountScope: string): void {
+  const key = posePendingKey(accountScope);
+  const stored = readStoredJson(key);
+  if (Array.isArray(stored)) return;
+  const { version, items, body } = asPlainObject(stored);
+  const entries = version === 2 ? items : body && [stored];
+  if (Array.isArray(entries)) writeIfRoom(key, JSON.stringify(entries));
 }
 
-/** An account's pose-change requests in page storage. Each write is read back; an unreadable list refuses it. */
-export function openPosePendingJournal(accountScope: string, storage: PageStorage, onChange?: () => void) {
-  const key = `pose:pending:${accountScope}`;
-  let cached = { text: null as string | null, entries: parse(null) };
+/** An account's pose-change requests in page storage. An unreadable list refuses every write. */
+export function openPosePendingJournal(accountScope: string, onChange?: () => void) {
+  const scope = currentAccountScope();
+  unwrapEarlierForm(accountScope);
 
-  function read() {
-    const text = storage.getItem(key);
-    if (text !== cached.text) cached = { text, entries: parse(text) };
-    return cached.entries;
-  }
-
-  function change(update: (entries: readonly PosePendingEntry[]) => PosePendingEntry[]): void {
-    const before = read();
-    if (!before) throw new UserRefusal('本地任务记录读取失败，请联系客服');
-    const items = update(before);
-    const text = items.length > 0 ? JSON.stringify({ version: 2, items }) : null;
-    if (text === null) storage.removeItem(key);
-    else if (!writeJournal(items.length > before.length, () => isWritten(key, text, storage), storage)) {
-      throw new UserRefusal('本地任务记录无法保存，请清理存储空间后重试');
+  function readAll(): readonly PosePendingEntry[] {
+    try {
+      return journal.read(scope);
+    } catch {
+      return [];
     }
-    cached = { text, entries: items };
-    onChange?.();
   }
 
-  const readAll = () => read() ?? [];
   return {
     readAll,
     find: (clientRequestId: string) => readAll().find((entry) => requestIdOf(entry) === clientRequestId),
     put(entry: PosePendingEntry): void {
-      const isSame = (other: PosePendingEntry) => requestIdOf(other) === requestIdOf(entry);
-      change((all) =>
-        all.some(isSame) ? all.map((other) => (isSame(other) ? entry : other)) : [...all, entry],
-      );
+      journal.put(entry, scope);
+      onChange?.();
     },
     clear(...clientRequestIds: string[]): void {
       if (clientRequestIds.length === 0) return;
-      change((all) => all.filter((entry) => !clientRequestIds.includes(requestIdOf(entry))));
+      journal.remove(clientRequestIds, scope);
+      onChange?.();
     },
   };
 }

@@ -1,6 +1,5 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../../api/ApiClient';
-import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
 import { poseErrorText } from './poseErrors';
@@ -17,8 +16,9 @@ interface FolderRun extends PoseSubmitter {
   api: PoseSubmitter['api'] & Pick<ApiClient, 'uploadPoseAsset'>;
   plan: PoseFolderBatch;
   photos: readonly PoseFolderPhoto[];
-  /** Stores the plan, with the index of the job that changed. A throw ends that job. */
-  save(plan: PoseFolderBatch, changedIndex?: number): void;
+  /** Before anything is sent. The journal keeps what becomes of each job, so no later step rewrites the plan. */
+  store(plan: PoseFolderBatch): void;
+  onChange(plan: PoseFolderBatch, changedIndex: number): void;
 }
 
 export const FOLDER_CONCURRENCY = 5;
@@ -29,35 +29,31 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
   let { plan } = run;
   if (!isCurrent()) throw new UserRefusal('账号或页面已切换，批量已停止');
   const files = matchPoseFolderFiles(plan, run.photos);
-  run.save(plan);
-  const isSameAccount = makeScopeGuard(plan.accountScope);
-  const uploads = new Map<string, Promise<string>>();
-
-  function update(next: PoseFolderBatch, changedIndex?: number): void {
-    plan = next;
-    // After a new sign-in another workspace owns the stored plan; the journal tells it what was sent.
-    if (isSameAccount()) run.save(plan, changedIndex);
-  }
+  run.store(plan);
+  /** By photo key. Plans of earlier versions name them; else the requests that used them do. */
+  const assets = new Map<string, string | Promise<string>>(Object.entries(plan.customerAssetIds ?? {}));
+  for (const { batchId, folderPhotoKey = '', body } of pending.readAll())
+    if (batchId === plan.batchId) assets.set(folderPhotoKey, body.customerAssetId);
 
   async function uploadPhoto(photoKey: string): Promise<string> {
     const file = files.get(photoKey);
     if (!file) throw new UserRefusal('模特原图不在当前文件夹');
-    const { assetId } = await api.uploadPoseAsset('customer', file);
-    update({ ...plan, customerAssetIds: { ...plan.customerAssetIds, [photoKey]: assetId } });
-    return assetId;
+    return (await api.uploadPoseAsset('customer', file)).assetId;
   }
 
   function customerAssetOf(photoKey: string): string | Promise<string> {
-    const asset = plan.customerAssetIds[photoKey] ?? uploads.get(photoKey) ?? uploadPhoto(photoKey);
-    if (typeof asset !== 'string') uploads.set(photoKey, asset);
+    const asset = assets.get(photoKey) ?? uploadPhoto(photoKey);
+    assets.set(photoKey, asset);
     return asset;
   }
 
   async function runJob(job: PoseFolderJob, batchIndex: number): Promise<void> {
     if (job.status === 'accepted' || !isCurrent()) return;
     const { clientRequestId, photoKey } = job;
-    const change = (fields: Partial<PoseFolderJob>) =>
-      update({ ...plan, jobs: plan.jobs.with(batchIndex, { ...job, error: '', ...fields }) }, batchIndex);
+    const change = (fields: Partial<PoseFolderJob>) => {
+      plan = { ...plan, jobs: plan.jobs.with(batchIndex, { ...job, error: '', ...fields }) };
+      run.onChange(plan, batchIndex);
+    };
     const followJournal = () => change(jobAfterEntry(job, pending.find(clientRequestId), surroundings.now()));
     try {
       const entry = pending.find(clientRequestId);

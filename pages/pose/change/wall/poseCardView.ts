@@ -9,7 +9,7 @@ import {
 import type { Tone } from '../../../ui/Tone';
 import { hasPoseResult, poseResultsOf } from '../results/poseSnapshots';
 import type { PoseTaskCard } from '../store/PoseState';
-import { RECONNECTING } from '../submit/poseErrors';
+import { NEVER_ARRIVED, RECONNECTING } from '../submit/poseErrors';
 
 /** What a tile shows of a request or of one output. */
 export interface PoseTileView {
@@ -30,6 +30,7 @@ const CARD_WORDS: Record<PoseTaskCard['status'], { waiting: string; tooltip: str
   accepted: { waiting: '生成中', tooltip: '已受理，正在查询结果' },
   submit_unknown: { waiting: RECONNECTING, tooltip: RECONNECTING },
   quote_changed: { waiting: '请重试', tooltip: '报价已变化，请重新选择后生成' },
+  missing: { waiting: '未送达', tooltip: NEVER_ARRIVED },
   failed: { waiting: '生成失败', tooltip: '提交失败' },
 };
 
@@ -45,7 +46,7 @@ export function poseCardView(card: PoseTaskCard, task: PoseTask | undefined, isS
   const words = CARD_WORDS[card.status];
   if (!task && isSaved) return { ...SAVED, tooltip: SAVED.badge, isSyncing: false };
   if (!task) {
-    const tone = toneOf(false, card.status === 'failed' || card.status === 'quote_changed', false);
+    const tone = toneOf(false, ['failed', 'quote_changed', 'missing'].includes(card.status), false);
     const view: PoseTileView = { tone, badge: words.waiting, waitingLabel: words.waiting };
     return { ...view, tooltip: words.tooltip, isSyncing: false };
   }
