@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { ApiRequestError } from './ApiRequestError';
-import { customerMessage, sanitizeTaskMessage, UserRefusal } from './customerMessage';
+import { customerMessage, sanitizeTaskMessage } from './customerMessage';
 import { ecommerceSetErrorText } from './ecommerceSetErrorText';
 import { publicVideoFailureMessage } from './videoFailure';
 
@@ -19,17 +19,13 @@ test.each([
   ['没有权限', '当前账号没有权限，请联系主账号或管理员'],
   ['等待超时', '生成服务响应超时，请稍后重试'],
   ['系统繁忙', '生成服务繁忙，请稍后重试'],
-  ['请先上传商品图', '请先上传商品图'],
+  ['提交被拒绝，请检查模型、素材或余额', '提交被拒绝，请检查模型、素材或余额'],
+  ['当前服务暂不可用，请稍后重试', '当前服务暂不可用，请稍后重试'],
+  ['密码至少 8 位', '密码至少 8 位'],
   ['Cannot read properties of null', '操作失败，请稍后重试'],
   ['', '操作失败，请稍后重试'],
 ])('%s: %s', (text, message) => {
   expect(customerMessage(new Error(text))).toBe(message);
-});
-
-test('our own refusals are shown as they are written', () => {
-  const text = '当前模型不支持所选比例，请重新选择';
-  expect(customerMessage(new UserRefusal(text))).toBe(text);
-  expect(customerMessage(new Error(text))).not.toBe(text);
 });
 
 test.each([

@@ -53,8 +53,6 @@ export function sanitizeTaskMessage(text: string | null | undefined): string {
   return isTechnicalText(masked) ? GENERIC_FAILURE_MESSAGE : masked;
 }
 
-const WAITING_HELPS = [GENERATION_UNAVAILABLE_MESSAGE, SERVICE_UNAVAILABLE_MESSAGE];
-
 /** The first matching rule gives the message. */
 const RULES: readonly (readonly [(text: string) => boolean, string | ((text: string) => string)])[] = [
   [(text) => /目录没有写入权限|输出目录无法写入/.test(text), '目录没有写入权限，请重新选择目录'],
@@ -62,7 +60,8 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [(text) => text.includes('保存下载超时'), '保存下载超时，可重新保存，无需重新生成'],
   [(text) => text.includes('资源超过 512 MB 保存上限'), '资源超过 512 MB 保存上限，请联系管理员'],
   [mentionsMissingFirstFrame, FIRST_FRAME_NEEDED_MESSAGE],
-  [(text) => WAITING_HELPS.includes(text), (text) => text],
+  [(text) => /不可用.*稍后/.test(text), (text) => text],
+  [(text) => /service (?:is )?(?:temporarily )?unavailable/i.test(text), SERVICE_UNAVAILABLE_MESSAGE],
   [
     (text) => isTaskUnavailable(text) || /processor[_\s-]?not[_\s-]?ready/i.test(text),
     taskUnavailableMessage,
@@ -78,7 +77,8 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [(text) => /forbidden|permission|权限/i.test(text), '当前账号没有权限，请联系主账号或管理员'],
   [(text) => /timeout|超时/i.test(text), GENERATION_TIMEOUT_MESSAGE],
   [
-    (text) => /upstream|provider|model failed|grok|上游|模型|系统繁忙/i.test(text),
+    (text) =>
+      /upstream|provider|model failed|grok|上游|系统繁忙|模型[^，。]*(?:繁忙|失败|异常|错误)/i.test(text),
     '生成服务繁忙，请稍后重试',
   ],
   [isPlainText, (text) => safeUserMessage(text)],

@@ -1,6 +1,6 @@
 import { httpStatusOf } from './ApiRequestError';
-import { customerMessage } from './customerMessage';
 import { collectErrorTexts, errorPayloadOrSelf, permissionErrorCode } from './errorPayload';
+import { failureMessage } from './failureMessage';
 import { GENERIC_FAILURE_MESSAGE } from './safeUserMessage';
 
 const VIDEO_PERMISSION_DENIED_MESSAGE = '当前账号没有视频生成功能权限';
@@ -49,6 +49,6 @@ export function publicVideoFailureMessage(
   if (permission) return permission;
   if (mentionsUpstreamRouting(error)) return VIDEO_FAILED;
   const payload = errorPayloadOrSelf(error);
-  const message = payload instanceof Error ? customerMessage(payload) : describeTaskReply(payload);
+  const message = payload instanceof Error ? failureMessage(payload).text : describeTaskReply(payload);
   return mentionsUpstreamRouting(message) || message === GENERIC_FAILURE_MESSAGE ? VIDEO_FAILED : message;
 }

@@ -1,11 +1,11 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
-import { customerMessage } from '../../contracts/errors/customerMessage';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import { Button, type ButtonProps } from './Button';
 
 const SHOWN_FOR_MS = 1400;
 
 interface FeedbackButtonProps extends Omit<ButtonProps, 'onClick' | 'children' | 'busy' | 'busyText'> {
-  /** May return the text to show. An error shows its `customerMessage`. */
+  /** May return the text to show. An error shows its message. */
   action: () => unknown;
   feedback?: string;
   children: ReactNode;
@@ -27,7 +27,7 @@ export function FeedbackButton({ action, feedback = '已处理', children, ...bu
     try {
       text = await action();
     } catch (error) {
-      text = customerMessage(error);
+      text = failureMessage(error).text;
     }
     const shown = { text: typeof text === 'string' && text ? text : feedback };
     setAnswer(shown);

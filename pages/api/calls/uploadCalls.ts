@@ -1,5 +1,4 @@
-import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
-import { describeHttpError } from '../../../contracts/errors/describeHttpError';
+import { transportError } from '../../../contracts/errors/transportError';
 import { pageRoute } from '../transport/pageRoute';
 import { postMultipartFile } from '../transport/postMultipartFile';
 import { isConnectionFailure } from '../transport/requestJson';
@@ -102,8 +101,8 @@ async function putByPage(url: string, request: PutRequest, timeoutMs?: number): 
       ...request,
       signal: timeoutMs ? AbortSignal.timeout(timeoutMs) : null,
     });
-  } catch (error) {
-    throw new UserRefusal(describeHttpError(0, errorText(error)));
+  } catch {
+    throw transportError('network_error');
   }
 }
 

@@ -1,5 +1,5 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 
 /**
  * Checks the reply to a call that may have been charged. A failed check throws with status 200, so that the request is
@@ -9,6 +9,8 @@ export function checkedReply<Result>(reply: unknown, check: () => Result): Resul
   try {
     return check();
   } catch (error) {
-    throw error instanceof ApiRequestError ? error : new ApiRequestError(200, reply, errorText(error));
+    throw error instanceof ApiRequestError
+      ? error
+      : new ApiRequestError(200, reply, failureMessage(error).text);
   }
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { openTestPage } from '../testing/openTestPage';
 import { postMultipartFile } from './postMultipartFile';
 
@@ -12,8 +12,8 @@ test.each([
   const announced = vi.spyOn(openTestPage().events, 'dispatchEvent');
   vi.stubGlobal('fetch', async () => new Response('{}', { status }));
   const message = await postMultipartFile('https://service.test/up', new Blob(['a']), 'product', 't').catch(
-    customerMessage,
+    failureMessage,
   );
-  expect(String(message).includes('登录状态已失效')).toBe(hasEnded);
+  expect(message).toMatchObject({ reason: hasEnded ? 'expired' : 'outage' });
   expect(announced).toHaveBeenCalledTimes(Number(hasEnded));
 });

@@ -1,7 +1,7 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { describeHttpError } from '../../../contracts/errors/describeHttpError';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
+import { transportError } from '../../../contracts/errors/transportError';
 import { announceQuotaChange } from '../quotaChange';
 import { pageRoute } from './pageRoute';
 import { unwrapEnvelope } from './requestJson';
@@ -26,17 +26,15 @@ export async function postMultipartFile(
     const answer = await fetch(pageRoute(url), { method: 'POST', headers, body: form, signal });
     status = answer.status;
     text = await answer.text();
-  } catch (error) {
-    throw new UserRefusal(signal.aborted ? '素材上传超时，请检查网络后重试' : describeHttpError(0, error));
+  } catch {
+    if (signal.aborted) throw new UserRefusal('素材上传超时，请检查网络后重试', { reason: 'timeout' });
+    throw transportError('network_error');
   }
   const reply = parseReply(text);
   if (status < 200 || status > 299) {
-    const failure = new ApiRequestError(status, reply, describeHttpError(status, reply));
-    if (!isLoginExpiredError(failure)) {
-      throw new ApiRequestError(status, reply, `服务端中转上传失败（HTTP ${status}）：${failure.message}`);
-    }
+    const failure = new ApiRequestError(status, reply);
     // As for JSON calls, the balance refresh detects the expired login and signs the user out.
-    if (accessToken) announceQuotaChange();
+    if (accessToken && isLoginExpiredError(failure)) announceQuotaChange();
     throw failure;
   }
   return unwrapEnvelope(reply);

@@ -1,5 +1,7 @@
 import { ApiRequestError, apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
-import { customerMessage, errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { LOGIN_EXPIRED_MESSAGE } from '../../../contracts/errors/describeHttpError';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 
@@ -44,7 +46,7 @@ export const isFinalFailure = (error: unknown): boolean =>
 export function uploadFailureError(error: unknown): Error {
   const text = failureText(error);
   if (isLoginFailure(error)) {
-    return error instanceof Error ? error : new UserRefusal('登录状态已失效，请重新登录后重试');
+    return error instanceof Error ? error : new UserRefusal(LOGIN_EXPIRED_MESSAGE, { reason: 'expired' });
   }
   if (isReuploadRequired(error)) return new UserRefusal('素材缺少当前账号的有效上传证明，请重新上传。');
   // Gateways refuse a large file with a page of their own, which has only the status in common.
@@ -54,28 +56,7 @@ export function uploadFailureError(error: unknown): Error {
   if (/content type not allowed|格式不支持|文件内容不匹配/.test(text)) {
     return new UserRefusal('素材格式不支持或文件内容不匹配');
   }
-  return new UserRefusal('素材上传失败，请检查网络后重试');
-}
-
-/** Several parts of a message may each ask to try again later. */
-export const collapseRetryHints = (text: string): string =>
-  text.replace(/(?:请稍后重试[，,。\s]*){2,}/g, '请稍后重试');
-
-const NETWORK_TROUBLE = '素材上传网络异常，已尝试备用上传通道';
-
-/** A short text for an upload that failed within a list. */
-export function uploadErrorDetail(error: unknown): string {
-  if (error instanceof UserRefusal) return error.message;
-  const text = errorText(error).replace(/^Error:\s*/, '');
-  if (/HTTP\s*403|SignatureDoesNotMatch|AccessDenied|签名|signature/i.test(text)) {
-    return '素材上传签名校验失败，请重新提交';
-  }
-  if (/HTTP\s*413|(?:payload|entity) too large|文件过大|too large/i.test(text)) {
-    return '素材文件过大，请压缩后重新上传';
-  }
-  if (/failed to fetch|network|fetch failed|(?:服务器|网络)连接失败/i.test(text)) return NETWORK_TROUBLE;
-  const message = customerMessage(error).replace(/^Error:\s*/, '');
-  return message === '' || /fetch/i.test(message)
-    ? NETWORK_TROUBLE
-    : collapseRetryHints(message).slice(0, 120);
+  const { reason } = failureMessage(error);
+  const isServiceDown = reason === 'outage' || reason === 'busy';
+  return new UserRefusal(`素材上传失败，请${isServiceDown ? '稍后' : '检查网络后'}重试`, { reason });
 }

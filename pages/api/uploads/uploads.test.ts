@@ -3,7 +3,6 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { type ApiClient, createApiClient } from '../ApiClient';
 import { fakeService, SERVICE } from '../testing/fakeService';
 import { uploadAssetFile } from './uploadAssetFile';
-import { uploadErrorDetail } from './uploadFailures';
 import { uploadFiles } from './uploads';
 
 type Step = 'config' | 'prepare' | 'put' | 'complete' | 'server' | 'proof';
@@ -74,7 +73,7 @@ test('through the service, when it prefers that; then the other ways, and the se
     server: broken,
     put: [new Error('素材直传失败（HTTP 403）')],
   });
-  expect(await outcomeOf(uploadAssetFile(client, aFile(), 'product'))).toBe('素材上传失败，请检查网络后重试');
+  expect(await outcomeOf(uploadAssetFile(client, aFile(), 'product'))).toBe('素材上传失败，请稍后重试');
   const directPass = ['prepare product', ...times(3, 'put')];
   expect(steps).toEqual([
     'config',
@@ -249,12 +248,4 @@ test('a proof of payment uses its own route', async () => {
   const { client, steps } = uploadClient();
   expect(await uploadFiles(client, [aFile()], 'recharge_proof')).toEqual(['https://cdn.test/1.png']);
   expect(steps).toEqual(['proof']);
-});
-
-test.each([
-  [new Error('素材直传失败（HTTP 403）'), '素材上传签名校验失败，请重新提交'],
-  [new Error('Failed to fetch'), '素材上传网络异常，已尝试备用上传通道'],
-  [new Error('上传失败，请稍后重试，请稍后重试。请稍后重试'), '上传失败，请稍后重试'],
-])('in a list, %s reads: %s', (error, text) => {
-  expect(uploadErrorDetail(error)).toBe(text);
 });

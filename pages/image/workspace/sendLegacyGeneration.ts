@@ -1,5 +1,5 @@
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
-import { uploadErrorDetail } from '../../api/uploads/uploadFailures';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -27,7 +27,7 @@ async function uploadMaterials(api: ApiClient, files: Materials<File>) {
     files[role].length > 0 ? uploadFiles(api, files[role], role) : [];
   const uploadOptional = (role: MaterialRole, label: string) =>
     upload(role).catch((error) => {
-      warnings.push(`${label}上传失败，已跳过：${uploadErrorDetail(error)}`);
+      warnings.push(`${label}上传失败，已跳过：${failureMessage(error).text}`);
       return [];
     });
   const reference = await upload('reference');

@@ -1,4 +1,4 @@
-import { errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { GenerationV2Capabilities } from '../../../contracts/generation-v2/GenerationV2Capabilities';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { isWithin } from '../../base/isWithin';
@@ -53,7 +53,7 @@ export class CapabilityWatch {
   async check(): Promise<boolean> {
     const capability = await this.read().then(
       (document) => runnerCapability(document, this.workflowId),
-      (error) => noCapability(errorText(error)),
+      (error) => noCapability(failureMessage(error).text),
     );
     this.tell(capability);
     this.callOff();

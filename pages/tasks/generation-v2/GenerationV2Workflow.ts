@@ -448,11 +448,12 @@ export class GenerationV2Workflow {
     if (message && message !== task.message) mirrorPendingRecord({ ...task, message });
     // Claim the task id in the same tick in which it is stored, before recovery can pick it up.
     if (task.taskId) this.follower.claim(task.id, task.taskId);
+    const reason = message === task.message ? task.reason : undefined;
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
     this.change({
       pending: this.list.read(),
-      ...(message && { message: { text: message, tone: EVENT_TONES[state] } }),
+      ...(message && { message: { text: message, tone: EVENT_TONES[state], reason } }),
     });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));

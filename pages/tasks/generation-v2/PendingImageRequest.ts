@@ -33,6 +33,7 @@ export const SAVE_FAILED = '保存失败';
 
 /** Key in `details`: the user-facing reason why the service refused the request. */
 export const REFUSAL = 'refusal';
+export const REFUSAL_REASON = 'refusalReason';
 
 const STATES: readonly unknown[] = ['unconfirmed', 'unknown', 'quote_changed', 'rejected'];
 

@@ -1,4 +1,4 @@
-import { errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import {
   assertGenerationV2Task,
   buildGenerationV2TerminalReceipt,
@@ -48,7 +48,7 @@ function progressOf(entry: PendingImageRequest, receipt: GenerationV2TaskReceipt
     const message = isRefunded ? '生成超时，服务端已完成退点结算' : '服务端已明确生成失败';
     return { state: 'terminal_failed', status: '生成失败', message, end };
   } catch (error) {
-    return paused(errorText(error));
+    return paused(failureMessage(error).text);
   }
 }
 

@@ -1,5 +1,6 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import {
   requireGenerationV2EcommerceManualCapability,
   requireGenerationV2ImageSelection,
@@ -25,6 +26,7 @@ import {
   isSent,
   type PendingImageRequest,
   REFUSAL,
+  REFUSAL_REASON,
   referencesOf,
   requestBody,
 } from './PendingImageRequest';
@@ -245,7 +247,9 @@ export function createImageRequestCoordinator(
       const status = apiErrorStatus(error) ?? 0;
       const isRefused = status >= 400 && status < 500;
       // Shown once a lookup has confirmed that the service didn't accept the request.
-      const details = { ...stored.details, ...(isRefused && { [REFUSAL]: customerMessage(error) }) };
+      const { text, reason = '' } = failureMessage(error);
+      const refusal = isRefused && { [REFUSAL]: text, [REFUSAL_REASON]: reason };
+      const details = { ...stored.details, ...refusal };
       return report('unknown', list.update(id, { status: '等待恢复', message, details }), message);
     }
     const details = { ...stored.details, generationProtocolError: errorCode };

@@ -1,11 +1,12 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
+import type { MessageReason } from '../../ui/Tone';
 import { REQUEST_NOT_FOUND } from '../records/requestStage';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
-import { type PendingImageRequest, REFUSAL, SAVE_FAILED } from './PendingImageRequest';
+import { type PendingImageRequest, REFUSAL, REFUSAL_REASON, SAVE_FAILED } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Looks up or queries a request that may have been sent. Never submits. */
@@ -95,13 +96,14 @@ async function lookUp(
     report('accepted', found);
     return queryTask(context, found, taskId);
   }
-  const reason = entry.details?.[REFUSAL]?.replace(/。$/, '');
+  const refusal = entry.details?.[REFUSAL]?.replace(/。$/, '');
   const rejected = context.texts?.rejected ?? '服务端确认请求未受理、未扣点；可重新发起任务';
   const refused = list.update(id, {
     generationSubmissionState: 'rejected',
     status: '生成失败',
     progress: 0,
-    message: `${reason ? `${reason}。` : ''}${rejected}`,
+    message: `${refusal ? `${refusal}。` : ''}${rejected}`,
+    reason: entry.details?.[REFUSAL_REASON] as MessageReason | undefined,
   });
   return dismiss(context, refused);
 }

@@ -1,4 +1,5 @@
-import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { GenerationV2TerminalReceipt } from '../../../contracts/generation-v2/taskReceipts';
 import { numberField } from '../../../contracts/legacy/requestFields';
 import { asPlainObject } from '../../../contracts/values/records';
@@ -120,8 +121,9 @@ async function saveResults(
     options.show(saved, shown);
     return outcome.complete ? saved : null;
   } catch (error) {
-    const message = `${errorText(error)}；原结果已保留，系统会重试保存`;
-    const failed = list.update(id, { status: SAVE_FAILED, message });
+    const { text, reason } = failureMessage(error);
+    const message = `${text}；原结果已保留，系统会重试保存`;
+    const failed = list.update(id, { status: SAVE_FAILED, message, reason });
     options.show(failed, failed.resultImages ?? []);
     return null;
   }

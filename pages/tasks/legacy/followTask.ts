@@ -1,6 +1,5 @@
-import { customerMessage, errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
-import { isTaskQueryRecoveryError } from '../../../contracts/errors/unknownOutcome';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { ApiClient } from '../../api/ApiClient';
 import {
@@ -48,8 +47,7 @@ export async function followTask(
     if (underway.isCurrent()) return await settleLegacyTask(underway, reply, options);
   } catch (error) {
     // Whatever the error, the task keeps running at the service.
-    const reason = isTaskQueryRecoveryError(error) ? errorText(error) : customerMessage(error);
-    const words = { ...defaultTexts, ...options.words }.interrupted(reason);
+    const words = { ...defaultTexts, ...options.words }.interrupted(failureMessage(error).text);
     underway.note(words);
     if (underway.isCurrent()) return { step: 'waiting', message: words.message ?? '' };
   }

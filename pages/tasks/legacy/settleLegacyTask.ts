@@ -1,4 +1,5 @@
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
@@ -6,6 +7,7 @@ import { announceQuotaChange } from '../../api/quotaChange';
 import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { MessageReason } from '../../ui/Tone';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from '../records/GenerationTask';
+import { asRecorded } from '../records/recordMessage';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { claimTaskSave } from '../records/taskClaims';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
@@ -131,9 +133,9 @@ export async function settleLegacyTask(
     return await savePictures(underway, receipt, { ...options, chargedPoints, results });
   } catch (error) {
     // The pictures are at the service, and paid for: this is no failed request.
-    const message = customerMessage(error);
-    if (!isUnsaved(task)) underway.note({ status: '保存失败', progress: 100, message });
-    return { step: 'unsaved', message };
+    const said = asRecorded(failureMessage(error));
+    if (!isUnsaved(task)) underway.note({ status: '保存失败', progress: 100, ...said });
+    return { step: 'unsaved', ...said };
   } finally {
     release();
   }

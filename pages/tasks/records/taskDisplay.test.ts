@@ -44,7 +44,9 @@ it.each([
 });
 
 it.each([
-  [{ status_code: 503 }, '该功能处理通道暂未开通，请联系客服处理'],
+  [{ status_code: 503 }, '当前服务暂不可用，请稍后重试'],
+  [{ message: '当前服务暂不可用，请稍后重试' }, '当前服务暂不可用，请稍后重试'],
+  [{ message: 'feature_not_configured' }, '该功能处理通道暂未开通，请联系客服处理'],
   [{ data: { message: '生成失败或超时，预扣积分已返还。' } }, '生成失败，预扣积分已返还。'],
   [{ data: { message: '图片未通过审核' } }, '图片未通过审核'],
   [{ data: { status: 3 }, reason: 'KeyError: x_y_z' }, '生成失败，请稍后重试'],

@@ -1,5 +1,9 @@
 import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
-import { isTaskUnavailable, taskUnavailableMessage } from '../../../contracts/errors/describeHttpError';
+import {
+  isTaskUnavailable,
+  SERVICE_UNAVAILABLE_MESSAGE,
+  taskUnavailableMessage,
+} from '../../../contracts/errors/describeHttpError';
 import { GENERIC_FAILURE_MESSAGE } from '../../../contracts/errors/safeUserMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { contentFieldText, recordText } from '../../../contracts/values/fieldText';
@@ -78,9 +82,10 @@ export function publicTaskFailureMessage(reply: unknown): string {
   const read = (fields: readonly string[]) => recordText(data, fields) || recordText(reply, fields);
   const code = read(TASK_STATUS_CODE_FIELDS);
   const text = recordText(data, ['message']) || recordText(reply, ['reason', 'msg', 'detail', 'error']);
-  if (code === '503' || isTaskUnavailable([read(TASK_STATUS_FIELDS), code, text].join('\n'))) {
+  if (code === '503') return SERVICE_UNAVAILABLE_MESSAGE;
+  const isTemporary = /不可用.*稍后/.test(text);
+  if (!isTemporary && isTaskUnavailable([read(TASK_STATUS_FIELDS), code, text].join('\n')))
     return taskUnavailableMessage;
-  }
   if (/^生成失败或超时，预扣积分已返还。?$/.test(text)) return '生成失败，预扣积分已返还。';
   const message = customerMessage(text || '生成失败');
   return message === GENERIC_FAILURE_MESSAGE ? '生成失败，请稍后重试' : message;

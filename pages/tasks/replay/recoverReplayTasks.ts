@@ -1,4 +1,4 @@
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -50,7 +50,7 @@ async function recover(api: RecoveryApi, underway: TaskUnderway, actorUserId: nu
     if (!underway.task.taskId) underway.note(await findTask(api, underway.task, actorUserId));
     if (underway.task.taskId && underway.claim()) await followTask(underway, { ...road, byPage: true });
   } catch (error) {
-    underway.note(road.words?.interrupted?.(customerMessage(error)) ?? {});
+    underway.note(road.words?.interrupted?.(failureMessage(error).text) ?? {});
   } finally {
     underway.release();
   }

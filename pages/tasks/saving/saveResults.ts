@@ -1,5 +1,6 @@
 import type { SavedImageResult, SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -72,7 +73,7 @@ async function handToHost({
   for (const { index, path } of results) paths[index] = path;
   const outcome = outcomeOf(paths, results);
   if (outcome.savedCount > 0) return outcome;
-  return { ...outcome, failureMessage: customerMessage(outcome.failureMessage) };
+  return { ...outcome, failureMessage: failureMessage(outcome.failureMessage).text };
 }
 
 /**
@@ -99,7 +100,7 @@ export async function localPreviewUrls(paths: readonly string[]): Promise<string
 export async function saveResultsForPreview(request: SaveRequest): Promise<ShownSaveOutcome> {
   const { images } = request;
   const outcome = await handToHost(request).catch((error): SaveOutcome => {
-    const message = customerMessage(error);
+    const message = failureMessage(error).text;
     const savedPaths = images.map((_, index) => request.savedPaths?.[index] || '');
     return { ...outcomeOf(savedPaths, []), complete: false, failures: [message], failureMessage: message };
   });
