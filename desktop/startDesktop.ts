@@ -14,7 +14,7 @@ import { PageServer } from './server/PageServer';
 import { sendFile } from './server/sendFile';
 import { type PageSource, servePages } from './server/servePages';
 import { StorageJournal } from './storage/StorageJournal';
-import { restorePath, serveRestore } from './storage/serveRestore';
+import { serveRestore } from './storage/serveRestore';
 import { systemDialogs } from './system/dialogs/systemDialogs';
 import { KeyringSecrets } from './system/keyringSecrets';
 import { ProgramLife } from './system/ProgramLife';
@@ -22,6 +22,7 @@ import { standardFolder } from './system/standardFolders';
 import { systemOpener } from './system/systemOpener';
 import { ChromiumWindows } from './windows/ChromiumWindows';
 import { PageMenus } from './windows/PageMenus';
+import { viewerScript } from './windows/pageScript';
 import { preparePage } from './windows/preparePage';
 import { X11Windows } from './windows/x11/X11Windows';
 
@@ -45,6 +46,8 @@ export interface DesktopOptions {
   size: { width: number; height: number };
   /** An extra host name that resolves to a local port, trusted by the hash of its certificate's key. */
   mappedHost?: MappedHost;
+  /** Lets F12 open the browser's developer tools, for a development start. */
+  developerTools?: boolean;
   /** A DevTools port for tests; 0 takes a free port, named in the profile's DevToolsActivePort. */
   debuggingPort?: number;
 }
@@ -65,7 +68,7 @@ const pagePermissions: Protocol.Browser.PermissionType[] = [
  * window waits for it.
  */
 export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
-  const { name, userData, object, storedKeys, editLabels = null } = options;
+  const { name, userData, object, storedKeys, editLabels = null, developerTools = false } = options;
   const origin = new URL(options.origin);
   const profile = join(userData, 'browser');
   writePreferences(profile);
@@ -82,25 +85,35 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
 
   const { browser: commands } = browser.connection;
   const cookie = { ...server.cookie, url: origin.href, httpOnly: true, sameSite: 'Strict' as const };
-  const cookieSet = commands.send('Storage.setCookies', { cookies: [cookie] });
+  const giveCookie = () => commands.send('Storage.setCookies', { cookies: [cookie] });
+  const cookieSet = giveCookie();
   // A browser that fails to start reports the reason when it exits.
   cookieSet.catch(() => {});
   // Otherwise the browser would show its own permission prompts.
   commands.tell('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions });
 
   const journal = new StorageJournal(join(userData, 'page-storage.journal'));
-  server.mount(restorePath, serveRestore(journal));
   const storedWrites = journal.trustedWrites();
   const calls = new PageCalls(bytes, object.pathCalls);
   const menus = new PageMenus(() => windows.focused() ?? windows.all()[0] ?? null);
   const line = `shell${randomBytes(12).toString('hex')}`;
+  const restorePath = `/-/restore/${randomBytes(12).toString('hex')}/`;
+  // Whatever emptied the storage of a running page has probably removed the cookie too.
+  server.mount(
+    restorePath,
+    serveRestore(restorePath, journal, () => void giveCookie().catch(() => {})),
+  );
   const paths = { bytesPath: ByteExchange.path, filesPath: FileSchemes.path, restorePath };
-  const setup = { line, origin: origin.origin, object, storedKeys, storedWrites, editLabels, ...paths };
+  const setup = {
+    ...{ line, origin: origin.origin, object, storedKeys, storedWrites, editLabels, developerTools },
+    ...paths,
+  };
   const windows: ChromiumWindows = new ChromiumWindows({
     connection: browser.connection,
     x11,
     centredSize: position && options.size,
     listenersName: line,
+    viewerScript: viewerScript({ developerTools }),
     async prepare(window, windowOptions) {
       const prepared = preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
       await cookieSet;

@@ -71,6 +71,7 @@ async function start(): Promise<void> {
     editLabels: { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' },
     size: windowLayouts.others.auth.size,
     mappedHost: developmentService ?? undefined,
+    developerTools: !PACKAGED,
     debuggingPort: PACKAGED ? undefined : debuggingPort(commandLine),
   });
 

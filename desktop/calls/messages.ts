@@ -39,6 +39,8 @@ export interface PageSetup {
   editLabels: Record<EditCommand, string> | null;
   /** Keyboard shortcuts that work in every window. */
   keys: string[];
+  /** F12 opens the browser's developer tools. */
+  developerTools: boolean;
   /** The window has no system frame for moving or resizing it. */
   frameless: boolean;
 }

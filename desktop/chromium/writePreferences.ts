@@ -1,8 +1,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Null removes a setting. */
-type Preferences = { [name: string]: boolean | null | Preferences };
+type Preferences = { [name: string]: boolean | Preferences };
 
 /** Preferences that turn off the browser's own prompts and decorations. */
 const preferences: Preferences = {
@@ -12,8 +11,6 @@ const preferences: Preferences = {
   credentials_enable_service: false,
   // Ask where to save each download.
   download: { prompt_for_download: true },
-  // Stored zoom levels. With the zoom keys disabled, the user couldn't undo an accidental zoom.
-  partition: null,
   profile: { password_manager_enabled: false },
   translate: { enabled: false },
 };
@@ -42,10 +39,7 @@ function merged(present: Preferences, wanted: Preferences): Preferences {
   const result = { ...present };
   for (const [name, value] of Object.entries(wanted)) {
     const old = result[name];
-    if (value === null) delete result[name];
-    else if (typeof value === 'object')
-      result[name] = merged(typeof old === 'object' && old ? old : {}, value);
-    else result[name] = value;
+    result[name] = typeof value === 'object' ? merged(typeof old === 'object' ? old : {}, value) : value;
   }
   return result;
 }

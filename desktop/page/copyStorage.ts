@@ -4,9 +4,9 @@ import type { Line } from './openHostChannel';
 /** Counts the copied writes. The journal has the same count, so a start can tell which copy is newer. */
 const COUNTER = 'shell.writes';
 
-const { setItem, removeItem, clear } = Storage.prototype;
+const { getItem, setItem, removeItem, clear } = Storage.prototype;
 
-const readCounter = (): number => Number(localStorage.getItem(COUNTER)) || 0;
+const readCounter = (): number => Number(getItem.call(localStorage, COUNTER)) || 0;
 
 function writeCounter(writes: number): number {
   try {
@@ -30,12 +30,27 @@ export function copyStorage(setup: PageSetup, line: Line): void {
     if (isKept(key)) line.tell({ kind: 'stored', key, value, writes: writeCounter(readCounter() + 1) });
   };
   if (window === top && readCounter() !== setup.storedWrites) reconcile(setup.restorePath, isKept, line);
+  /** Storage can be emptied while the page runs. The page must not write new lists in place of those it had. */
+  const restoreEmptied = (storage: Storage) => {
+    if (storage !== own || getItem.call(own, COUNTER) !== null) return;
+    try {
+      reconcile(setup.restorePath, isKept, line);
+    } catch {
+      // The journal keeps the values, and the next start puts them back.
+    }
+  };
 
+  prototype.getItem = function (this: Storage, key) {
+    restoreEmptied(this);
+    return getItem.call(this, key);
+  };
   prototype.setItem = function (this: Storage, key, value) {
+    restoreEmptied(this);
     setItem.call(this, key, value);
     if (this === own) copy(String(key), String(value));
   };
   prototype.removeItem = function (this: Storage, key) {
+    restoreEmptied(this);
     removeItem.call(this, key);
     if (this === own) copy(String(key), null);
   };
@@ -51,6 +66,8 @@ export function copyStorage(setup: PageSetup, line: Line): void {
 
 /** Makes both copies equal. Synchronous, so that the page's first script finds everything as it was. */
 function reconcile(restorePath: string, isKept: (key: string) => boolean, line: Line): void {
+  // Takes the counter's room before the values do, and marks the comparison as begun.
+  writeCounter(readCounter());
   const request = new XMLHttpRequest();
   request.open('GET', restorePath + readCounter(), false);
   request.send();

@@ -1,21 +1,22 @@
-/** With Control: reloading, printing, zooming, saving, searching, opening files and further windows. */
-const browserKeys = new Set([
-  ...['KeyR', 'KeyP', 'KeyS', 'KeyF', 'KeyG', 'KeyO', 'KeyU', 'KeyN', 'KeyT', 'KeyJ', 'KeyH', 'KeyD'],
-  ...['Equal', 'Minus', 'Digit0', 'NumpadAdd', 'NumpadSubtract', 'Numpad0'],
-]);
-const bareBrowserKeys = new Set(['F3', 'F5', 'F7', 'BrowserRefresh']);
+import type { PageSetup } from '../calls/messages';
+import { isBrowserKey } from './isBrowserKey';
+import { isMac } from './reportKeys';
 
-function isBrowserKey({ code, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
-  return bareBrowserKeys.has(key) || ((ctrlKey || metaKey) && browserKeys.has(code));
+/** Listens first, since a page may keep a key press from listeners further up. The page still receives the key. */
+export function disableBrowserKeys({ developerTools }: Pick<PageSetup, 'developerTools'>): void {
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (developerTools && event.key === 'F12') return;
+      if (isBrowserKey(event, isMac)) event.preventDefault();
+    },
+    true,
+  );
 }
 
-/** Disables the browser's default shortcuts and gestures. The page's own handlers run first. */
-export function disableBrowserDefaults(): void {
-  addEventListener('keydown', (event) => {
-    if (isBrowserKey(event)) event.preventDefault();
-    watchWheel(event);
-  });
-  addEventListener('mousemove', watchWheel);
+/** Disables the browser's default gestures. The page's own handlers run first. */
+export function disableBrowserGestures(): void {
+  for (const type of ['keydown', 'mousemove'] as const) addEventListener(type, watchWheel);
   addEventListener('keyup', forgetZoom);
   addEventListener('blur', forgetZoom);
   addEventListener('contextmenu', (event) => event.preventDefault());

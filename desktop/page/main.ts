@@ -1,6 +1,6 @@
 import type { PageSetup } from '../calls/messages';
 import { copyStorage } from './copyStorage';
-import { disableBrowserDefaults } from './disableBrowserDefaults';
+import { disableBrowserGestures, disableBrowserKeys } from './disableBrowserDefaults';
 import { editMenu } from './editMenu';
 import { keepTitle } from './keepTitle';
 import { moveWindow } from './moveWindow';
@@ -16,6 +16,7 @@ import { resizeWindow } from './resizeWindow';
 declare const setup: PageSetup;
 
 const line = openHostChannel(setup);
+disableBrowserKeys(setup);
 // Documents of other origins get no access to the host.
 if (origin === setup.origin) {
   const menu = new PageMenu();
@@ -25,7 +26,7 @@ if (origin === setup.origin) {
   reportKeys(setup, line);
   openWindows(setup, line);
 }
-disableBrowserDefaults();
+disableBrowserGestures();
 
 if (window === top) {
   keepTitle(setup.title);

@@ -10,7 +10,8 @@ function isTitleBar(target: EventTarget | null): boolean {
 }
 
 /** Use the inner size: there is no frame, and the browser updates the outer size late. */
-const fillsScreen = () => innerWidth >= screen.availWidth && innerHeight >= screen.availHeight;
+const fillsScreen = (zoom: number) =>
+  Math.ceil(innerWidth * zoom) >= screen.availWidth && Math.ceil(innerHeight * zoom) >= screen.availHeight;
 
 /** Moves the window while its title bar is dragged; the browser does this only for its own frames. */
 export function moveWindow(line: Line): void {
@@ -18,15 +19,17 @@ export function moveWindow(line: Line): void {
     if (press.button !== 0 || press.defaultPrevented || !isTitleBar(press.target)) return;
     // Prevents text selection during the drag.
     press.preventDefault();
-    const grip = { x: press.clientX, y: press.clientY };
-    const share = grip.x / innerWidth;
+    // Zoom enlarges the page's pixels, but not the screen's.
+    const zoom = outerWidth / innerWidth;
+    const grip = { x: press.clientX * zoom, y: press.clientY * zoom };
+    const share = press.clientX / innerWidth;
     let hand = press;
     let restoring = false;
 
     const follow = () => moveTo(hand.screenX - grip.x, hand.screenY - grip.y);
     const move = (event: MouseEvent) => {
       hand = event;
-      if (!fillsScreen()) {
+      if (!fillsScreen(zoom)) {
         follow();
         return;
       }
@@ -38,7 +41,7 @@ export function moveWindow(line: Line): void {
     };
     /** Keep the pointer at the same relative position on the restored window's title bar. */
     const takeHoldAgain = () => {
-      grip.x = share * innerWidth;
+      grip.x = share * innerWidth * zoom;
       follow();
     };
     addEventListener('mousemove', move);

@@ -1,7 +1,7 @@
 import type { PageSetup } from '../calls/messages';
 import type { Line } from './openHostChannel';
 
-const isMac = navigator.platform.startsWith('Mac');
+export const isMac = navigator.platform.startsWith('Mac');
 
 /** Whether a key event is the one written as, for example, "CommandOrControl+Shift+E". */
 function matches(accelerator: string, event: KeyboardEvent): boolean {

@@ -5,6 +5,8 @@ import type { AddressInfo, Socket } from 'node:net';
 /** Answers the requests below one path of the pages' origin. */
 export interface RequestHandler {
   request(request: IncomingMessage, response: ServerResponse): void | Promise<void>;
+  /** Also answers without the cookie, since its path is a secret itself. */
+  isSecret?: boolean;
   /** Takes over a connection that is to become a web socket. */
   upgrade?(request: IncomingMessage, socket: Socket, head: Buffer): void;
 }
@@ -37,6 +39,8 @@ export class PageServer {
       if (this.admits(request) || isFirst) {
         this.asked = true;
         this.known ||= !isFirst;
+        await this.answer(request, response);
+      } else if (request.headers.host === host && this.handlerFor(request)?.isSecret) {
         await this.answer(request, response);
       } else if (this.known || request.headers.host !== host) {
         response.writeHead(403).end();

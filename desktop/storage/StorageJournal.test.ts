@@ -133,6 +133,14 @@ test.each<[string, (text: string) => string, number, object]>([
   expect(restored(browserWrites)).toEqual(expected);
 });
 
+test('a browser that was emptied, and counts anew, is given everything at the next start', () => {
+  const journal = new StorageJournal(path);
+  journal.record('a', '1', 1);
+  journal.record('paid', '1', 2);
+  for (let writes = 1; writes < 4; writes++) journal.record('a', `new ${writes}`, writes);
+  expect(restored(3)).toEqual({ a: 'new 3', paid: '1' });
+});
+
 test('a newer browser repairs the journal, and a later document of the same run is left alone', () => {
   const first = new StorageJournal(path);
   first.record('a', '1', 1);

@@ -43,6 +43,8 @@ export class StorageJournal implements PageStorage {
   private readonly refused = new Map<string, string | null>();
   /** The write counter that belongs after them. */
   private refusedWrites: number | null = null;
+  /** The highest write counter so far. */
+  private writes = 0;
   private unsaved = false;
   /** The last run ended cleanly, and the browser's storage is up to date. */
   private readonly isWhole: boolean;
@@ -70,15 +72,20 @@ export class StorageJournal implements PageStorage {
   trustedWrites(): number | null {
     if (!this.isWhole || this.wasCrowded) return null;
     const { writes, isDamaged } = this.read();
+    this.writes = writes;
     return writes > 0 && !isDamaged ? writes : null;
   }
 
-  /** What the browser must take from the journal: nothing if it is newer. Null once this run has used its storage. */
+  /**
+   * What the browser must take from the journal: nothing if it is newer. Null once this run has used its storage, unless
+   * that was emptied since.
+   */
   takeRestore(browserWrites: number): StoredState | null {
-    if (this.isInUse) return null;
+    if (this.isInUse && browserWrites > 0) return null;
     this.isInUse = true;
     const { entries, writes } = this.read(browserWrites);
-    return { entries: browserWrites > writes ? [] : entries, writes };
+    this.writes = writes;
+    return { entries: browserWrites > writes ? [] : [...entries, ...this.refused], writes };
   }
 
   /**
@@ -107,7 +114,10 @@ export class StorageJournal implements PageStorage {
   /** Written synchronously, so that it survives a crash of this process. */
   private append(entries: StoredEntry[], writes: number): void {
     for (const entry of entries) this.refused.set(...entry);
-    this.refusedWrites = writes;
+    // A lower number means that the browser's storage was emptied. The journal stays ahead of it, so that the next start
+    // puts the lost records back.
+    this.writes = Math.max(writes, this.writes + 1);
+    this.refusedWrites = this.writes;
     try {
       this.writeRefused();
     } catch {

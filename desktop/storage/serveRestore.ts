@@ -1,12 +1,12 @@
 import type { RequestHandler } from '../server/PageServer';
 import type { StorageJournal } from './StorageJournal';
 
-export const restorePath = '/-/restore/';
-
-/** Tells a page that starts with `<path><its write counter>` what it must put back; null for nothing. */
-export const serveRestore = (journal: StorageJournal): RequestHandler => ({
+/** Tells a page that asks for `<path><its write counter>` what it must put back; null for nothing. */
+export const serveRestore = (path: string, journal: StorageJournal, onAsked: () => void): RequestHandler => ({
+  isSecret: true,
   request(request, response) {
-    const browserWrites = Number(request.url?.slice(restorePath.length)) || 0;
+    onAsked();
+    const browserWrites = Number(request.url?.slice(path.length)) || 0;
     const headers = { 'content-type': 'application/json', 'cache-control': 'no-store' };
     response.writeHead(200, headers).end(JSON.stringify(journal.takeRestore(browserWrites)));
   },

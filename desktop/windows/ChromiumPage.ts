@@ -134,6 +134,15 @@ export class ChromiumPage implements Page {
     return result.value;
   }
 
+  /** How many of the screen's pixels are one of the page's, apart from the user's zoom. */
+  async screenScale(): Promise<number> {
+    const [ratio, { cssVisualViewport }] = await Promise.all([
+      this.evaluate<number>('devicePixelRatio'),
+      this.session.send('Page.getLayoutMetrics'),
+    ]);
+    return ratio / (cssVisualViewport.zoom ?? 1);
+  }
+
   /** Runs an editing command in the focused text field. */
   async edit(command: EditCommand): Promise<void> {
     await this.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] });

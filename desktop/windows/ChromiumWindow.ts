@@ -49,12 +49,12 @@ export class ChromiumWindow implements DesktopWindow {
     await this.change(Object.fromEntries(whole));
   }
 
-  /** `knownScale` is the page's `devicePixelRatio`; without it the page is asked. */
+  /** `knownScale` is the screen's; without it the page is asked. */
   async setMinimumSize(width: number, height: number, knownScale?: number): Promise<void> {
     this.minimum = { width, height };
     const { x11, page } = this.parts;
     if (!x11) return;
-    const scale = knownScale ?? (await page.evaluate<number>('devicePixelRatio'));
+    const scale = knownScale ?? (await page.screenScale());
     const minimum = { width: Math.round(width * scale), height: Math.round(height * scale) };
     await x11.wish({ minimum });
   }

@@ -17,6 +17,8 @@ interface Surroundings {
   centredSize: { width: number; height: number } | null;
   /** The global under which documents expose their listeners to the shell. */
   listenersName: string;
+  /** Runs first in the windows that pages open to show a result. */
+  viewerScript: string;
   /** Sets up everything that a page needs before its first document runs. */
   prepare(window: ChromiumWindow, options: WindowOptions): Promise<void>;
 }
@@ -41,13 +43,19 @@ export class ChromiumWindows implements Windows {
       const [window] = this.windows.values();
       return window?.page ?? (await this.first).page;
     });
-    const { connection, listenersName } = surroundings;
+    const { connection, listenersName, viewerScript } = surroundings;
     const { browser } = connection;
-    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
+    browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
       const session = connection.session(sessionId);
       if (this.expecting) this.expecting({ targetId, page: new ChromiumPage(session, listenersName) });
-      // A window that a page opened to show a result; the browser manages it.
-      else session.tell('Runtime.runIfWaitingForDebugger');
+      else if (openerId) {
+        // A page opened it to show a result; the browser manages it.
+        session.tell('Page.enable');
+        session.tell('Page.addScriptToEvaluateOnNewDocument', { source: viewerScript, worldName: 'viewer' });
+        session.tell('Runtime.runIfWaitingForDebugger');
+      }
+      // A page of the browser itself, such as its settings. A key can open one while a page hangs or has crashed.
+      else browser.tell('Target.closeTarget', { targetId });
       this.expecting = null;
     });
     browser.on('Target.detachedFromTarget', ({ sessionId }) => {

@@ -41,17 +41,9 @@ test('keys, mouse and files do nothing that only a browser would do', async () =
   });
   const before = visibleWindows();
   hands.press(
-    'F5',
-    'ctrl+r',
-    'ctrl+shift+r',
-    'ctrl+p',
-    'ctrl+plus',
-    'ctrl+minus',
-    'ctrl+n',
-    'ctrl+t',
-    'ctrl+o',
+    ...['F1', 'F5', 'F11', 'F12', 'ctrl+r', 'ctrl+shift+r', 'ctrl+p', 'ctrl+n', 'ctrl+t', 'ctrl+o', 'ctrl+s'],
+    ...['ctrl+u', 'ctrl+f', 'ctrl+shift+i', 'ctrl+shift+Delete', 'shift+Escape', 'alt+Left', 'XF86Back'],
   );
-  hands.press('ctrl+s', 'ctrl+u', 'ctrl+f', 'alt+Left', 'XF86Back');
   hands.zoomWithWheel([900, 600]);
   hands.click([900, 600], 3);
   hands.click([900, 600], 8);
@@ -62,12 +54,18 @@ test('keys, mouse and files do nothing that only a browser would do', async () =
   });
   expect(await shell.page.evaluate(() => devicePixelRatio)).toBe(1);
   expect(visibleWindows()).toEqual(before);
-  expect(
-    shell.page
-      .context()
-      .pages()
-      .map((page) => page.url()),
-  ).toEqual([origin]);
+  expect(addresses()).toEqual([origin]);
+});
+
+test('a page of the browser itself is closed, whatever has opened it', async () => {
+  const protocol = await shell.browser.newBrowserCDPSession();
+  const { targetId } = await protocol.send('Target.createTarget', {
+    url: 'chrome://settings/clearBrowserData',
+  });
+  const open = async () =>
+    (await protocol.send('Target.getTargets')).targetInfos.map((info) => info.targetId);
+  await expect.poll(open).not.toContain(targetId);
+  expect(addresses()).toEqual([origin]);
 });
 
 test('a file that is dropped beside every drop zone does not take the place of the page', async () => {

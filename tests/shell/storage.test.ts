@@ -175,6 +175,30 @@ test('a browser that has thrown its storage away is given all of it again, howev
   expect(await found(shell)).toEqual(['kept.last kept.two 8', `kept.two yyyyyyyy ${size}`]);
 });
 
+test('storage that is emptied while the page runs comes back at once, and with it the way to the host', async () => {
+  shell = await launchShell({ userData });
+  await write(shell, 'old');
+  const protocol = await shell.page.context().newCDPSession(shell.page);
+  await protocol.send('Network.clearBrowserCookies');
+  await protocol.send('Storage.clearDataForOrigin', {
+    origin: 'http://shell.localhost',
+    storageTypes: 'all',
+  });
+  await expect.poll(() => shell?.page.evaluate(() => localStorage.length)).toBe(0);
+  // The way to a list that is read before it is written.
+  const kept = await shell.page.evaluate(() => {
+    const list = `${localStorage.getItem('kept.one')} and more`;
+    localStorage.setItem('kept.one', list);
+    return { ...localStorage };
+  });
+  const expected = { 'kept.one': 'old and more', 'kept.old': 'x' };
+  expect(kept).toMatchObject(expected);
+  await expect.poll(() => shell?.page.evaluate(async () => (await fetch('/')).status)).toBe(200);
+  await end(shell);
+  shell = await launchShell({ userData });
+  expect(await storedAtStart(shell)).toEqual(expected);
+});
+
 test('a full disk takes nothing that was stored, and lets nothing paid leave', async ({ skip }) => {
   const options = ['-t', 'tmpfs', '-o', 'size=200m', 'small', userData];
   if (spawnSync('mount', options).status !== 0) skip('This test may not mount a small file system here.');

@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { hands, windowProperty } from './hands';
@@ -57,6 +58,26 @@ test('the title bar moves the window, its buttons do not, and the edges size it 
   // The right edge stays when the left one is pushed against the smallest size.
   hands.drag([311, 400], [1000, 400]);
   await expect.poll(bounds).toEqual({ x: 710, y: 190, width: 400, height: 500 });
+});
+
+test('the user’s zoom stays after a restart, and the window follows the mouse all the same', async () => {
+  const zoom = () => shell.page.evaluate(() => devicePixelRatio);
+  hands.turnTo('桌面 Shell');
+  hands.press('ctrl+plus', 'ctrl+plus', 'ctrl+plus', 'ctrl+minus');
+  await expect.poll(zoom).toBeCloseTo(1.25);
+  hands.drag([900, 300], [700, 200]);
+  await expect.poll(bounds).toEqual({ x: 410, y: 190, width: 700, height: 500 });
+  await shell.run(({ window }) => window.setMinimumSize(600, 450));
+  expect(windowProperty('桌面 Shell', 'WM_NORMAL_HINTS')).toContain('minimum size: 600 by 450');
+
+  const ended = once(shell.host, 'exit');
+  await shell.run(({ window }) => void window.close());
+  await ended;
+  shell = await launchShell({ window: { title: '桌面 Shell' }, userData: shell.userData });
+  await expect.poll(zoom).toBeCloseTo(1.25);
+  hands.turnTo('桌面 Shell');
+  hands.press('ctrl+0');
+  await expect.poll(zoom).toBe(1);
 });
 
 test('a maximised window comes along with the mouse', async () => {

@@ -1,0 +1,8 @@
+import type { PageSetup } from '../calls/messages';
+import { disableBrowserKeys } from './disableBrowserDefaults';
+
+/** Put in front of this script by the shell (`desktop/windows/pageScript.ts`). */
+declare const setup: Pick<PageSetup, 'developerTools'>;
+
+// All that runs in a window that shows a result.
+disableBrowserKeys(setup);
