@@ -82,14 +82,3 @@ it('opens subtitle erasing as a tool of the tools page', () => {
   notices.navigate?.({ page: 'product_main_ai' });
   expect(shell.getState().navigation.page).toBe('video_subtitle_erase');
 });
-
-it('mounts pose pages that still hold paid work', () => {
-  const key = (mode: string) => `orvx.pose_generation.legacy.pending.v1:${mode}:account:actor-1`;
-  localStorage.setItem(key('domestic'), '[]');
-  localStorage.setItem(key('crossBorder'), 'unreadable');
-  const { kept } = start(1).getState().navigation;
-  expect(kept.map((workspace) => workspace.key)).toEqual([
-    'domestic:dashboard',
-    'crossBorder:pose_generation',
-  ]);
-});

@@ -12,11 +12,9 @@ import { surroundings } from '../base/surroundings';
 import { setTemplateLibraryUnlocked } from '../templates/lock/templateLock';
 import { type Message, noMessage } from '../ui/Tone';
 import { bindPlatformAccountSession } from './bindPlatformAccountSession';
-import { legacyPosePendingWorkspaces } from './legacyPosePendingWorkspaces';
 import {
   changeBusinessMode,
   firstNavigation,
-  keepWorkspaces,
   type Navigation,
   navigate,
   type Place,
@@ -216,12 +214,7 @@ export class Shell {
     const { session, createClient } = login;
     const client = createClient({ accessToken: session.access_token });
     const account = new SignedInAccount({ session, scope, client, onExpired: this.signOut });
-    const kept = keepWorkspaces(firstNavigation.kept, legacyPosePendingWorkspaces(session, scope));
-    this.change({
-      signedIn: { account, client, scope, bound },
-      ...freshWorkbench,
-      navigation: { ...firstNavigation, kept },
-    });
+    this.change({ signedIn: { account, client, scope, bound }, ...freshWorkbench });
     account.start();
     account.showPage(firstNavigation.page);
   }

@@ -20,7 +20,12 @@ export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps
     <>
       {signedIn &&
         Object.entries(signedInServices).map(([name, useService]) => (
-          <RunService key={`${generation}:${name}`} useService={useService} signedIn={signedIn} />
+          <RunService
+            key={`${generation}:${name}`}
+            useService={useService}
+            shell={shell}
+            signedIn={signedIn}
+          />
         ))}
       {signingIn ? (
         <FirstPictures />
@@ -32,9 +37,17 @@ export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps
   );
 }
 
-function RunService({ useService, signedIn }: { useService: SignedInService; signedIn: SignedIn }) {
+function RunService({
+  useService,
+  shell,
+  signedIn,
+}: {
+  useService: SignedInService;
+  shell: Shell;
+  signedIn: SignedIn;
+}) {
   const { account } = signedIn;
   const session = useSelector(account, (state) => state.session);
-  useService({ ...signedIn, session });
+  useService({ ...signedIn, session, shell });
   return null;
 }

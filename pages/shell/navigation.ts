@@ -45,7 +45,7 @@ export const firstNavigation: Navigation = {
   guideReturn: null,
 };
 
-export function keepWorkspaces(
+function keepWorkspaces(
   kept: readonly KeptWorkspace[],
   more: readonly KeptWorkspace[],
 ): readonly KeptWorkspace[] {

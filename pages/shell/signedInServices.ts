@@ -1,6 +1,7 @@
 import { useLegacyImageRecovery } from '../tasks/recovery/useLegacyImageRecovery';
 import type { SignedInService } from './services/SignedInService';
 import { useFetchingAhead } from './services/useFetchingAhead';
+import { useOpenRequests } from './services/useOpenRequests';
 import { useOutsideAgents } from './services/useOutsideAgents';
 import { useQuotaEvents } from './services/useQuotaEvents';
 import { useTemplateSync } from './services/useTemplateSync';
@@ -9,6 +10,7 @@ import { useTemplateSync } from './services/useTemplateSync';
 export const signedInServices: Readonly<Record<string, SignedInService>> = {
   useFetchingAhead,
   useImageRecovery: ({ client, session }) => useLegacyImageRecovery(client, session),
+  useOpenRequests,
   useOutsideAgents,
   useQuotaEvents,
   useTemplateSync,

@@ -157,10 +157,10 @@ test.each(['image_gpt_2_5', 'image_nanoBanana2'])(
     await client.control('DELETE', '/scenarios', {});
     await client.start();
     await signInAgain(client);
-    await openPage('批量换装');
-
-    await button('开始生成（10 张）').waitFor();
     await expect.poll(() => savedFiles(), SLOW).toHaveLength(filesBefore + 6);
+
+    await openPage('批量换装');
+    await button('开始生成（10 张）').waitFor();
     await inPage('[aria-label=后台任务]').waitFor({ state: 'detached' });
     expect(await sent()).toEqual(Array(6).fill(PAID_ONCE));
     expect(savedFiles()).toHaveLength(filesBefore + 6);

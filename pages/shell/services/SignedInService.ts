@@ -1,7 +1,7 @@
 import type { AccountSession } from '../../api/AccountSession';
-import type { SignedIn } from '../Shell';
+import type { Shell, SignedIn } from '../Shell';
 
 /**
  * A hook that runs from sign-in to sign-out, whichever page is shown. Each sign-in remounts it; effects must clean up.
  */
-export type SignedInService = (login: SignedIn & { session: AccountSession }) => void;
+export type SignedInService = (login: SignedIn & { session: AccountSession; shell: Shell }) => void;
