@@ -1,4 +1,4 @@
-import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import {
   imageModelResolutionOptions,
   ordinaryImageModelOptions,
@@ -14,6 +14,7 @@ import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import { StatusLine } from '../../ui/StatusLine';
 import { plainOptions } from '../../ui/selectOptions';
+import { type Message, noMessage } from '../../ui/Tone';
 import { noMaterials } from './GenerationOrder';
 import { posterRatios } from './modelChoice';
 import styles from './PosterComposer.module.css';
@@ -39,7 +40,10 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
   const resolution = model === 'image_gpt' ? '1K' : choice.resolution;
   const problem = isV2 ? v2SizeProblem(state.tier, ratio, capability.message) : '';
   const isContinued = isV2 && canContinue(runner.pending);
-  const failure = !isV2 && runtime.status === 'failed' ? runtime.message : '';
+  const failure: Message =
+    runtime.status === 'failed'
+      ? { text: runtime.message, tone: 'error', reason: runtime.reason }
+      : noMessage;
   const modelOptions = ordinaryImageModelOptions
     .map((option) => ({ ...option, disabled: option.value === V2_MODEL && !capability.available }))
     .sort((a, b) => Number(a.value === V2_MODEL) - Number(b.value === V2_MODEL));
@@ -85,7 +89,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
       submitLabel={isContinued ? '继续生成' : '立即生成图片'}
       submitDisabled={isV2 && !isContinued && (!capability.available || Boolean(problem))}
       loading={isV2 ? runner.busy : isRuntimeBusy(runtime)}
-      error={sanitizeTaskMessage(problem || failure)}
+      error={problem}
       toolbarActionSlot={
         <div className={styles.folder}>
           <FolderPath path={outputDir} placeholder="请选择保存目录" />
@@ -94,7 +98,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
       }
       footerSlot={
         <>
-          {isV2 && !problem && <StatusLine message={runner.message} />}
+          {!problem && <StatusLine message={isV2 ? runner.message : failure} />}
           <p className={styles.note}>
             {!capability.available && `Vessa3.5：${capability.message}；`}最终消耗以服务端确认为准
           </p>

@@ -1,7 +1,7 @@
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import type { Tone } from '../../ui/Tone';
+import type { MessageReason, Tone } from '../../ui/Tone';
 import { type BatchForm, batchFileKey, usesVessa35 } from './BatchForm';
 import { batchStorageIndex } from './batchGroups';
 import { type BatchLine, planBatchLines, scriptSlots } from './planBatchLines';
@@ -15,6 +15,8 @@ export interface BatchRow {
   ruleText: string;
   /** Why the line failed or waits. */
   note?: string;
+  /** Of the note. */
+  reason?: MessageReason;
   /** Absent on preview rows. */
   step?: CardStep;
   /** Only the page that started a run has its files. */
@@ -34,7 +36,7 @@ function statusText(task: GenerationTask, step: CardStep, word: string): string 
 /** `lines` is the plan of the records' run, when this page started it. */
 export const batchRowsFromTasks = (tasks: readonly GenerationTask[], lines: readonly BatchLine[] = []) =>
   tasks.map((task): BatchRow => {
-    const { step, word, tone, message } = cardState(task);
+    const { step, word, tone, message, reason } = cardState(task);
     const line = lines[batchStorageIndex(task.id)];
     const note = ['running', 'saving', 'done'].includes(step) ? '' : message;
     const isV2 = task.generationRoute === 'v2';
@@ -47,6 +49,7 @@ export const batchRowsFromTasks = (tasks: readonly GenerationTask[], lines: read
       progress: Math.round(Math.min(100, Math.max(0, Number(task.progress) || 0))),
       ruleText: isV2 ? VESSA_35_RULE : (line?.ruleText ?? storedRule),
       note,
+      reason,
       step,
       line,
     };

@@ -39,7 +39,7 @@ export function BuyerCommentBox({ comments, taskId }: { comments: BuyerComments;
             <StatusChip bare label={card.actionMessage.text} tone={card.actionMessage.tone} />
           )}
         </span>
-        {card?.status === 'failed' && <StatusLine message={card.message} tone="error" />}
+        {card?.status === 'failed' && <StatusLine message={card.message} />}
       </div>
     </div>
   );

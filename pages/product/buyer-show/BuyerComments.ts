@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
@@ -12,12 +12,17 @@ export interface BuyerCommentCard {
   readonly status: 'submitting' | 'succeeded' | 'failed';
   readonly body: string;
   /** Why it failed. */
-  readonly message: string;
+  readonly message: Message;
   /** The outcome of the last copy. */
   readonly actionMessage: Message;
 }
 
-const newCard: BuyerCommentCard = { status: 'submitting', body: '', message: '', actionMessage: noMessage };
+const newCard: BuyerCommentCard = {
+  status: 'submitting',
+  body: '',
+  message: noMessage,
+  actionMessage: noMessage,
+};
 
 /** The comment drafts of one page, by the id of their picture task. They live in memory only. */
 export class BuyerComments {
@@ -50,7 +55,7 @@ export class BuyerComments {
       const body = parseBuyerComment(await api.generateContentPackage(request));
       this.change(taskId, { status: 'succeeded', body });
     } catch (error) {
-      this.change(taskId, { status: 'failed', message: customerMessage(error) });
+      this.change(taskId, { status: 'failed', message: failureMessage(error) });
     }
   }
 

@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
@@ -19,6 +20,7 @@ import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycle
 import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { asRecorded } from '../../tasks/records/recordMessage';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../../ui/Tone';
 import {
@@ -132,7 +134,8 @@ export class BuyerShowBatch {
   onEvent = ({ state, task, message }: TaskLifecycleEvent): void => {
     // A result that was saved from the task's card comes without another preview.
     const step = state === 'result_ready' && isTaskDone(task.status) ? 'done' : EVENT_STEPS[state];
-    this.changeRowsOf([task.id], { step, message: message || task.message || '正在处理原任务' });
+    const reason = message && message !== task.message ? undefined : task.reason;
+    this.changeRowsOf([task.id], { step, message: message || task.message || '正在处理原任务', reason });
   };
 
   onPreview = (task: GenerationTask, images: string[]): void => {
@@ -142,7 +145,12 @@ export class BuyerShowBatch {
     if (isFailedRow) return;
     const step = isUnsaved(task) ? 'blocked' : isTaskDone(task.status) ? 'done' : 'saving';
     const message = task.message || (step === 'blocked' ? '原结果需要重新保存' : '正在切图并保存');
-    this.changeRowsOf([task.id], { step, message, ...(images.length === 4 && { images }) });
+    this.changeRowsOf([task.id], {
+      step,
+      message,
+      reason: task.reason,
+      ...(images.length === 4 && { images }),
+    });
   };
 
   /**
@@ -166,7 +174,7 @@ export class BuyerShowBatch {
       this.tell('正在处理，每行单独保存四张买家秀', 'working');
       await withMinimumDuration(this.run(context, chosen, unsent));
     } catch (error) {
-      this.tell(customerMessage(error), 'error');
+      this.store.setState({ notice: failureMessage(error) });
     } finally {
       this.store.setState({ run: 'idle' });
     }
@@ -271,7 +279,7 @@ export class BuyerShowBatch {
         return [{ ...task, details: { ...task.details, pictureKey } }];
       } catch (error) {
         assertWanted();
-        this.changeRows(isRow, { step: 'failed', message: customerMessage(error) });
+        this.changeRows(isRow, { step: 'failed', ...asRecorded(failureMessage(error)) });
         return [];
       }
     };
@@ -332,7 +340,7 @@ export class BuyerShowBatch {
 
   private changeRows(isChosen: (row: BuyerShowRow) => boolean, changes: Partial<BuyerShowRow>): void {
     this.store.setState(({ rows }) => ({
-      rows: rows.map((row) => (isChosen(row) ? { ...row, ...changes } : row)),
+      rows: rows.map((row) => (isChosen(row) ? { ...row, reason: undefined, ...changes } : row)),
     }));
   }
 }

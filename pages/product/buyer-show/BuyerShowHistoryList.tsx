@@ -1,6 +1,7 @@
 import { Camera, Download, FolderOpen } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { customerMessage, sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { askedRatio } from '../../tasks/cards/askedRatio';
 import { cardState } from '../../tasks/cards/cardState';
@@ -51,7 +52,7 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
   const [savingId, setSavingId] = useState('');
   const [notice, setNotice] = useState(noMessage);
   const [preview, setPreview] = useState<{ images: string[]; index: number } | null>(null);
-  const showFailure = (error: unknown) => setNotice({ text: customerMessage(error), tone: 'error' });
+  const showFailure = (error: unknown) => setNotice(failureMessage(error));
 
   async function save(task: GenerationTask, images: string[]): Promise<void> {
     setSavingId(task.id);
@@ -68,7 +69,7 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
   if (tasks.length === 0) return <EmptyState alone icon={Camera} title="生成后可在这里查看和保存图片" />;
   return (
     <div className={styles.list}>
-      <StatusLine message={sanitizeTaskMessage(notice.text)} tone={notice.tone} />
+      <StatusLine message={notice} />
       {tasks.map((task) => {
         const images = buyerShowHistoryImages(task);
         const { outputDir } = task;
@@ -133,7 +134,7 @@ interface BuyerShowTilesProps {
 }
 
 function BuyerShowTiles({ task, images, onOpen }: BuyerShowTilesProps) {
-  const { step, word, tone, message } = cardState(task);
+  const { step, word, tone, message, reason } = cardState(task);
   const ratio = String(frameRatio(askedRatio(task) ?? 3 / 4));
   const isWorking = tone === 'working';
   const isOrdinary = step === 'done' || step === 'running' || step === 'saving';
@@ -163,7 +164,9 @@ function BuyerShowTiles({ task, images, onOpen }: BuyerShowTilesProps) {
         </div>
       )}
       {!isOrdinary && (
-        <StatusLine message={[task.title, word, message].filter(Boolean).join(' · ')} tone={tone} />
+        <StatusLine
+          message={{ text: [task.title, word, message].filter(Boolean).join(' · '), tone, reason }}
+        />
       )}
     </>
   );

@@ -1,8 +1,8 @@
-import { customerMessage } from '../../../contracts/errors/customerMessage';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import type { MessageReason } from '../../ui/Tone';
 import type { BuyerShowOptions, BuyerShowSubject } from './buyerShowTask';
 
 export type RowStep =
@@ -15,6 +15,8 @@ export interface BuyerShowRow extends BuyerShowSubject {
   readonly referenceFile?: File;
   readonly step: RowStep;
   readonly message: string;
+  /** Of the message. */
+  readonly reason?: MessageReason;
   readonly images: readonly string[];
   /** The request that stands for the row now. */
   readonly requestId?: string;
@@ -52,9 +54,9 @@ export function buyerShowRunRefusal(
     return kind === 'failed' ? '暂无可重试的生成失败任务' : '请先导入商品图，已完成任务不会重复提交';
   if (rows.some(({ category }) => !category.trim())) return '请填写每行商品类型，也可批量填入空白项';
   if (!outputDir.trim()) return '请先选择保存目录';
-  if (!capability.available) return customerMessage(capability.message);
+  if (!capability.available) return capability.message;
   const tier = capabilityTier(capability, resolution);
-  if (!tier || tier.disabled) return customerMessage('当前母图清晰度暂不可用，请重新选择');
+  if (!tier || tier.disabled) return '当前母图清晰度暂不可用，请重新选择';
   if (!tier.ratioOptions.some(({ value }) => value === ratio))
     return '当前清晰度不支持此单图比例，请重新选择';
   return outputFolderRefusal(outputDir);

@@ -1,9 +1,9 @@
 import { memo } from 'react';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { LabeledInputField } from '../../ui/LabeledInputField';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import type { Tone } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
@@ -63,8 +63,12 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
         <p className={fields.note}>{facts.join(' · ')}</p>
       </div>
       <div className={styles.status}>
-        <StatusChip bare={tone !== 'error'} label={`${sanitizeTaskMessage(word)} · ${count}`} tone={tone} />
-        {row.message && <p className={fields.note}>{sanitizeTaskMessage(row.message)}</p>}
+        <StatusChip bare={tone !== 'error'} label={`${word} · ${count}`} tone={tone} />
+        {row.message && (
+          <p className={fields.note}>
+            {row.message} <RechargeLink reason={row.reason} />
+          </p>
+        )}
       </div>
       <PhotoSlot
         label={row.referenceFile ? '更换买家参考' : '选择买家参考'}

@@ -83,7 +83,7 @@ export function ContentAgentPage({
       }
       foot={
         <>
-          <StatusLine message={message.text} tone={message.tone} />
+          <StatusLine message={message} />
           <Button
             look="strong"
             size="large"

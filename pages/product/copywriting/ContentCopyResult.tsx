@@ -53,7 +53,7 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
               icon={CircleAlert}
               title={runtime.message}
               text="填写的内容仍保留，处理后可再次生成。"
-              action={<RechargeLink message={runtime.message} />}
+              action={<RechargeLink reason={runtime.reason} />}
             />
           </div>
         ) : (

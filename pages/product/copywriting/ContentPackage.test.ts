@@ -1,7 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { formatContentCopyAll, parseContentPackage } from './ContentPackage';
-import { copyErrorText } from './copyErrorText';
 import { contentResultText, defaultContentDraft, generateContent } from './generateContent';
 
 test.each([
@@ -20,14 +18,6 @@ test.each([
   expect(() => parseContentPackage(reply)).toThrow(message);
   const api = { generateContentPackage: async () => reply };
   await expect(generateContent(api, defaultContentDraft)).rejects.toThrow(message);
-});
-
-test.each([
-  ['接口暂不可用', '文案生成暂不可用，请稍后重试'],
-  ['insufficient balance', '主账号余额不足，请充值后再试'],
-  ['子账号余额不足', '子账号余额不足'],
-])('words the refusal %s', (reason, text) => {
-  expect(copyErrorText(new UserRefusal(reason))).toBe(text);
 });
 
 test('the whole text leaves out empty blocks, and gives each topic one hash', () => {

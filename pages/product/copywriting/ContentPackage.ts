@@ -1,3 +1,5 @@
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { describeCopywritingError } from '../../../contracts/errors/describeHttpError';
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 
@@ -28,7 +30,8 @@ export function contentSource(reply: unknown): PlainRecord {
 export function assertContentReply(reply: unknown, hasContent: boolean, fallback = '文案生成失败'): void {
   const { success, status, message, msg, error, reason } = asPlainObject(reply);
   if (success === false || (/fail/i.test(contentFieldText(status)) && !hasContent)) {
-    throw new Error(contentFieldText(message ?? msg ?? error ?? reason) || fallback);
+    const isExplained = contentFieldText(message ?? msg ?? error ?? reason) !== '';
+    throw new ApiRequestError(200, reply, isExplained ? describeCopywritingError(200, reply) : fallback);
   }
 }
 

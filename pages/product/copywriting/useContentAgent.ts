@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
@@ -27,9 +28,9 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
     try {
       const content = await generateContent(apiClient, draft);
       setResult(content);
-      setMessage({ text: sanitizeTaskMessage(content.rawMessage) || '内容已生成', tone: 'success' });
+      setMessage({ text: safeUserMessage(content.rawMessage, '内容已生成'), tone: 'success' });
     } catch (error) {
-      setMessage({ text: customerMessage(error), tone: 'error' });
+      setMessage(failureMessage(error));
     }
   }
 

@@ -1,8 +1,8 @@
 import { useState } from 'react';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
-import { noMessage } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ContentPackage } from './ContentPackage';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
@@ -24,7 +24,10 @@ const failedAfter = (details: readonly string[], message: string): TaskRuntime =
 });
 
 const copyValidationRuntime = (message: string) => failedAfter([], message);
-const copyFailureRuntime = (message: string) => failedAfter([CHECKED], message);
+const copyFailureRuntime = ({ text, reason }: Message): TaskRuntime => ({
+  ...failedAfter([CHECKED], text),
+  reason,
+});
 
 /** The form of a copywriting page, with the fields named as in the request, and its one result. */
 export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'generateContentPackage'>) {
@@ -58,7 +61,7 @@ export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'gener
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
     } catch (error) {
-      setRuntime(copyFailureRuntime(customerMessage(error)));
+      setRuntime(copyFailureRuntime(failureMessage(error)));
     }
   }
 

@@ -1,6 +1,8 @@
 import { isCancelledUnsent } from '../../tasks/cards/cardPoints';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { recordMessage } from '../../tasks/records/recordMessage';
 import { submissionStatusLabel } from '../../tasks/records/taskDisplay';
+import type { MessageReason } from '../../ui/Tone';
 import { type PackageForm, productDisplayName, selectedSteps } from './PackageForm';
 import { packageStepResults } from './packageFiles';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
@@ -19,6 +21,8 @@ export interface PackageCell {
     | 'failed'
     | 'cancelled';
   readonly detail: string;
+  /** Of the detail. */
+  readonly reason?: MessageReason;
 }
 
 /** One row of the progress matrix. A step that is off has no cell. */
@@ -56,9 +60,12 @@ function storedCell(tasks: readonly GenerationTask[]): PackageCell {
   const state = storedState(tasks);
   if (state === 'done') return { state, detail: `已保存 ${packageStepResults(tasks).files.length} 个文件` };
   const details = tasks.map((task) =>
-    isCancelledUnsent(task) ? '已取消未提交的请求' : submissionStatusLabel(task.message || task.status || ''),
+    isCancelledUnsent(task)
+      ? '已取消未提交的请求'
+      : recordMessage(task).text || submissionStatusLabel(task.status || ''),
   );
-  return { state, detail: [...new Set(details)].join('；') };
+  const isShort = tasks.some((task) => recordMessage(task).reason === 'points');
+  return { state, detail: [...new Set(details)].join('；'), reason: isShort ? 'points' : undefined };
 }
 
 /** The packages of Vessa 3.5, newest run first. Rows keep their place while their records change. */

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { nowText } from '../../../contracts/values/stamps';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import type { PackageProductRow } from './PackageProductRow';
@@ -26,6 +27,8 @@ export class PackageProgress {
   tell(text: string, tone: Tone = 'neutral'): void {
     this.store.setState({ message: { text, tone } });
   }
+
+  showFailure = (error: unknown): void => this.store.setState({ message: failureMessage(error) });
 
   /** The view of a new run. What earlier runs still report is dropped, since their rows can have the same ids. */
   begin(rows: readonly PackageProductRow[]): LegacyPackageView {

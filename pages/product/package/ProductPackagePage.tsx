@@ -1,5 +1,4 @@
 import { memo, useState } from 'react';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { Button } from '../../ui/Button';
 import { SectionHeader } from '../../ui/SectionHeader';
@@ -94,11 +93,7 @@ export function ProductPackagePage(props: ProductPageProps) {
           </div>
         )}
       </div>
-      <StatusLine
-        className={styles.status}
-        message={sanitizeTaskMessage(page.message.text)}
-        tone={page.message.tone}
-      />
+      <StatusLine className={styles.status} message={page.message} />
     </FormFirstPage>
   );
 }

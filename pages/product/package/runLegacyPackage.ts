@@ -1,4 +1,5 @@
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import { localIsoWithOffset } from '../../../contracts/values/stamps';
 import { joinWindowsPath } from '../../api/outputFolders';
@@ -11,8 +12,9 @@ import { defaultTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import { pageTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { whileOrdered } from '../../tasks/records/orderedPictures';
+import { asRecorded } from '../../tasks/records/recordMessage';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
-import type { Tone } from '../../ui/Tone';
+import type { MessageReason, Tone } from '../../ui/Tone';
 import { createSharedUploads, type SharedUploads } from '../createSharedUploads';
 import { runSkuImageTask, type SkuImageApi } from '../sku/skuImageRequest';
 import { SKU_SIZE_TIER } from '../sku/skuPresets';
@@ -166,7 +168,7 @@ class LegacyProductRun {
 
   /** An unexpected error ends this product only. */
   abort(error: unknown): void {
-    const message = customerMessage(error);
+    const message = failureMessage(error).text;
     for (const record of this.steps) Object.assign(record, { status: 'failed', error: message });
     this.context.view.log(`商品素材包任务异常：${message}`, 'error');
   }
@@ -189,7 +191,7 @@ class LegacyProductRun {
       return true;
     } catch (error) {
       view.showFolder(this.item.id, joinWindowsPath(order.outputRoot, folderName));
-      this.fail(this.steps, '准备输出目录', customerMessage(error));
+      this.fail(this.steps, '准备输出目录', asRecorded(failureMessage(error)));
       return false;
     }
   }
@@ -202,7 +204,7 @@ class LegacyProductRun {
       this.product.url = await upload(this.item.file, 'product');
       return true;
     } catch (error) {
-      this.fail(this.steps, '上传商品图', customerMessage(error));
+      this.fail(this.steps, '上传商品图', asRecorded(failureMessage(error)));
       return false;
     }
   }
@@ -222,7 +224,7 @@ class LegacyProductRun {
       await this.endStep(record, ends);
       if (ends.some(({ outcome }) => outcome.step === 'waiting')) void this.followRecovery(record, ends);
     } catch (error) {
-      this.fail([record], name, customerMessage(error));
+      this.fail([record], name, asRecorded(failureMessage(error)));
       await this.writeIfPossible();
     }
   }
@@ -247,8 +249,11 @@ class LegacyProductRun {
     const open = outcomes.find((outcome) => outcome.step !== 'saved' && !hasFailed(outcome));
     const failure = outcomes.find(hasFailed);
     if (open) this.show(record, 'recovering', open.message);
-    else if (failure) this.fail([record], name, failure.message);
-    else await this.succeed(record).catch((error) => this.fail([record], name, customerMessage(error)));
+    else if (failure) this.fail([record], name, failure);
+    else
+      await this.succeed(record).catch((error) =>
+        this.fail([record], name, asRecorded(failureMessage(error))),
+      );
     if (record.status !== 'success') await this.writeIfPossible();
   }
 
@@ -262,16 +267,25 @@ class LegacyProductRun {
     this.show(record, 'done', record.files.length > 0 ? `已保存 ${record.files.length} 个文件` : '已完成');
   }
 
-  private fail(records: readonly PackageStepRecord[], action: string, error: string): void {
+  private fail(
+    records: readonly PackageStepRecord[],
+    action: string,
+    { message: error, reason }: Pick<LegacyPageOutcome, 'message' | 'reason'>,
+  ): void {
     for (const record of records) {
       Object.assign(record, { status: 'failed', finished_at: localNow(), error });
-      this.show(record, 'failed', error);
+      this.show(record, 'failed', error, reason);
     }
     this.context.view.log(`${this.label} ${action}失败：${error}`, 'error');
   }
 
-  private show({ type }: PackageStepRecord, state: PackageCell['state'], detail: string): void {
-    this.context.view.showCell(this.item.id, type, { state, detail });
+  private show(
+    { type }: PackageStepRecord,
+    state: PackageCell['state'],
+    detail: string,
+    reason?: MessageReason,
+  ): void {
+    this.context.view.showCell(this.item.id, type, { state, detail, reason });
   }
 
   private write(): Promise<unknown> {

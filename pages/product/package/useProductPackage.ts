@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
@@ -69,7 +69,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const isV2 = form.engine === 'image_gpt_2_5';
   const steps = selectedSteps(form);
   const unavailable = steps.map((step) => runners[step].capability).find(({ available }) => !available);
-  const showFailure = (error: unknown) => progress.tell(customerMessage(error), 'error');
   const runnerOf = (task: GenerationTask) =>
     runners[PACKAGE_STEP_ORDER.find((step) => isOfStep(step)(task)) ?? 'main_images'];
 
@@ -149,7 +148,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     openRoot: () => void orvanta.openPath(lastRoot || outputRoot).catch(() => {}),
     start() {
       const order = { ...form, businessMode, outputRoot, operator: session.actor_user_name || '' };
-      void press(() => (isV2 ? runV2(order) : runLegacy(order)).catch(showFailure));
+      void press(() => (isV2 ? runV2(order) : runLegacy(order)).catch(progress.showFailure));
     },
     cancelUnsent(step: PackageStep) {
       progress.tell('');
@@ -160,7 +159,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
         const tasks = pageTasks('product_package', businessMode);
         progress.tell(await rewritePackageReports(tasks, readPackageJournals(businessMode)), 'success');
       } catch (error) {
-        showFailure(error);
+        progress.showFailure(error);
       }
     },
     saveSelected() {

@@ -24,9 +24,9 @@ export async function waitForRecovery(end: RequestEnd, isCurrent: () => boolean)
     await wait(CHECK_INTERVAL_MS);
     const task = isCurrent() ? storedTask(end.id) : undefined;
     if (!task) break;
-    const { step: cardStep, message, word } = cardState(task);
+    const { step: cardStep, message, word, reason } = cardState(task);
     const step = ENDS[cardStep];
-    if (step) return { ...end, task, outcome: { step, message: message || word } };
+    if (step) return { ...end, task, outcome: { step, message: message || word, reason } };
   }
   return end;
 }

@@ -1,6 +1,8 @@
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
+import type { MessageReason } from '../../ui/Tone';
 import type { GenerationTask } from './GenerationTask';
 import { pendingStep, type RuntimeStep, stepTime } from './RuntimeStep';
+import { recordMessage } from './recordMessage';
 import { DEFAULT_STEP_LABELS, runtimeLogsForStoredTask } from './storedTaskSteps';
 
 const STATUS_LABELS = {
@@ -18,6 +20,8 @@ const STATUS_LABELS = {
 export interface TaskRuntime {
   status: keyof typeof STATUS_LABELS;
   message: string;
+  /** Of the message. */
+  reason?: MessageReason;
   logs: RuntimeStep[];
   taskId?: string;
   estimatedPoints?: string;
@@ -68,7 +72,8 @@ function statusOfStoredTask({ status, taskId }: GenerationTask): TaskRuntime['st
 
 export const runtimeFromStoredTask = (task: GenerationTask): TaskRuntime => ({
   status: statusOfStoredTask(task),
-  message: task.message || task.status || '',
+  message: recordMessage(task).text || task.status || '',
+  reason: recordMessage(task).reason,
   logs: task.runtimeLogs?.length ? task.runtimeLogs : runtimeLogsForStoredTask(task),
   taskId: task.taskId,
   estimatedPoints: task.estimatedPoints,

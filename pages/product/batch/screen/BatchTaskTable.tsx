@@ -50,7 +50,7 @@ export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: Bat
         pinned="last"
         pictures
         empty="暂无数据"
-        rows={rows.map(({ name, line, ruleText, status, tone, progress, note }, index) => ({
+        rows={rows.map(({ name, line, ruleText, status, tone, progress, note, reason }, index) => ({
           // The rows of a run take over the thumbnails of its preview.
           key: String(index),
           cells: [
@@ -66,6 +66,7 @@ export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: Bat
               tone={tone}
               progress={progress}
               note={note}
+              reason={reason}
             />,
           ],
         }))}
@@ -91,9 +92,10 @@ const BatchRowThumbnails = memo(function BatchRowThumbnails({ line }: { line: Ba
   );
 });
 
-type RowStatusProps = Pick<BatchRow, 'name' | 'status' | 'tone' | 'progress' | 'note'>;
+type RowStatusProps = Pick<BatchRow, 'name' | 'status' | 'tone' | 'progress' | 'note' | 'reason'>;
 
-const RowStatus = memo(function RowStatus({ name, status, tone, progress, note }: RowStatusProps) {
+const RowStatus = memo(function RowStatus(props: RowStatusProps) {
+  const { name, status, tone, progress, note, reason } = props;
   return (
     <div className={styles.status}>
       <div className={styles.words}>
@@ -105,7 +107,7 @@ const RowStatus = memo(function RowStatus({ name, status, tone, progress, note }
       )}
       {note && (
         <small>
-          {note} <RechargeLink message={note} />
+          {note} <RechargeLink reason={reason} />
         </small>
       )}
     </div>

@@ -41,7 +41,7 @@ function MatrixCell({ cell }: { cell?: PackageCell }) {
       <StatusChip label={word} tone={tone} bare={tone !== 'error'} />
       {cell?.detail && (
         <p className={fields.note}>
-          {cell.detail} <RechargeLink message={cell.detail} />
+          {cell.detail} <RechargeLink reason={cell.reason} />
         </p>
       )}
     </div>
