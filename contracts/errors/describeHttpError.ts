@@ -129,7 +129,6 @@ const WORDING_RULES: readonly WordingRule[] = [
         : REFUSED_MESSAGE,
     reason: 'refused',
   },
-  // The route fallbacks of older services recognise a missing route by this text.
   { when: ({ status }) => status === 404, say: '接口暂不可用，请联系管理员', reason: 'refused' },
   {
     when: ({ status, body, lowerBody }) =>

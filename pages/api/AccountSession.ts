@@ -1,4 +1,5 @@
 import { contentFieldText, recordText } from '../../contracts/values/fieldText';
+import { parsePointNumber } from '../../contracts/values/points';
 import { asPlainObject } from '../../contracts/values/records';
 import { type AccountScope, accountScopeOf, isCurrentAccountScope } from '../base/accountScope';
 
@@ -55,17 +56,27 @@ export const accountPhoneCandidate = (account: unknown): string =>
 export const sessionPhoneParam = (session: AccountSession | null): string =>
   phoneParam(session?.actor_user_name ?? '');
 
-/** Older accounts name only one balance. */
-export const imageRemainingBalance = (account: AccountSession | null | undefined) =>
-  account?.image_remaining_balance ?? account?.billing_account_balance ?? undefined;
+export const isSubaccount = ({ role }: AccountSession): boolean => /^sub(?:account)?$/i.test(role ?? '');
 
-export const videoRemainingBalance = (account: AccountSession | null | undefined) =>
-  account?.video_remaining_balance ?? undefined;
+type Balance = number | string | undefined;
+
+/** A sub-account sees the main account's balance, of which it may spend no more than its own limit leaves. */
+function spendable(account: AccountSession | null | undefined, balance: Balance | null): Balance {
+  const limit = account && isSubaccount(account) ? parsePointNumber(account.daily_point_limit) : null;
+  const all = parsePointNumber(balance);
+  if (limit === null || all === null) return balance ?? undefined;
+  return Math.min(all, Math.max(0, limit - (parsePointNumber(account?.today_used) ?? 0)));
+}
+
+/** Older accounts name only one balance. */
+export const imageRemainingBalance = (account: AccountSession | null | undefined): Balance =>
+  spendable(account, account?.image_remaining_balance ?? account?.billing_account_balance);
+
+export const videoRemainingBalance = (account: AccountSession | null | undefined): Balance =>
+  spendable(account, account?.video_remaining_balance);
 
 /** Whose balance a record belongs to; nothing for an unknown wallet. */
 export function walletTypeOf(value: unknown): 'image' | 'video' | undefined {
   if (value === undefined || value === null || value === '') return 'image';
   return value === 'image' || value === 'video' ? value : undefined;
 }
-
-export const isSubaccount = ({ role }: AccountSession): boolean => /^sub(?:account)?$/i.test(role ?? '');

@@ -14,6 +14,8 @@ export interface ScreenProps {
   session: AccountSession;
   /** False while another page is shown. The page stays mounted and its work continues. */
   active: boolean;
+  /** Changes whenever support may have answered a ticket. */
+  ticketAnswers: number;
   onNavigate: (page: string, businessMode?: BusinessMode) => void;
   /** Points may have been spent: the balance is read again. */
   onTaskSettled: () => void;

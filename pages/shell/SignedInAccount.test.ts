@@ -92,17 +92,25 @@ it('drops what arrives after another account signed in', async () => {
   expect(signedIn.getState().session.image_remaining_balance).toBeUndefined();
 });
 
-it('shows an answered ticket everywhere but in the ticket centre, which marks it read', async () => {
-  const { signedIn, client } = signIn({ fetchTicketNoticeState: vi.fn(async () => ({ unread_count: 2 })) });
+it('shows an answered ticket everywhere but in the ticket centre, which loads it', async () => {
+  const replies = { unread_count: 2 };
+  const { signedIn, client } = signIn({ fetchTicketNoticeState: vi.fn(async () => replies) });
   signedIn.showPage('dashboard');
   await vi.advanceTimersByTimeAsync(0);
-  expect(signedIn.getState().ticketReplyNotice).toBe(true);
-  signedIn.showPage('tickets');
-  expect(signedIn.getState().ticketReplyNotice).toBe(false);
+  expect(signedIn.getState()).toMatchObject({ ticketReplyNotice: true, ticketReplyNoticeClosed: false });
+  signedIn.closeTicketReplyNotice();
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(signedIn.getState().ticketReplyNotice).toBe(false);
-  // On entering, and for each of the two polls that found some.
-  expect(client.markTicketNoticesRead).toHaveBeenCalledTimes(3);
+  expect(signedIn.getState()).toMatchObject({ ticketReplyNotice: true, ticketReplyNoticeClosed: true });
+  replies.unread_count = 3;
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(signedIn.getState().ticketReplyNoticeClosed).toBe(false);
+
+  signedIn.showPage('tickets');
+  expect(signedIn.getState()).toMatchObject({ ticketReplyNotice: false, ticketAnswers: 1 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(signedIn.getState()).toMatchObject({ ticketReplyNotice: false, ticketAnswers: 2 });
+  // The ticket centre does so, once they are on screen.
+  expect(client.markTicketNoticesRead).not.toHaveBeenCalled();
 });
 
 it('marks one notice or all as read, even when the service refuses', async () => {

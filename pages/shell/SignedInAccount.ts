@@ -27,6 +27,10 @@ export interface AccountState {
   readonly notificationError: string;
   /** An administrator replied to a ticket, and the user hasn't opened the ticket centre since. */
   readonly ticketReplyNotice: boolean;
+  /** The user closed the notice above the page. The next reply opens it again. */
+  readonly ticketReplyNoticeClosed: boolean;
+  /** Changes whenever the ticket centre may have replies to load. */
+  readonly ticketAnswers: number;
 }
 
 type Calls = Pick<
@@ -60,6 +64,7 @@ export class SignedInAccount {
   private readonly timers = new Map<string, ReturnType<typeof setInterval>>();
   private stopped = false;
   private quotaWanted = false;
+  private unreadReplies = 0;
   private activePage: PageKey | null = null;
 
   constructor(options: {
@@ -81,6 +86,8 @@ export class SignedInAccount {
       notificationLoading: false,
       notificationError: '',
       ticketReplyNotice: false,
+      ticketReplyNoticeClosed: false,
+      ticketAnswers: 0,
     }));
   }
 
@@ -99,13 +106,13 @@ export class SignedInAccount {
   subscribe = (listener: () => void) => this.store.subscribe(listener);
   getState = (): AccountState => this.store.getState();
 
-  /** Opening the ticket centre marks ticket notices read; on other pages they are polled and shown. */
+  /** The ticket centre loads the replies and marks them as read; other pages show a notice. */
   showPage = (page: PageKey): void => {
-    if (page === 'tickets') this.readTickets();
-    if (page === this.activePage) return;
+    const isNew = page !== this.activePage;
     this.activePage = page;
-    this.every('tickets', POLL_SECONDS, this.pollTickets);
-    void this.pollTickets();
+    if (isNew) this.every('tickets', POLL_SECONDS, this.pollTickets);
+    if (page === 'tickets') this.loadReplies();
+    else if (isNew) void this.pollTickets();
   };
 
   /** Single-flight: any number of calls during a request cause exactly one more. */
@@ -156,6 +163,8 @@ export class SignedInAccount {
     this.client.markNotificationsRead([notice.id]).catch(ignore);
   }
 
+  closeTicketReplyNotice = (): void => this.change({ ticketReplyNoticeClosed: true });
+
   markAllRead = async (): Promise<void> => {
     this.change({
       notifications: this.state.notifications.map((item) => ({ ...item, read: true })),
@@ -205,9 +214,9 @@ export class SignedInAccount {
     }
   };
 
-  private readTickets(): void {
-    this.change({ ticketReplyNotice: false });
-    this.client.markTicketNoticesRead().catch(ignore);
+  private loadReplies(): void {
+    this.unreadReplies = 0;
+    this.change({ ticketReplyNotice: false, ticketAnswers: this.state.ticketAnswers + 1 });
   }
 
   private pollTickets = async (): Promise<void> => {
@@ -216,8 +225,13 @@ export class SignedInAccount {
     try {
       const unread = readTicketUnreadCount(await this.client.fetchTicketNoticeState());
       if (!here()) return;
-      if (page !== 'tickets') this.change({ ticketReplyNotice: unread > 0 });
-      else if (unread > 0) this.readTickets();
+      if (page === 'tickets') {
+        if (unread > 0) this.loadReplies();
+        return;
+      }
+      if (unread > this.unreadReplies) this.change({ ticketReplyNoticeClosed: false });
+      this.unreadReplies = unread;
+      this.change({ ticketReplyNotice: unread > 0 });
     } catch (error) {
       this.signOutIfExpired(error);
       if (here()) this.change({ ticketReplyNotice: false });

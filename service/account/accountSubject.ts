@@ -1,6 +1,7 @@
 import { fields, text } from '../http/read';
 import { Refusal } from '../http/refusals';
 import type { Subject } from '../Subject';
+import { findOffer } from './rechargePackages';
 import { rechargeRoutes } from './rechargeRoutes';
 import { subaccountRoutes } from './subaccountRoutes';
 import { ticketsOf } from './Tickets';
@@ -18,6 +19,11 @@ export const accountSubject: Subject = {
     },
   },
   controls(app, current) {
+    app.patch('/packages/:id', ({ params, body }) => {
+      const offer = findOffer(current(), text(fields(params).id));
+      if (!offer) throw new Error('No such package');
+      return Object.assign(offer, fields(body));
+    });
     app.post('/ticket-replies', ({ body }) => {
       const { ticket_id, content, status } = fields(body);
       const tickets = ticketsOf(current());

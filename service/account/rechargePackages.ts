@@ -1,3 +1,6 @@
+import type { ServiceState } from '../state/ServiceState';
+import { subjectState } from '../state/subjectState';
+
 interface Offer {
   [field: string]: unknown;
   package_id: string;
@@ -24,7 +27,7 @@ const offer = (
   ...more,
 });
 
-export const packageGroups = [
+const packageGroups = [
   {
     group_id: 'regular',
     group_name: '常用套餐',
@@ -70,7 +73,10 @@ export const packageGroups = [
   },
 ];
 
-export const isOnSale = (packageId: string): boolean =>
-  packageGroups.some(({ packages }) =>
-    packages.some((entry) => entry.package_id === packageId && entry.can_purchase),
-  );
+/** The offers of one run of the service, which `PATCH /packages/ID` changes. */
+export const offersOf = subjectState(() => structuredClone(packageGroups));
+
+export const findOffer = (state: ServiceState, packageId: string): Offer | undefined =>
+  offersOf(state)
+    .flatMap(({ packages }) => packages)
+    .find((entry) => entry.package_id === packageId);

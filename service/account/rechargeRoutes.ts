@@ -5,13 +5,14 @@ import { text } from '../http/read';
 import { Refusal } from '../http/refusals';
 import { projectRoot } from '../projectRoot';
 import { takeMultipart } from '../routes/uploads';
-import { isOnSale, packageGroups } from './rechargePackages';
+import { findOffer, offersOf } from './rechargePackages';
 
 const PAYMENT_PAGE = '/recharge/pay';
 /** A QR code of the payment page's address. */
 const PAYMENT_CODE = '/recharge/payment-code.png';
 
-function listPackages({ state: { origin } }: SignedInCall) {
+function listPackages({ state }: SignedInCall) {
+  const { origin } = state;
   const payment = {
     qr_url: origin + PAYMENT_CODE,
     payment_url: origin + PAYMENT_PAGE,
@@ -22,7 +23,7 @@ function listPackages({ state: { origin } }: SignedInCall) {
     recharge_notice: '练习服务不收款：任意图片都可以当作付款截图。',
     support_qq: '00000000',
     support_wechat: 'orvanta_practice',
-    groups: packageGroups.map((group, position) => ({
+    groups: offersOf(state).map((group, position) => ({
       ...group,
       sort_order: position,
       packages: group.packages.map((entry, order) => ({
@@ -41,8 +42,9 @@ export const rechargeRoutes: Route[] = [
     method: 'POST',
     path: '/client/recharge/requests',
     form: 'wrappable',
-    handle({ body }: SignedInCall) {
-      if (!isOnSale(text(body.package_id))) throw new Refusal('unknownRecord', 'package');
+    handle({ state, body }: SignedInCall) {
+      if (!findOffer(state, text(body.package_id))?.can_purchase)
+        throw new Refusal('unknownRecord', 'package');
       return { success: true };
     },
   },

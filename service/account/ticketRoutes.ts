@@ -1,7 +1,7 @@
 import type { Route, SignedInCall } from '../http/Call';
 import { text } from '../http/read';
 import { Refusal } from '../http/refusals';
-import { isOnSale } from './rechargePackages';
+import { findOffer } from './rechargePackages';
 import { type Ticket, ticketsOf } from './Tickets';
 
 const TYPES = [
@@ -47,7 +47,10 @@ function create(call: SignedInCall) {
   const title = text(body.title);
   const packageId = text(body.package_id);
   if (!TYPES.includes(type) || !title) throw new Refusal('badRequest', 'type or title');
-  if (packageId && !(isOnSale(packageId) && readUploads(call, 'proof_urls').length > 0)) {
+  if (
+    packageId &&
+    !(findOffer(state, packageId)?.can_purchase && readUploads(call, 'proof_urls').length > 0)
+  ) {
     throw new Refusal('badRequest', 'a package must be on sale and come with a proof');
   }
   const facts = { type, title, content: readContent(call), attachments: readUploads(call, 'attachments') };

@@ -126,6 +126,10 @@ test('a recharge becomes a ticket that only its account sees, and an answer rais
   await button(/^新客体验包/).click();
   expect(await button('当前套餐不可购买').isDisabled()).toBe(true);
   await button(/^旺季包/).click();
+  await openPage('账号点数');
+  await client.control('PATCH', '/packages/image_season', { amount: '¥549' });
+  await openPage('充值');
+  await client.page.getByRole('button', { name: /^旺季包.*¥549/, pressed: true }).waitFor();
   await button('扫码付款').click();
   const dialog = client.page.getByRole('dialog');
   await expect
@@ -140,11 +144,16 @@ test('a recharge becomes a ticket that only its account sees, and an answer rais
   await order('httpStatus', { value: 429, match: { path: '/client/recharge/proof' } });
   await button('提交付款截图').click();
   await dialog.getByRole('alert').getByText(/./).waitFor();
+  // The list of tickets is read first.
+  await order('replyLost', { match: { path: '/client/tickets' }, skip: 1 });
+  await button('提交付款截图').click();
+  await dialog.getByRole('alert').getByText('服务器连接失败，请稍后重试').waitFor();
   await button('提交付款截图').click();
   await button('进入工单中心').click();
   expect((await posted('/client/tickets')).filter(({ body }) => body.type === 'recharge')).toMatchObject([
     {
-      status: 200,
+      // Its reply was lost.
+      status: null,
       body: { package_id: 'image_season', proof_urls: [expect.any(String), expect.any(String)] },
     },
   ]);
@@ -156,6 +165,9 @@ test('a recharge becomes a ticket that only its account sees, and an answer rais
   await inPage('li').getByText('账单详情已补上。').waitFor();
   await see('回复已提交。');
 
+  await client.control('POST', '/ticket-replies', { content: '正在核对。' });
+  await openPage('工单');
+  await inPage('li').getByText('正在核对。').waitFor();
   await openPage('充值');
   await client.control('POST', '/ticket-replies', { content: '3600 点已到账。', status: '已入账' });
   await openPage('子账号管理');

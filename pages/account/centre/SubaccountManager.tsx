@@ -1,6 +1,7 @@
 import { RefreshCw, UserPlus } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { ApiClient } from '../../api/ApiClient';
+import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
@@ -17,7 +18,7 @@ export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClie
   const [subaccounts] = useState(() => new Subaccounts(apiClient));
   const [creating, setCreating] = useState(false);
   const { refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
-  useEffect(() => void subaccounts.refresh(), [subaccounts]);
+  useLoadWhenShown(subaccounts.load);
   // The wording of the service's refusal would tell a sub-account to try again later.
   const notice: Message = mayManage ? loadError : { text: '只有主账号可以管理子账号。', tone: 'neutral' };
 

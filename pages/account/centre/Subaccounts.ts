@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -60,9 +61,26 @@ export class Subaccounts {
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  refresh = (): Promise<void> => {
+  refresh = (): Promise<boolean> => {
     this.store.setState({ message: NO_MESSAGE });
     return this.load();
+  };
+
+  /** False when the service didn't answer; its refusal of a sub-account is an answer. */
+  load = async (): Promise<boolean> => {
+    const load = ++this.loads;
+    this.store.setState({ refreshing: true });
+    let isAnswered = true;
+    const outcome = await this.client.listSubaccounts().then(
+      (reply) => ({ rows: subaccountsFromResponse(reply), loadError: noMessage }),
+      (error) => {
+        isAnswered = apiErrorStatus(error) === 403;
+        return { loadError: failureMessage(error) };
+      },
+    );
+    // Only the latest load counts: an older reply may predate a change.
+    if (load === this.loads) this.store.setState({ ...outcome, refreshing: false });
+    return isAnswered;
   };
 
   changeDraft = (changes: Partial<SubaccountDraft>): void =>
@@ -113,16 +131,5 @@ export class Subaccounts {
     } catch (error) {
       this.store.setState({ running: null, message: { ...failureMessage(error), place } });
     }
-  }
-
-  /** Only the latest load counts: an older reply may predate a change. */
-  private async load(): Promise<void> {
-    const load = ++this.loads;
-    this.store.setState({ refreshing: true });
-    const outcome = await this.client.listSubaccounts().then(
-      (reply) => ({ rows: subaccountsFromResponse(reply), loadError: noMessage }),
-      (error) => ({ loadError: failureMessage(error) }),
-    );
-    if (load === this.loads) this.store.setState({ ...outcome, refreshing: false });
   }
 }

@@ -1,4 +1,5 @@
-import { expect, test, vi } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
+import { transportError } from '../../../contracts/errors/transportError';
 import type { ApiClient } from '../../api/ApiClient';
 import { groupsOfWallet, selectedPackage } from './packageChoice';
 import { parseRechargePackages, type RechargePackage } from './parseRechargePackages';
@@ -40,17 +41,27 @@ test('a wallet shows its own packages in order and starts on a promoted one that
   expect(groupsOfWallet(all, 'video')).toEqual([]);
 });
 
-function payingFor(reply: object) {
-  const createTicket = vi.fn(async () => reply);
-  const client = { createTicket, uploadRechargeProof: async () => ({ url: 'https://files.test/1.png' }) };
+afterEach(() => vi.unstubAllGlobals());
+
+/** Someone who has paid for package "a" and chosen the screenshot. */
+async function payingFor(createTicket: () => Promise<unknown>) {
+  vi.stubGlobal('sessionStorage', { setItem: () => {} });
+  const offer = { id: 'a', price: 99, qr_url: 'old' };
+  const tickets: object[] = [];
+  const client = {
+    createTicket: vi.fn(createTicket),
+    listTickets: async () => ({ tickets }),
+    uploadRechargeProof: async () => ({ url: 'https://files.test/1.png' }),
+    fetchRechargePackages: async () => ({ groups: [{ packages: [offer, { id: 'b' }] }] }),
+  };
   const recharge = new Recharge(client as unknown as ApiClient);
-  recharge.openPayment(offerOf({ id: 'a' }));
+  await recharge.openPayment(offerOf(offer));
   recharge.chooseProofs([new File(['x'], '1.png')]);
-  return { recharge, createTicket };
+  return { recharge, offer, tickets, ...client };
 }
 
 test('a refused ticket keeps the screenshots, and a double click sends one', async () => {
-  const { recharge, createTicket } = payingFor({ success: false, message: '套餐已下架' });
+  const { recharge, createTicket } = await payingFor(async () => ({ success: false, message: '套餐已下架' }));
   await Promise.all([recharge.submitPaymentProof(), recharge.submitPaymentProof()]);
   expect(createTicket).toHaveBeenCalledOnce();
   expect(recharge.getState().payment).toMatchObject({
@@ -61,14 +72,48 @@ test('a refused ticket keeps the screenshots, and a double click sends one', asy
 });
 
 test('a late reply does not mark another package as submitted', async () => {
-  vi.stubGlobal('sessionStorage', { setItem: () => {} });
-  const { recharge } = payingFor({ work_order: { ticket_no: 'T1' } });
+  const { recharge } = await payingFor(async () => ({ work_order: { ticket_no: 'T1' } }));
   const submitting = recharge.submitPaymentProof();
-  recharge.openPayment(offerOf({ id: 'b' }));
+  await recharge.openPayment(offerOf({ id: 'b' }));
   await submitting;
-  vi.unstubAllGlobals();
   expect(recharge.getState()).toMatchObject({
     payment: { step: 'awaitingProof', ticket: { packageId: 'b', ticketId: '' } },
     sideMessage: { text: expect.stringContaining('T1') },
   });
+});
+
+test.each([
+  ['arrived', 1],
+  ['was lost too', 2],
+])('after a lost reply, a ticket that %s is sent %i times', async (outcome, times) => {
+  const { recharge, createTicket, tickets } = await payingFor(async () => ({ ticket_id: 'T2' }));
+  const title = '充值申请：未命名套餐';
+  tickets.push({ id: 'T1', title });
+  createTicket.mockImplementationOnce(async () => {
+    if (outcome === 'arrived') tickets.unshift({ id: 'T2', title });
+    throw transportError('network_error');
+  });
+  await recharge.submitPaymentProof();
+  expect(recharge.getState().payment?.step).toBe('awaitingProof');
+  await recharge.submitPaymentProof();
+  expect(createTicket).toHaveBeenCalledTimes(times);
+  expect(recharge.getState().payment).toMatchObject({ step: 'submitted', ticket: { ticketId: 'T2' } });
+});
+
+test('a changed price is shown before it can be paid', async () => {
+  const { recharge, offer } = await payingFor(async () => ({}));
+  const shown = () => recharge.getState().payment?.ticket;
+  Object.assign(offer, { price: 129, qr_url: 'new' });
+  await recharge.loadRechargePackages();
+  expect(shown()).toMatchObject({ paymentAmount: '99', paymentQrUrl: 'old' });
+  // Without a screenshot nobody has paid yet.
+  recharge.chooseProofs([]);
+  await recharge.loadRechargePackages();
+  expect(shown()).toMatchObject({ paymentAmount: '129', paymentQrUrl: 'new' });
+
+  recharge.closePayment();
+  await recharge.openPayment(offerOf({ id: 'a', price: 99 }));
+  expect(recharge.getState()).toMatchObject({ payment: null, sideMessage: { tone: 'warning' } });
+  await recharge.openPayment(offerOf({ id: 'a', price: 129 }));
+  expect(shown()).toMatchObject({ paymentAmount: '129' });
 });

@@ -8,7 +8,9 @@ import { currentAccountScope } from '../../base/accountScope';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import { failureMessage } from '../failureMessage';
+import { filesKey, LostReplies } from '../LostReplies';
 import { type PendingRechargeTicketNotice, rememberPendingRechargeTicket } from '../pendingRechargeTicket';
+import { ticketIdsByTitle } from '../tickets/ticketRecords';
 import {
   parseRechargeNotices,
   parseRechargePackages,
@@ -31,7 +33,9 @@ export interface Payment {
 }
 
 export interface RechargeState {
-  readonly step: 'loading' | 'loaded' | 'failed';
+  readonly loading: boolean;
+  /** Of the latest load that ended. */
+  readonly failed: boolean;
   readonly groups: readonly RechargePackageGroup[];
   readonly notices: RechargeNotices;
   /** The open payment dialog. */
@@ -39,18 +43,24 @@ export interface RechargeState {
   readonly sideMessage: Message;
 }
 
+/** What the user agrees to by paying. */
+const TERMS = ['amountText', 'paymentAmount', 'pointsText', 'bonusText', 'validityText'] as const;
+const TERMS_CHANGED: Message = { text: '套餐内容已更新，请核对后再付款。', tone: 'warning' };
+
 const NO_PACKAGES = { groups: [], notices: parseRechargeNotices(null) };
 
 /** The packages on offer, and one manual payment from its QR code to its ticket. */
 export class Recharge {
   private readonly store = createStore<RechargeState>(() => ({
-    step: 'loading',
+    loading: true,
+    failed: false,
     ...NO_PACKAGES,
     payment: null,
     sideMessage: noMessage,
   }));
   private readonly scope = currentAccountScope();
   private readonly client: ApiClient;
+  private readonly lostReplies = new LostReplies();
 
   constructor(client: ApiClient) {
     this.client = client;
@@ -59,24 +69,47 @@ export class Recharge {
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  loadRechargePackages = async (): Promise<void> => {
-    this.store.setState({ step: 'loading', sideMessage: noMessage });
+  /** False when it failed. */
+  loadRechargePackages = async (): Promise<boolean> => {
+    this.store.setState({ loading: true });
     const reply = await this.client.fetchRechargePackages().catch(() => ({ success: false }));
     const failed = [asPlainObject(reply), nestedRecord(reply, 'data')].some(
       ({ success }) => success === false,
     );
-    this.store.setState(
-      failed
-        ? { step: 'failed', ...NO_PACKAGES }
-        : { step: 'loaded', groups: parseRechargePackages(reply), notices: parseRechargeNotices(reply) },
-    );
+    this.store.setState({
+      loading: false,
+      failed,
+      sideMessage: noMessage,
+      ...(failed
+        ? NO_PACKAGES
+        : { groups: parseRechargePackages(reply), notices: parseRechargeNotices(reply) }),
+    });
+    if (!failed) this.updatePayment();
+    return !failed;
   };
 
-  openPayment = (offer: RechargePackage): void =>
-    this.store.setState({
-      payment: { step: 'awaitingProof', ticket: draftRechargeTicket(offer), files: [], message: noMessage },
-      sideMessage: { text: '请扫码付款并上传截图，上传截图后才会提交充值工单。', tone: 'neutral' },
-    });
+  /** Prices and payment codes may have changed since the packages were loaded, so they are loaded again first. */
+  openPayment = async (offer: RechargePackage): Promise<void> => {
+    if (!(await this.loadRechargePackages())) return;
+    const latest = this.offerOf(offer.packageId);
+    const isUnchanged = latest?.canPurchaseFlag && TERMS.every((term) => latest[term] === offer[term]);
+    this.store.setState(
+      isUnchanged
+        ? {
+            payment: {
+              step: 'awaitingProof',
+              ticket: draftRechargeTicket(latest),
+              files: [],
+              message: noMessage,
+            },
+            sideMessage: {
+              text: '请扫码付款并上传截图，上传截图后才会提交充值工单。',
+              tone: 'neutral',
+            },
+          }
+        : { sideMessage: TERMS_CHANGED },
+    );
+  };
 
   closePayment = (): void => this.store.setState({ payment: null });
 
@@ -98,10 +131,15 @@ export class Recharge {
     this.changePayment({ step: 'submitting', message: noMessage });
     try {
       const urls = await uploadFiles(this.client, payment.files, 'recharge_proof');
-      const ticket = rechargeTicketFromReply(
-        await withMinimumDuration(this.client.createTicket(rechargeTicketBody(draft, urls))),
-        draft,
+      const body = rechargeTicketBody(draft, urls);
+      const reply = await withMinimumDuration(
+        this.lostReplies.send(
+          `${draft.packageId} ${filesKey(payment.files)}`,
+          () => ticketIdsByTitle(this.client, body.title),
+          () => this.client.createTicket(body),
+        ),
       );
+      const ticket = rechargeTicketFromReply(reply, draft);
       rememberPendingRechargeTicket(ticket, this.scope);
       const text = ticket.ticketId
         ? `充值工单 ${ticket.ticketId} 已提交，请等待管理员核对入账。`
@@ -120,6 +158,25 @@ export class Recharge {
       else this.store.setState({ sideMessage: failureMessage(error) });
     }
   };
+
+  private offerOf(packageId: string): RechargePackage | undefined {
+    return this.getState()
+      .groups.flatMap(({ packages }) => packages)
+      .find((offer) => offer.packageId === packageId);
+  }
+
+  /** An open dialog shows the latest payment code, unless its user has already paid. */
+  private updatePayment(): void {
+    const { payment } = this.getState();
+    if (payment?.step !== 'awaitingProof' || payment.files.length > 0) return;
+    const latest = this.offerOf(payment.ticket.packageId);
+    const ticket = latest?.canPurchaseFlag ? draftRechargeTicket(latest) : null;
+    const isUnchanged = ticket?.paymentAmount === payment.ticket.paymentAmount;
+    this.changePayment({
+      ticket: ticket ?? payment.ticket,
+      message: isUnchanged ? payment.message : TERMS_CHANGED,
+    });
+  }
 
   private changePayment(changes: Partial<Payment>): void {
     this.store.setState(({ payment }) => ({ payment: payment && { ...payment, ...changes } }));

@@ -9,6 +9,7 @@ import styles from './RechargeConfirmation.module.css';
 
 interface RechargeConfirmationProps {
   offer: RechargePackage | undefined;
+  loading: boolean;
   notices: RechargeNotices;
   message: Message;
   onPay: (offer: RechargePackage) => void;
@@ -28,6 +29,7 @@ const packageRows = (offer: RechargePackage) =>
 
 export function RechargeConfirmation({
   offer,
+  loading,
   notices,
   message,
   onPay,
@@ -78,6 +80,7 @@ export function RechargeConfirmation({
             size="large"
             icon={QrCode}
             disabled={!offer.canPurchaseFlag}
+            busy={loading}
             onClick={() => onPay(offer)}
           >
             {offer.canPurchaseFlag ? '扫码付款' : '当前套餐不可购买'}

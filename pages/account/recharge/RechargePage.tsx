@@ -1,8 +1,9 @@
 import { CircleAlert, PackageOpen, RefreshCw } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { pointsLabel } from '../../../contracts/values/points';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
@@ -55,8 +56,8 @@ export function RechargePage({
 }: RechargePageProps) {
   const [recharge] = useState(() => new Recharge(apiClient));
   const [chosenId, setChosenId] = useState<string | null>(null);
-  const { step, groups: allGroups, notices, payment, sideMessage } = useSelector(recharge);
-  useEffect(() => void recharge.loadRechargePackages(), [recharge]);
+  const { loading, failed, groups: allGroups, notices, payment, sideMessage } = useSelector(recharge);
+  useLoadWhenShown(recharge.loadRechargePackages);
 
   const groups = groupsOfWallet(allGroups, wallet);
   const selected = selectedPackage(groups, chosenId);
@@ -68,7 +69,7 @@ export function RechargePage({
       <div className={styles.top}>
         <HiddenHeading>充值</HiddenHeading>
         <p>原有点数计入图片点；视频生成需使用视频点。</p>
-        <Button icon={RefreshCw} busy={step === 'loading'} onClick={recharge.loadRechargePackages}>
+        <Button icon={RefreshCw} busy={loading} onClick={recharge.loadRechargePackages}>
           刷新套餐
         </Button>
       </div>
@@ -89,7 +90,7 @@ export function RechargePage({
             <PageHeader compact title={texts.title} subtitle="请选择要充值的钱包和套餐。">
               <RechargeBadge tone="blue" label={`${walletName(wallet)}点数`} />
             </PageHeader>
-            {step === 'loading' && (
+            {loading && !failed && allGroups.length === 0 && (
               <EmptyState
                 alone
                 icon={RefreshCw}
@@ -97,7 +98,7 @@ export function RechargePage({
                 text="请稍等，正在从服务端同步套餐。"
               />
             )}
-            {step === 'failed' && (
+            {failed && (
               <EmptyState
                 alone
                 icon={CircleAlert}
@@ -105,31 +106,31 @@ export function RechargePage({
                 action={<Button onClick={recharge.loadRechargePackages}>刷新</Button>}
               />
             )}
-            {step === 'loaded' && groups.length === 0 && (
+            {!loading && !failed && groups.length === 0 && (
               <EmptyState alone icon={PackageOpen} title={texts.none} />
             )}
-            {step === 'loaded' &&
-              groups.map(({ groupId, groupName, packages }) => (
-                <div key={groupId}>
-                  <h3 className={styles.group}>
-                    {groupName} <small>{packages.length} 个套餐</small>
-                  </h3>
-                  <div className={styles.cards}>
-                    {packages.map((offer) => (
-                      <RechargePackageCard
-                        key={offer.packageId || offer.displayName}
-                        offer={offer}
-                        selected={offer === selected}
-                        onSelect={() => setChosenId(offer.packageId)}
-                      />
-                    ))}
-                  </div>
+            {groups.map(({ groupId, groupName, packages }) => (
+              <div key={groupId}>
+                <h3 className={styles.group}>
+                  {groupName} <small>{packages.length} 个套餐</small>
+                </h3>
+                <div className={styles.cards}>
+                  {packages.map((offer) => (
+                    <RechargePackageCard
+                      key={offer.packageId || offer.displayName}
+                      offer={offer}
+                      selected={offer === selected}
+                      onSelect={() => setChosenId(offer.packageId)}
+                    />
+                  ))}
                 </div>
-              ))}
+              </div>
+            ))}
             <p className={styles.used}>今日已用：{usedToday}</p>
           </div>
           <RechargeConfirmation
             offer={selected}
+            loading={loading}
             notices={notices}
             message={sideMessage}
             onPay={recharge.openPayment}

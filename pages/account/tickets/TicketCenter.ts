@@ -4,11 +4,13 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import type { Ticket } from '../../api/calls/supportCalls';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import { failureMessage } from '../failureMessage';
+import { filesKey, LostReplies } from '../LostReplies';
 import {
   clearPendingRechargeTicket,
   type RechargeBannerNotice,
@@ -19,6 +21,7 @@ import { ticketNeedsDiagnosticLog } from './ticketDiagnostics';
 import {
   type TicketMessage,
   type TicketRecord,
+  ticketIdsByTitle,
   ticketMessages,
   ticketOfPendingRecharge,
   ticketRecords,
@@ -81,6 +84,7 @@ export class TicketCenter {
   }));
   private readonly client: ApiClient;
   private readonly session: AccountSession;
+  private readonly lostReplies = new LostReplies();
   private loads = 0;
 
   constructor(client: ApiClient, session: AccountSession) {
@@ -91,20 +95,30 @@ export class TicketCenter {
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  /** Each time the page is shown: support may have answered. Only a new recharge changes which ticket is open. */
-  show = (): Promise<void> => {
-    this.store.setState({ message: noMessage });
-    return this.loadTickets(!shallow(readPendingRechargeTicket(), this.getState().notice));
+  /** Whenever the page is shown or support has answered. Only a new recharge changes which ticket is open. */
+  show = async (): Promise<boolean> => {
+    const { notice, tickets: before } = this.getState();
+    if (!(await this.load(!shallow(readPendingRechargeTicket(), notice)))) return false;
+    const { open, tickets } = this.getState();
+    const answered = tickets.find(
+      ({ key, summary }) =>
+        key !== open?.key && before.some((ticket) => ticket.key === key && ticket.summary !== summary),
+    );
+    // The open ticket hides the list, which shows the answer.
+    if (open && answered) {
+      const text = `工单 ${answered.id} 有新回复，请返回工单列表查看。`;
+      this.store.setState({ message: { text, tone: 'neutral' } });
+    }
+    // Only now are the answers on screen.
+    this.client.markTicketNoticesRead().catch(() => {});
+    return true;
   };
 
-  refresh = (): Promise<void> => {
-    this.store.setState({ message: noMessage });
-    return this.loadTickets(true);
-  };
+  refresh = (): Promise<boolean> => this.load(true);
 
-  openTicket = (open: TicketRecord | null): Promise<void> => {
-    this.store.setState({ open, messages: null, message: noMessage });
-    return this.loadMessages();
+  openTicket = async (open: TicketRecord | null): Promise<void> => {
+    this.store.setState({ open, messages: null, messagesFailed: false, message: noMessage });
+    await this.loadMessages();
   };
 
   dismissNotice = (): void => {
@@ -128,13 +142,17 @@ export class TicketCenter {
     this.send('工单已提交。', async () => {
       const { draft } = this.getState();
       if (!draft.title.trim() || !draft.content.trim()) throw new UserRefusal('请填写工单标题和问题描述。');
-      await accepted(composeFormTicket(this.client, this.session, draft).then(this.client.createTicket));
+      const { title, content, relatedTaskId, files } = draft;
+      await this.sendTicket(
+        composeFormTicket(this.client, this.session, draft),
+        [title, content, relatedTaskId, filesKey(files)].join('\n'),
+      );
       this.store.setState({ draft: EMPTY_DRAFT });
     });
 
   submitFailedTaskTicket = (task: GenerationTask): Promise<void> =>
     this.send('失败工单已提交。', () =>
-      accepted(composeFailedTaskTicket(this.client, this.session, task).then(this.client.createTicket)),
+      this.sendTicket(composeFailedTaskTicket(this.client, this.session, task), task.id),
     );
 
   sendTicketReply = (): Promise<void> =>
@@ -143,9 +161,30 @@ export class TicketCenter {
       const { content, files } = openReply(this.getState());
       if (!open || !content.trim()) throw new UserRefusal('请先选择工单并填写回复内容。');
       const attachments = await uploadFiles(this.client, files, 'ticket_attachment');
-      await accepted(this.client.replyTicket(open.id, { content: content.trim(), attachments }));
+      const reply = { content: content.trim(), attachments };
+      const sameReplies = async () =>
+        ticketMessages(await this.client.getTicket(open.id))
+          .filter((message) => message.content === reply.content)
+          .map(({ key }) => String(key));
+      await accepted(
+        this.lostReplies.send([open.id, reply.content, filesKey(files)].join('\n'), sameReplies, () =>
+          this.client.replyTicket(open.id, reply),
+        ),
+      );
       this.store.setState(({ replies }) => ({ replies: { ...replies, [open.id]: EMPTY_REPLY } }));
     });
+
+  private sendTicket(composing: Promise<Ticket>, request: string): Promise<void> {
+    const send = async () => {
+      const ticket = await composing;
+      return this.lostReplies.send(
+        request,
+        () => ticketIdsByTitle(this.client, ticket.title),
+        () => this.client.createTicket(ticket),
+      );
+    };
+    return accepted(send());
+  }
 
   private async send(successText: string, request: () => Promise<void>): Promise<void> {
     if (this.getState().sending) return;
@@ -160,12 +199,22 @@ export class TicketCenter {
     this.store.setState({ sending: false });
   }
 
-  private async loadTickets(opensRecharge: boolean): Promise<void> {
+  /** Clears the message once everything is up to date. */
+  private async load(opensRecharge: boolean): Promise<boolean> {
+    const { message } = this.getState();
+    const isLoaded = await this.loadTickets(opensRecharge);
+    if (isLoaded && this.getState().message === message) this.store.setState({ message: noMessage });
+    return isLoaded;
+  }
+
+  /** The list, and the messages of the open ticket. */
+  private async loadTickets(opensRecharge: boolean): Promise<boolean> {
     const load = ++this.loads;
-    this.store.setState({ loading: true, loadFailed: false, notice: readPendingRechargeTicket() });
+    this.store.setState({ loading: true, notice: readPendingRechargeTicket() });
+    let isLoaded = true;
     try {
       const tickets = ticketRecords(await this.client.listTickets());
-      if (load !== this.loads) return;
+      if (load !== this.loads) return false;
       const { notice, open: before, messages } = this.getState();
       const recharge = opensRecharge && notice && ticketOfPendingRecharge(tickets, notice);
       const open = recharge || (tickets.find(({ key }) => key === before?.key) ?? before);
@@ -174,26 +223,29 @@ export class TicketCenter {
         open,
         messages: open?.id === before?.id ? messages : null,
         loading: false,
+        loadFailed: false,
       });
     } catch (error) {
       if (load === this.loads) this.store.setState({ loading: false, loadFailed: true });
       this.reportLoadFailure(error);
+      isLoaded = false;
     }
-    await this.loadMessages();
+    return (await this.loadMessages()) && isLoaded;
   }
 
-  private async loadMessages(): Promise<void> {
+  private async loadMessages(): Promise<boolean> {
     const id = this.getState().open?.id;
-    if (!id) return;
+    if (!id) return true;
     const isStillOpen = () => this.getState().open?.id === id;
-    this.store.setState({ messagesFailed: false });
     try {
       const messages = ticketMessages(await this.client.getTicket(id));
-      if (isStillOpen()) this.store.setState({ messages });
+      if (isStillOpen()) this.store.setState({ messages, messagesFailed: false });
+      return true;
     } catch (error) {
-      if (!isStillOpen()) return;
+      if (!isStillOpen()) return true;
       this.store.setState({ messagesFailed: true });
       this.reportLoadFailure(error);
+      return false;
     }
   }
 

@@ -1,7 +1,8 @@
 import { Clock } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { useLoadWhenShown } from '../../base/useLoadWhenShown';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { ComposerPage } from '../../ui/ComposerPage';
@@ -19,15 +20,13 @@ import { TicketReplyForm } from './TicketReplyForm';
 interface TicketCenterPageProps {
   apiClient: ApiClient;
   session: AccountSession;
-  active: boolean;
+  ticketAnswers: number;
 }
 
-export function TicketCenterPage({ apiClient, session, active }: TicketCenterPageProps) {
+export function TicketCenterPage({ apiClient, session, ticketAnswers }: TicketCenterPageProps) {
   const [center] = useState(() => new TicketCenter(apiClient, session));
   const { open, notice } = useSelector(center, ({ open, notice }) => ({ open, notice }));
-  useEffect(() => {
-    if (active) void center.show();
-  }, [center, active]);
+  useLoadWhenShown(center.show, ticketAnswers);
 
   return (
     <ComposerPage

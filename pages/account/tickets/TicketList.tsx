@@ -55,7 +55,7 @@ export function TicketList({ center }: { center: TicketCenter }) {
         minWidth={800}
         columns={COLUMNS}
         rows={rows}
-        empty={loading ? '正在读取…' : loadFailed ? '未能读取工单列表' : '暂无工单。'}
+        empty={loadFailed ? '未能读取工单列表' : loading ? '正在读取…' : '暂无工单。'}
       />
     </div>
   );

@@ -1,5 +1,6 @@
 import { recordText } from '../../../contracts/values/fieldText';
 import { localDateTimeText } from '../../../contracts/values/stamps';
+import type { ApiClient } from '../../api/ApiClient';
 import { objectRecordsFromPayload } from '../../api/taskReply';
 import { RECHARGE_REQUEST_FIELDS, type RechargeBannerNotice } from '../pendingRechargeTicket';
 
@@ -48,6 +49,14 @@ export const ticketRecords = (reply: unknown): TicketRecord[] =>
       requestId: recordText(ticket, [...RECHARGE_REQUEST_FIELDS, 'id']),
     };
   });
+
+export const ticketIdsByTitle = async (
+  client: Pick<ApiClient, 'listTickets'>,
+  title: string,
+): Promise<string[]> =>
+  ticketRecords(await client.listTickets())
+    .filter((ticket) => ticket.title === title)
+    .map(({ id }) => id);
 
 export const ticketMessages = (reply: unknown): TicketMessage[] =>
   objectRecordsFromPayload(reply, ['messages', 'replies', 'comments', 'logs']).map((message, key) => ({

@@ -1,12 +1,10 @@
-import { useCallback, useEffect, useState } from 'react';
-import { shallow } from 'zustand/vanilla/shallow';
+import { useCallback, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { useShown } from '../../base/shown';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { useLoadWhenShown } from '../../base/useLoadWhenShown';
+import { isUnfinished } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
 import { DataTable } from '../../ui/DataTable';
 import { Page } from '../../ui/Page';
@@ -26,10 +24,12 @@ const COLUMNS: TableColumn[] = [
   { label: '状态', width: 140, align: 'end' },
 ];
 
-type History =
-  | { step: 'unread' | 'failed' }
-  /** `tasks` are the local records at the time of the load: once they change, they are newer than the reply. */
-  | { step: 'loaded'; reply: unknown; time: string; tasks: readonly GenerationTask[] };
+interface History {
+  /** The latest one that arrived. */
+  reply: unknown;
+  time: string;
+  failed: boolean;
+}
 
 interface UsagePageProps {
   apiClient: ApiClient;
@@ -46,39 +46,40 @@ export function UsagePage({
   onTaskSettled: refreshBalances,
 }: UsagePageProps) {
   const tasks = useTasks((all) => all);
-  const [history, setHistory] = useState<History>({ step: 'unread' });
+  const [history, setHistory] = useState<History>({ reply: null, time: '', failed: false });
   const [loading, setLoading] = useState(false);
 
   const load = useCallback(async () => {
     setLoading(true);
-    try {
-      const reply = await apiClient.fetchAccountHistory(USAGE_ROW_LIMIT, 0);
-      setHistory({ step: 'loaded', reply, time: nowText(), tasks: loadGenerationTasks() });
-    } catch {
-      setHistory({ step: 'failed' });
-    }
+    const loaded = await apiClient.fetchAccountHistory(USAGE_ROW_LIMIT, 0).then(
+      (reply) => ({ reply, time: nowText(), failed: false }),
+      () => ({ failed: true }),
+    );
+    setHistory((before) => ({ ...before, ...loaded }));
     setLoading(false);
+    return !loaded.failed;
   }, [apiClient]);
-  // Tasks that ended meanwhile replace the service's rows by the local ones, which go back two days.
-  const shown = useShown();
-  useEffect(() => {
-    if (shown) void load();
-  }, [load, shown]);
+  // The tasks come last changed first, so this is the one that ended last.
+  useLoadWhenShown(load, tasks.find((task) => !isUnfinished(task))?.id);
 
-  const reply = history.step === 'loaded' && shallow(history.tasks, tasks) ? history.reply : null;
-  const serviceRows = usageRowsFromPayload(reply, session.actor_user_name || '当前账号', businessMode);
+  const operator = session.actor_user_name || '当前账号';
+  const serviceRows = usageRowsFromPayload(history.reply, operator, businessMode);
+  const hasServiceRows = serviceRows.length > 0;
   return (
     <Page>
       <PageHeader title="账号点数" />
       <FactGrid rows={[[...balanceFacts(session), { ...usedTodayFact(session), large: true }]]} />
       <PageHeader compact title="最近的消耗日志" subtitle="国内与跨境任务的点数明细，扣点以实际结算为准。" />
-      {history.step === 'failed' && (
-        <StatusLine tone="warning" message="消耗日志读取失败，以下是本机记录，请稍后刷新。" />
+      {history.failed && (
+        <StatusLine
+          tone="warning"
+          message={`消耗日志读取失败，以下是${hasServiceRows ? '上次读取的' : '本机'}记录，请稍后刷新。`}
+        />
       )}
       <DataTable
         columns={COLUMNS}
-        rows={serviceRows.length > 0 ? serviceRows : localUsageRows(tasks)}
-        note={history.step === 'loaded' ? `已刷新：${history.time}` : ''}
+        rows={hasServiceRows ? serviceRows : localUsageRows(tasks)}
+        note={history.time && `已刷新：${history.time}`}
         refreshing={loading}
         onRefresh={() => {
           refreshBalances();

@@ -23,14 +23,17 @@ test("a login reply without a token fails with the service's message", async () 
   );
 });
 
-test('a missing route leads to the next, a refusal ends the search', async () => {
-  const { calls } = fakeService({
-    'DELETE /account/subaccounts/a%2Fb': [404, { detail: 'Not Found' }],
-    'POST /account/subaccounts/a%2Fb/delete': [403, {}],
-  });
-  await expect(client.deleteSubaccount('a/b')).rejects.toThrow('请求被拒绝，请稍后重试');
-  expect(calls()).toEqual(['DELETE /account/subaccounts/a%2Fb', 'POST /account/subaccounts/a%2Fb/delete']);
-});
+test.each([404, 405, 501])(
+  'a route missing with %i leads to the next, a refusal ends the search',
+  async (missing) => {
+    const { calls } = fakeService({
+      'DELETE /account/subaccounts/a%2Fb': [missing, { detail: 'Not Found' }],
+      'POST /account/subaccounts/a%2Fb/delete': [403, {}],
+    });
+    await expect(client.deleteSubaccount('a/b')).rejects.toThrow('请求被拒绝，请稍后重试');
+    expect(calls()).toEqual(['DELETE /account/subaccounts/a%2Fb', 'POST /account/subaccounts/a%2Fb/delete']);
+  },
+);
 
 test('when every route is missing, the last failure counts', async () => {
   const routes = ['notifications', 'announcements', 'system-notifications'].map(

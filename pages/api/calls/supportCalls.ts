@@ -1,6 +1,6 @@
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { isTicketTooLongError, TICKET_CONTENT_LIMIT, truncateTicketContent } from '../limitTicketText';
-import { firstAvailableRoute, MISSING_ROUTE } from '../transport/firstAvailableRoute';
+import { firstAvailableRoute } from '../transport/firstAvailableRoute';
 import { postMultipartFile } from '../transport/postMultipartFile';
 import type { ServiceConnection } from '../transport/ServiceConnection';
 
@@ -20,8 +20,6 @@ export interface Ticket {
 
 const TICKET_CONTENT_RETRY_LIMIT = 2600;
 const RETRY_NOTE = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
-
-const MISSING_NOTICE_ROUTE = new RegExp(`${MISSING_ROUTE.source}|HTTP 404`, 'i');
 
 /** Recharge packages, tickets and notifications. */
 export const supportCalls = (service: ServiceConnection) => ({
@@ -57,7 +55,6 @@ export const supportCalls = (service: ServiceConnection) => ({
       ['notifications', 'announcements', 'system-notifications'].map(
         (name) => () => service.get(`/client/${name}`),
       ),
-      MISSING_NOTICE_ROUTE,
     ),
   /** Without ids: all of them. */
   markNotificationsRead(ids: readonly (string | number)[] = []) {
@@ -67,7 +64,6 @@ export const supportCalls = (service: ServiceConnection) => ({
       ['notifications/read', 'notifications/read-all', 'announcements/read'].map(
         (path) => () => service.post(`/client/${path}`, body),
       ),
-      MISSING_NOTICE_ROUTE,
     );
   },
   fetchTicketNoticeState: () =>

@@ -3,6 +3,7 @@ import { pageRoute } from '../transport/pageRoute';
 import { postMultipartFile } from '../transport/postMultipartFile';
 import { isConnectionFailure } from '../transport/requestJson';
 import type { ServiceConnection } from '../transport/ServiceConnection';
+import { TransferTimeout, transferLimitMs } from '../transport/transferLimit';
 
 export interface UploadPreparation {
   filename: string;
@@ -22,7 +23,6 @@ export interface UploadCompletion {
 
 /** For preparing and completing an upload. Both are free and repeated; a silent connection must not block a request. */
 const SLOT_TIMEOUT_MS = 60_000;
-const STORAGE_TIMEOUT_MS = 180_000;
 const VIDEO_TOOLS_TIMEOUT_MS = 900_000;
 
 /** The two upload channels: directly to object storage, or through the service. */
@@ -60,7 +60,10 @@ function storageHeaders(
   };
 }
 
-/** PUTs the file to a signed address. The PUT is idempotent, so the page retries it when the host got no response. */
+/**
+ * PUTs the file to a signed address. The PUT is idempotent, so the page retries it when the host got no response.
+ * `timeoutMs` is for small files; large ones get more.
+ */
 async function uploadToOss(
   url: string,
   file: File,
@@ -68,10 +71,10 @@ async function uploadToOss(
   { timeoutMs }: { timeoutMs?: number } = {},
 ): Promise<void> {
   const request = { method: 'PUT', headers: storageHeaders(headers, file), body: file };
-  const answer =
-    (await putByHost(url, request, timeoutMs ?? STORAGE_TIMEOUT_MS)) ??
-    (await putByPage(url, request, timeoutMs));
+  const limit = transferLimitMs(file.size, timeoutMs);
+  const answer = (await putByHost(url, request, limit)) ?? (await putByPage(url, request, limit));
   if (answer.ok) return;
+  if (answer.statusText === 'request-timeout') throw new TransferTimeout();
   const reason = answer.statusText ? `：${answer.statusText}` : '';
   throw new Error(`素材直传失败（HTTP ${answer.status}${reason}）`);
 }
@@ -95,14 +98,12 @@ async function putByHost(url: string, request: PutRequest, timeoutMs: number): P
   }
 }
 
-async function putByPage(url: string, request: PutRequest, timeoutMs?: number): Promise<PutAnswer> {
+async function putByPage(url: string, request: PutRequest, timeoutMs: number): Promise<PutAnswer> {
+  const signal = AbortSignal.timeout(timeoutMs);
   try {
-    return await fetch(pageRoute(url), {
-      ...request,
-      signal: timeoutMs ? AbortSignal.timeout(timeoutMs) : null,
-    });
+    return await fetch(pageRoute(url), { ...request, signal });
   } catch {
-    throw transportError('network_error');
+    throw signal.aborted ? new TransferTimeout() : transportError('network_error');
   }
 }
 
@@ -113,7 +114,7 @@ async function uploadVideoToolsFile(
   headers?: Record<string, unknown>,
   signal?: AbortSignal,
 ): Promise<void> {
-  const limit = AbortSignal.timeout(VIDEO_TOOLS_TIMEOUT_MS);
+  const limit = AbortSignal.timeout(transferLimitMs(file.size, VIDEO_TOOLS_TIMEOUT_MS));
   const answer = await fetch(pageRoute(url), {
     method: 'PUT',
     headers: storageHeaders(headers, file, [...CONNECTION_HEADERS, 'authorization', 'cookie']),

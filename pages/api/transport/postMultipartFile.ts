@@ -5,8 +5,7 @@ import { transportError } from '../../../contracts/errors/transportError';
 import { announceQuotaChange } from '../quotaChange';
 import { pageRoute } from './pageRoute';
 import { unwrapEnvelope } from './requestJson';
-
-const UPLOAD_TIMEOUT_MS = 180_000;
+import { TransferTimeout, transferLimitMs } from './transferLimit';
 
 /** Uploads a file through the service. The page does it itself, so that it never holds the file in memory. */
 export async function postMultipartFile(
@@ -19,7 +18,7 @@ export async function postMultipartFile(
   form.append('file', file, file instanceof File && file.name ? file.name : 'upload.bin');
   form.append('kind', kind);
   const headers = accessToken ? { Authorization: `Bearer ${accessToken}` } : undefined;
-  const signal = AbortSignal.timeout(UPLOAD_TIMEOUT_MS);
+  const signal = AbortSignal.timeout(transferLimitMs(file.size));
   let status: number;
   let text: string;
   try {
@@ -27,8 +26,7 @@ export async function postMultipartFile(
     status = answer.status;
     text = await answer.text();
   } catch {
-    if (signal.aborted) throw new UserRefusal('素材上传超时，请检查网络后重试', { reason: 'timeout' });
-    throw transportError('network_error');
+    throw signal.aborted ? new TransferTimeout() : transportError('network_error');
   }
   const reply = parseReply(text);
   if (status < 200 || status > 299) {

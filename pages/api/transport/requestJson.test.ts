@@ -62,7 +62,8 @@ test.each<[string, string, number | undefined, number | undefined]>([
   ['GET', address, 5_000, 5_000],
   ['POST', 'https://service.test/client/generation/submit', undefined, 1_200_000],
   ['POST', 'https://service.test/client/generation-v2/submit', undefined, undefined],
-  ['POST', 'https://service.test/client/tickets?from=/client/generation/', undefined, undefined],
+  ['POST', 'https://service.test/client/tickets?from=/client/generation/', undefined, 60_000],
+  ['POST', 'https://service.test/account/login', undefined, 60_000],
 ])('%s %s, own limit %s: the limit is %s ms', async (method, url, timeoutMs, limit) => {
   vi.useFakeTimers();
   apiRequest.mockReturnValue(new Promise(() => {}));

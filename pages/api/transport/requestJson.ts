@@ -8,6 +8,7 @@ import { beginCancellation, type CallCancellation } from './callCancellation';
 import { pageRoute } from './pageRoute';
 
 const READ_REQUEST_TIMEOUT_MS = 30_000;
+const ACCOUNT_TIMEOUT_MS = 60_000;
 const PAGE_GENERATION_TIMEOUT_MS = 1_200_000;
 
 interface JsonRequest {
@@ -26,13 +27,17 @@ export interface RequestOptions {
   timeoutMs?: number;
 }
 
+const pathOf = (url: string): string => (URL.canParse(url) ? new URL(url).pathname : url);
+
 /** `/client/generation-v2/` doesn't match: its calls have no timeout. */
-export function isGenerationPath(url: string): boolean {
-  return (URL.canParse(url) ? new URL(url).pathname : url).includes('/client/generation/');
-}
+export const isGenerationPath = (url: string): boolean => pathOf(url).includes('/client/generation/');
+
+/** Sign-in, sub-accounts, recharges, tickets and notices. */
+const ACCOUNT_PATH = /\/account\/|\/client\/(?:recharge|tickets|notifications|announcements)(?:\/|$)/;
 
 function defaultTimeLimit(url: string, isReading: boolean): number | undefined {
   if (isReading) return READ_REQUEST_TIMEOUT_MS;
+  if (ACCOUNT_PATH.test(pathOf(url))) return ACCOUNT_TIMEOUT_MS;
   return isGenerationPath(url) ? PAGE_GENERATION_TIMEOUT_MS : undefined;
 }
 

@@ -3,6 +3,7 @@ import { firstPresentValue, recordText } from '../../../contracts/values/fieldTe
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { wait } from '../../base/wait';
 import type { ApiClient } from '../ApiClient';
+import { TransferTimeout } from '../transport/transferLimit';
 import { type UploadConfig, uploadConfigForClient } from './uploadConfig';
 import {
   isFinalFailure,
@@ -108,9 +109,10 @@ async function uploadDirectly(
   if (!address || !objectKey) throw new Error('服务端未返回上传地址');
   const headers = directUploadHeaders(preparation);
   const put = () => client.uploadToOss(address, file, headers, timeoutMs ? { timeoutMs } : {});
-  await withRetries(put, () => false).catch(() => {
-    // No storage error is final: another slot or the other channel may still work.
-    throw new UserRefusal('素材上传失败，请检查网络后重试');
+  const isTimeout = (error: unknown) => error instanceof TransferTimeout;
+  await withRetries(put, isTimeout).catch((error) => {
+    // No other storage error is final: another slot or the other channel may still work.
+    throw isTimeout(error) ? error : new UserRefusal('素材上传失败，请检查网络后重试');
   });
   const completion = { objectKey, object_key: objectKey, uploadId, upload_id: uploadId };
   return withRetries(

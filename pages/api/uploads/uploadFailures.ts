@@ -4,6 +4,7 @@ import { LOGIN_EXPIRED_MESSAGE } from '../../../contracts/errors/describeHttpErr
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { TransferTimeout } from '../transport/transferLimit';
 
 /** A reply with its `data` spread over it. */
 export const mergedReply = (reply: unknown): PlainRecord => ({
@@ -37,6 +38,7 @@ const PERMANENT_WORDS =
 
 /** A retry would fail the same way. */
 export const isFinalFailure = (error: unknown): boolean =>
+  error instanceof TransferTimeout ||
   isLoginFailure(error) ||
   isReuploadRequired(error) ||
   PERMANENT_STATUSES.includes(apiErrorStatus(error) ?? 0) ||
@@ -44,6 +46,7 @@ export const isFinalFailure = (error: unknown): boolean =>
 
 /** The final error of an upload. A login error is kept unchanged, so that pages recognise it. */
 export function uploadFailureError(error: unknown): Error {
+  if (error instanceof TransferTimeout) return error;
   const text = failureText(error);
   if (isLoginFailure(error)) {
     return error instanceof Error ? error : new UserRefusal(LOGIN_EXPIRED_MESSAGE, { reason: 'expired' });

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { type ApiClient, createApiClient } from '../ApiClient';
 import { fakeService, SERVICE } from '../testing/fakeService';
+import { TransferTimeout } from '../transport/transferLimit';
 import { uploadAssetFile } from './uploadAssetFile';
 import { uploadFiles } from './uploads';
 
@@ -88,6 +89,20 @@ test('falls back to the service when the storage refuses', async () => {
   const { client, steps } = uploadClient({ put: [new Error('素材直传失败（HTTP 403）')] });
   expect(await outcomeOf(uploadFiles(client, [aFile()]))).toEqual(['https://cdn.test/1.png']);
   expect(steps.at(-1)).toBe('server');
+});
+
+test('a transfer that ran out of time is not repeated', async () => {
+  const { client, steps } = uploadClient({ put: [new TransferTimeout()] });
+  expect(await outcomeOf(uploadFiles(client, [aFile()]))).toBe('素材上传超时，请检查网络后重试');
+  expect(steps.filter((step) => !step.startsWith('prepare'))).toEqual(['config', 'put']);
+});
+
+test('a large file gets more time', async () => {
+  const apiRequest = vi.fn(async () => ({ ok: true, status: 200 }));
+  vi.stubGlobal('orvanta', { apiRequest });
+  const video = aFile('a.mp4', 'video/mp4', 5_000_000);
+  await createApiClient({ baseUrl: SERVICE }).uploadToOss('https://store.test/1', video);
+  expect(apiRequest).toHaveBeenCalledWith(expect.objectContaining({ timeoutMs: 220_000 }));
 });
 
 test('a step that the service never answers is repeated', async () => {

@@ -40,7 +40,7 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
         account.current.value ||= login.username;
         // Never fill the password for another account.
         if (!login.password || account.current.value !== login.username) return;
-        password.current.value = login.password;
+        password.current.value ||= login.password;
         setRemember(true);
       })
       .catch(() => {});

@@ -38,7 +38,10 @@ function KeptPage({
   workspace: { key, businessMode, page, developmentPage },
   active,
 }: Omit<KeptWorkspaceRouteProps, 'shown'>) {
-  const session = useSelector(account, (state) => state.session);
+  const { session, ticketAnswers } = useSelector(account, ({ session, ticketAnswers }) => ({
+    session,
+    ticketAnswers,
+  }));
   const handOvers = useSelector(shell, (state) => ({
     rechargeWallet: state.rechargeWallet,
     videoToolsRequest: state.videoToolsRequests[businessMode],
@@ -82,6 +85,7 @@ function KeptPage({
         apiClient={client}
         session={session}
         active={active}
+        ticketAnswers={ticketAnswers}
       />
     </RechargeContext>
   );

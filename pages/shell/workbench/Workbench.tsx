@@ -1,8 +1,9 @@
-import { MessageSquareText } from 'lucide-react';
+import { MessageSquareText, X } from 'lucide-react';
 import { useEffect, useMemo, useRef, useState } from 'react';
 import { rememberedDefaultOutputRoot } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
+import { IconButton } from '../../ui/IconButton';
 import { FeatureOverview } from '../features/FeatureOverview';
 import { breadcrumbOf, sideNavGroups } from '../navGroups';
 import { workspace } from '../navigation';
@@ -72,7 +73,7 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
         onShowAllFeatures={() => shell.showOverview(true)}
       />
       <div className={styles.stage}>
-        {account.ticketReplyNotice && (
+        {account.ticketReplyNotice && !account.ticketReplyNoticeClosed && (
           <aside className={styles.ticket} aria-label={ticketReplyNotification.title}>
             <MessageSquareText aria-hidden />
             <b>{ticketReplyNotification.title}</b>
@@ -80,6 +81,12 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
             <Button size="small" onClick={() => shell.navigateTo('tickets')}>
               查看回复
             </Button>
+            <IconButton
+              size="small"
+              icon={X}
+              label="关闭提醒"
+              onClick={signedIn.account.closeTicketReplyNotice}
+            />
           </aside>
         )}
         <main ref={work} className={styles.work}>

@@ -1,0 +1,58 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { transportError } from '../../../contracts/errors/transportError';
+import type { ApiClient } from '../../api/ApiClient';
+import { TicketCenter } from './TicketCenter';
+
+beforeEach(() => {
+  vi.stubGlobal('sessionStorage', { getItem: () => null });
+});
+afterEach(() => vi.unstubAllGlobals());
+
+function ticketCenter() {
+  const tickets = ['T1', 'T2'].map((id) => ({ id, title: id, summary: '' }));
+  const messages: { content: string }[] = [];
+  const client = {
+    listTickets: vi.fn(async () => ({ tickets })),
+    getTicket: async () => ({ messages }),
+    replyTicket: vi.fn(async () => ({})),
+    markTicketNoticesRead: vi.fn(async () => ({})),
+  };
+  const center = new TicketCenter(client as unknown as ApiClient, { access_token: 't', actor_user_id: 1 });
+  return { center, tickets, messages, ...client };
+}
+
+test('answers are marked as read only once they are on screen', async () => {
+  const { center, tickets, messages, listTickets, markTicketNoticesRead } = ticketCenter();
+  listTickets.mockRejectedValueOnce(transportError('network_error'));
+  expect(await center.show()).toBe(false);
+  expect(center.getState()).toMatchObject({ loadFailed: true, message: { tone: 'error' } });
+  expect(markTicketNoticesRead).not.toHaveBeenCalled();
+  expect(await center.show()).toBe(true);
+  expect(center.getState().message.text).toBe('');
+  expect(markTicketNoticesRead).toHaveBeenCalledOnce();
+
+  await center.openTicket(center.getState().tickets[0] ?? null);
+  messages.push({ content: '已入账' });
+  await center.show();
+  expect(center.getState()).toMatchObject({ messages: [{ content: '已入账' }], message: { text: '' } });
+  // The open ticket hides the list.
+  Object.assign(tickets[1] ?? {}, { summary: '请补充截图' });
+  await center.show();
+  expect(center.getState().message.text).toContain('T2');
+});
+
+test('a reply that arrived although its answer was lost is not sent again', async () => {
+  const { center, messages, replyTicket } = ticketCenter();
+  await center.show();
+  await center.openTicket(center.getState().tickets[0] ?? null);
+  messages.push({ content: '好的' });
+  center.changeReply({ content: '好的' });
+  replyTicket.mockImplementationOnce(async () => {
+    messages.push({ content: '好的' });
+    throw transportError('network_error');
+  });
+  await center.sendTicketReply();
+  await center.sendTicketReply();
+  expect(replyTicket).toHaveBeenCalledOnce();
+  expect(center.getState().message).toEqual({ text: '回复已提交。', tone: 'success' });
+});
