@@ -26,7 +26,7 @@ export function ChangePasswordPanel({ session }: { session: AccountSession }) {
       <Button icon={KeyRound} onClick={open}>
         网页修改密码
       </Button>
-      <StatusLine message={message.text} tone={message.tone} />
+      <StatusLine message={message} />
     </div>
   );
 }

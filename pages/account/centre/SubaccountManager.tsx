@@ -45,7 +45,7 @@ export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClie
       />
       <div className={styles.list}>
         <SubaccountMessage subaccounts={subaccounts} place="list" />
-        <StatusLine message={notice.text} tone={notice.tone} className={styles.message} />
+        <StatusLine message={notice} className={styles.message} />
       </div>
       <SubaccountTable subaccounts={subaccounts} mayManage={mayManage} />
       {creating && <CreateSubaccountDialog subaccounts={subaccounts} onClose={() => setCreating(false)} />}

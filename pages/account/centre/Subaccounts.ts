@@ -1,10 +1,10 @@
 import { createStore } from 'zustand/vanilla';
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
-import { failureMessage } from '../failureMessage';
 import { parsePointLimit } from './parsePointLimit';
 import { subaccountPermissionOptions } from './permissionSummary';
 import { type Subaccount, subaccountsFromResponse } from './subaccountsFromResponse';

@@ -115,7 +115,7 @@ export function PaymentDialog({
               </li>
             ))}
           </ul>
-          <StatusLine message={message.text} tone={message.tone} />
+          <StatusLine message={message} />
         </div>
       </div>
     </Dialog>

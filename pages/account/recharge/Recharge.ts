@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openExternalLink } from '../../api/openExternalLink';
@@ -7,7 +8,6 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
-import { failureMessage } from '../failureMessage';
 import { filesKey, LostReplies } from '../LostReplies';
 import { type PendingRechargeTicketNotice, rememberPendingRechargeTicket } from '../pendingRechargeTicket';
 import { ticketIdsByTitle } from '../tickets/ticketRecords';

@@ -95,7 +95,7 @@ export function RechargeConfirmation({
             ))}
           </ul>
           {contacts.length > 0 && <p className={styles.contacts}>客服：{contacts.join('  ')}</p>}
-          <StatusLine message={message.text} tone={message.tone} />
+          <StatusLine message={message} />
         </div>
       )}
     </section>

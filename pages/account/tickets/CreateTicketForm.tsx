@@ -50,7 +50,7 @@ export function CreateTicketForm({ center }: { center: TicketCenter }) {
       <Button look="strong" size="large" busy={sending} busyText="正在提交" onClick={center.submitTicketForm}>
         提交工单
       </Button>
-      <StatusLine message={message.text} tone={message.tone} />
+      <StatusLine message={message} />
     </div>
   );
 }

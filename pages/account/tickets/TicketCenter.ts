@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { shallow } from 'zustand/vanilla/shallow';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -9,7 +10,6 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
-import { failureMessage } from '../failureMessage';
 import { filesKey, LostReplies } from '../LostReplies';
 import {
   clearPendingRechargeTicket,

@@ -23,7 +23,7 @@ export function TicketReplyForm({ center }: { center: TicketCenter }) {
       <Button look="strong" size="large" busy={state.sending} onClick={center.sendTicketReply}>
         追加回复
       </Button>
-      <StatusLine message={state.message.text} tone={state.message.tone} />
+      <StatusLine message={state.message} />
     </div>
   );
 }

@@ -1,5 +1,4 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { transportError } from '../../../contracts/errors/transportError';
 import { announceQuotaChange } from '../quotaChange';

@@ -1,5 +1,5 @@
 import { type FormEvent, useEffect, useRef, useState } from 'react';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { AccountSession } from '../../api/AccountSession';
 import {
   clearRememberedLogin,
@@ -78,7 +78,7 @@ export function LoginForm({ phone, onNotice, onSwitch, onEnter }: LoginFormProps
       else clearRememberedLogin();
       await onEnter(session);
     } catch (error) {
-      onNotice({ text: customerMessage(error), tone: 'error' });
+      onNotice(failureMessage(error));
     } finally {
       setSubmitting(false);
     }

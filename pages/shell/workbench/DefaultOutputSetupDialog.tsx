@@ -1,6 +1,6 @@
 import { Folder } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import {
   markDefaultOutputRootPrompted,
   rememberDefaultOutputRoot,
@@ -20,7 +20,7 @@ function keep(path: string): string {
     if (path.trim()) markDefaultOutputRootPrompted();
     return '';
   } catch (error) {
-    return customerMessage(error);
+    return failureMessage(error).text;
   }
 }
 

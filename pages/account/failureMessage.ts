@@ -1,4 +1,0 @@
-import { customerMessage } from '../../contracts/errors/customerMessage';
-import type { Message } from '../ui/Tone';
-
-export const failureMessage = (error: unknown): Message => ({ text: customerMessage(error), tone: 'error' });
