@@ -51,18 +51,19 @@ test('of five photos one is refused: four files, at most three requests at a tim
   await button('图片 495 点').waitFor();
 });
 
-test('Vessa 3.5 sends nothing when a photo can not be uploaded, and all five when they can', async () => {
+test('with Vessa 3.5, a photo that can not be uploaded keeps no other from being made, and those are not made again', async () => {
   const sent = (await submissions(client)).length;
   const wrong = join(client.root, '扫描.tif');
   writeFileSync(wrong, 'II*');
   await client.page.getByLabel('图片模型').selectOption('image_gpt_2_5');
   await chooseFiles([...five.slice(0, 4), wrong]);
   await button('开始生成').click();
-  await client.page.getByText(/^第 5 张商品图上传失败，尚未提交生成：/).waitFor();
-  expect(await submissions(client)).toHaveLength(sent);
+  await client.page.getByText(/^商品图上传失败，尚未提交生成：/).waitFor();
+  await expect.poll(files).toHaveLength(4);
 
   await chooseFiles(five);
-  await client.page.getByText('7.5 点', { exact: true }).waitFor();
+  await client.page.getByText('本次只生成 1 张，其余 4 张不重复生成').waitFor();
+  await client.page.getByText('1.5 点', { exact: true }).waitFor();
   await button('开始生成').click();
   await expect.poll(files).toHaveLength(5);
   expect((await submissions(client)).slice(sent)).toEqual(five.map(() => PAID_ONCE));

@@ -2,27 +2,36 @@ import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { type CardState, cardState } from '../../tasks/cards/cardState';
 import type { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
-import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { notUnderWay, type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import { followLegacyPageTask, type LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { pageTasks } from '../../tasks/records/generationTaskStore';
+import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
 import { whileOrdered } from '../../tasks/records/orderedPictures';
+import { pictureState } from '../../tasks/records/pictureState';
+import { retainTasks } from '../../tasks/records/taskRetention';
 import { type Message, noMessage } from '../../ui/Tone';
-import { type AskedPicture, type NextPress, nextPress, withoutTaken } from './nextPress';
-import { PictureOutcomes } from './PictureOutcomes';
 
 /** A filled-in form. Each source gives one picture. */
 export interface BatchForm<Source> {
   sources: readonly Source[];
-  /** The key of a source's request, see `PictureOutcomes`. */
-  keyOf(source: Source): string;
-  /** The key of the whole form, when the v2 model is chosen. */
-  draftKey: string | undefined;
+  /** The `requestKey` of each source's picture, in the same order. */
+  keys: readonly string[];
+  /** Vessa 3.5 is chosen. */
+  isV2: boolean;
+  /** With Vessa 3.5: where the files go. */
+  outputDir: string;
+}
+
+/** A picture of the form and its state; no state means it was never requested. */
+export interface AskedPicture<Source> {
+  source: Source;
+  state?: CardState;
 }
 
 /** How a form sends its requests: on the legacy route or the v2 route. */
@@ -32,52 +41,59 @@ export interface BatchRoutes<Source> {
   v2(sources: Source[]): Promise<PendingImageRequest[]>;
 }
 
-interface PictureBatchState<Source> {
+interface PictureBatchState {
   /** The submission in progress; the form keeps its texts from the press meanwhile. */
-  readonly pressed: NextPress<Source> | null;
+  readonly pressed: OrderPlan | null;
   readonly message: Message;
 }
 
+const sourcesFor = <Source>({ sources, keys }: BatchForm<Source>, asked: readonly string[]): Source[] =>
+  sources.filter((_, place) => {
+    const key = keys[place] ?? '';
+    return asked.includes(key) && keys.indexOf(key) === place;
+  });
+
 /** The presses of a form that generates many pictures at once: each asks only for the pictures that are missing. */
 export class PictureBatch<Source> {
-  private readonly store = createStore<PictureBatchState<Source>>(() => ({
-    pressed: null,
-    message: noMessage,
-  }));
+  private readonly store = createStore<PictureBatchState>(() => ({ pressed: null, message: noMessage }));
   private readonly api: LegacyPageApi;
   private readonly place: [PageKey, BusinessMode];
-  private readonly outcomes: PictureOutcomes;
+  /** The pictures of the form at its last press. */
+  private pressedKeys: readonly string[] = [];
 
   constructor(api: LegacyPageApi, page: PageKey, businessMode: BusinessMode) {
     this.api = api;
     this.place = [page, businessMode];
-    this.outcomes = new PictureOutcomes(page, businessMode);
   }
 
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  /** Also polls requests left by a restart, sooner than the recovery would. Returns the function that ends it. */
+  /**
+   * Polls requests left by a restart sooner than the recovery would, and keeps the outcomes of the last press in the
+   * task list, whatever their number and age. Returns the function that ends it.
+   */
   start(): () => void {
     const open = pageTasks(...this.place).filter((task) => needsLegacyRecovery(task, Infinity));
     for (const task of open) if (task.taskId) void followLegacyPageTask({ api: this.api }, task);
-    return this.outcomes.retain();
-  }
-
-  /** Call whenever the user chooses sources, also the same ones again. */
-  sourcesChosen(): void {
-    this.outcomes.sourcesChosen();
+    return retainTasks((tasks) => {
+      const own = tasks.filter(isOfPage(...this.place));
+      return this.pressedKeys.flatMap((key) => pictureState(key, own).task ?? []);
+    });
   }
 
   /** The state of each picture, and what the next press asks for. `pending` are the page's v2 requests. */
   read(
-    { sources, keyOf, draftKey }: BatchForm<Source>,
+    { sources, keys }: BatchForm<Source>,
     pending: readonly PendingImageRequest[],
-    tasks: readonly GenerationTask[] = pageTasks(...this.place),
-  ): { pictures: AskedPicture<Source>[]; next: NextPress<Source> } {
-    const pictures = this.outcomes.of(sources, keyOf, tasks, pending);
-    const requests = draftKey ? pendingTasksForDraft(pending, draftKey) : [];
-    return { pictures, next: nextPress(pictures, requests) };
+    tasks?: readonly GenerationTask[],
+  ): { pictures: AskedPicture<Source>[]; next: OrderPlan } {
+    const next = planOrder(keys, pending, pageHistory(...this.place, tasks));
+    const pictures = sources.map((source, place) => {
+      const task = next.pictures[place]?.task;
+      return task ? { source, state: cardState(task) } : { source };
+    });
+    return { pictures, next };
   }
 
   /**
@@ -86,24 +102,21 @@ export class PictureBatch<Source> {
    */
   press(
     form: BatchForm<Source>,
-    shown: NextPress<Source>,
+    shown: OrderPlan,
     routes: BatchRoutes<Source>,
     v2: Pick<GenerationV2Workflow, 'beginQuote'> & Pick<WorkflowState, 'busy' | 'pending'>,
   ): boolean {
     if (this.getState().pressed || v2.busy) return false;
-    const next = withoutTaken(shown, this.read(form, v2.pending).pictures);
-    if (next.isUnderWay) return false;
-    this.outcomes.pressed();
-    this.store.setState({ pressed: next, message: noMessage });
-    const { draftKey, keyOf } = form;
-    const pictureKeys = next.sources.map(keyOf);
-    const sent = draftKey
-      ? // The upload message is outdated once the requests are made.
-        v2.beginQuote(() => routes.v2(next.sources).finally(() => this.tell(noMessage)), {
-          draftKey,
-          pictureKeys,
-        })
-      : whileOrdered(this.place, pictureKeys, () => this.sendLegacy(next.sources, routes));
+    const asked = notUnderWay(shown.asked, v2.pending, pageHistory(...this.place));
+    if (asked.length === 0) return false;
+    this.pressedKeys = form.keys;
+    this.store.setState({ pressed: { ...shown, asked }, message: noMessage });
+    const build = (keys: readonly string[]) =>
+      // The upload message is outdated once the requests are made.
+      routes.v2(sourcesFor(form, keys)).finally(() => this.tell(noMessage));
+    const sent = form.isV2
+      ? v2.beginQuote(build, { asked, outputDir: form.outputDir })
+      : whileOrdered(this.place, asked, () => this.sendLegacy(sourcesFor(form, asked), routes));
     void withMinimumDuration<unknown>(sent).finally(() => this.store.setState({ pressed: null }));
     return true;
   }

@@ -20,8 +20,6 @@ interface PictureBatchOptions<Source> extends BatchForm<Source> {
   businessMode: BusinessMode;
   apiClient: ApiClient;
   session: AccountSession;
-  /** Changes whenever the user chooses sources again. */
-  chosenAt: string;
   /** Shown when every picture of the form is already in progress. */
   underWay: string;
 }
@@ -34,7 +32,7 @@ export type PictureBatchView = ReturnType<typeof usePictureBatch>;
 
 /** A page's `PictureBatch` with the texts of its form. */
 export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
-  const { workflow, businessMode, apiClient, session, draftKey, underWay, chosenAt } = options;
+  const { workflow, businessMode, apiClient, session, isV2, underWay } = options;
   /** True while the message answers a user action. Automatic results are reported by their cards. */
   const [isAnswer, setIsAnswer] = useState(false);
   /** The last v2 message from before the form changed, which is hidden. */
@@ -59,8 +57,6 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     [apiClient, workflow.page, businessMode],
   );
   useEffect(() => batch.start(), [batch]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each choice, before its first render
-  useMemo(() => batch.sourcesChosen(), [batch, chosenAt]);
   const { pressed, message } = useSelector(batch);
   const tasks = useTasks((all) =>
     options.sources.length > 0 ? all.filter(isOfPage(workflow.page, businessMode)) : [],
@@ -72,7 +68,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   const isNews = told.text !== '' && (isAnswer || told.tone !== 'success');
   const note: Message = isNews ? told : { text: pressed ? '' : next.note, tone: 'neutral' };
   const legacyStep =
-    pressed && !draftKey && runtimeStatusLabel(tasks.some(isUploading) ? 'uploading' : 'submitting');
+    pressed && !isV2 && runtimeStatusLabel(tasks.some(isUploading) ? 'uploading' : 'submitting');
   const busyLabel = runner.busy ? '正在处理原任务' : legacyStep;
   /** For an action whose outcome no card reports. */
   const answered = (press: () => Promise<void>) => () => {
@@ -82,8 +78,9 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
   };
   return {
     pictures: now.pictures,
-    next,
-    isV2: draftKey !== undefined,
+    isV2,
+    /** How many pictures will be paid for. */
+    count: next.asked.length || options.keys.length,
     capability: runner.capability,
     pending: runner.pending,
     isBusy: pressed !== null || runner.busy,

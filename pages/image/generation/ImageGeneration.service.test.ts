@@ -26,9 +26,9 @@ function openPage(storage: PageStorage, model: ImageForm['model'], killedAt?: nu
     account,
     generation,
     host,
-    press: (prompt = '杯子') =>
+    press: (changes: Partial<ImageForm> = {}) =>
       generation.generate({
-        form: { ...firstForm, model, prompt, count: 2 },
+        form: { ...firstForm, model, prompt: '杯子', count: 2, ...changes },
         images: [],
         outputDir: '/out',
         operator: '',
@@ -44,15 +44,11 @@ function openPage(storage: PageStorage, model: ImageForm['model'], killedAt?: nu
 const cards = () => pageTasks('multi_image', 'domestic');
 const pictures = () => cards().map(({ resultImages }) => resultImages?.length ?? 0);
 
-/**
- * Presses whenever the page shows neither pictures nor work on them, as an impatient user would, and changes the
- * form when a card says that the service doesn't know its request.
- */
+/** Presses whenever the page shows neither pictures nor work on them, as an impatient user would. */
 async function pressUntilSaved({ press, host }: ReturnType<typeof openPage>): Promise<void> {
   while (host.isAlive() && !cards().some(({ status }) => status === '已完成')) {
-    const isNowhere = cards().some((task) => cardState(task).message.startsWith('暂未查到原请求'));
     const isWorking = cards().some((task) => ['running', 'saving', 'unsaved'].includes(cardState(task).step));
-    if (!isWorking) void press(isNowhere ? '茶杯' : undefined);
+    if (!isWorking) void press();
     await wait(5);
   }
 }
@@ -87,7 +83,9 @@ test('a double click orders once, and a form that changes before its request is 
   const order = page.press();
   page.generation.formChanged();
   await order;
-  expect(cards()).toMatchObject([{ status: '已取消生成', message: '参数已变化，本次未提交生成，没有扣点' }]);
+  expect(page.generation.getState().message.text).toBe(
+    '生成参数已变化，尚未提交；请重新点击生成或继续原请求',
+  );
   expect(await practice.submissions()).toMatchObject({ requests: 0 });
 
   void page.press();
@@ -119,9 +117,23 @@ test('a failed quote says why, and the next click continues the same request', a
   const page = openPage(memoryStorage(), NEWEST);
   await page.press();
   const [failed] = cards();
-  expect(cards()).toMatchObject([{ status: '生成准备失败' }]);
+  expect(failed && cardState(failed).step).toBe('waiting');
+  expect(page.generation.getState().message.tone).toBe('error');
   await page.press();
   await expect.poll(() => cards()).toMatchObject([{ id: failed?.id, status: '已完成' }]);
+  page.close();
+});
+
+test.each<[ImageForm['model'], Partial<ImageForm>, number]>([
+  ['image_gpt', { resolution: '4K' }, 1],
+  ['image_nanoBanana2_1', { format: 'PNG' }, 1],
+  ['image_nanoBanana2', { resolution: '4K' }, 2],
+])('%s, reply lost, then %j: the ledger has %i', async (model, changes, requests) => {
+  await practice.order('requestLost');
+  const page = openPage(memoryStorage(), model);
+  await page.press();
+  await page.press(changes);
+  expect(await practice.submissions()).toMatchObject({ requests });
   page.close();
 });
 

@@ -4,23 +4,34 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import type { ApiClient } from '../../api/ApiClient';
+import { uploadFiles } from '../../api/uploads/uploads';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { saveCardResults } from '../../tasks/cards/saveCardResults';
+import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
+import { DEFAULT_IMAGE_WORKFLOW } from '../../tasks/generation-v2/imageWorkflows';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { noCapability, type RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { pageTasks, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
-import { isUnanswered } from '../../tasks/records/unansweredRequests';
+import {
+  pageTasks,
+  patchGenerationTask,
+  TASK_STORE_CHANGE_EVENT,
+} from '../../tasks/records/generationTaskStore';
+import { asksFor } from '../../tasks/records/requestKey';
+import { unansweredFor } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
-import { type ImageOrder, orderedTask, orderKey } from './imageOrder';
+import { type ImageOrder, orderedTask } from './imageOrder';
+import { imageFiles, imageKey, imageRequest } from './imageRequest';
 import { legacyImageRequest } from './legacyImageRequest';
+import { pollProgress } from './pollProgress';
 import { SAVED_MESSAGE } from './pressAnswer';
 import { splitFinishedTasks } from './splitImageTask';
-import { Vessa35Requests } from './Vessa35Requests';
+import { vessa35Texts } from './vessa35Texts';
 
 interface ImageGenerationState {
   /** What the service offers of Vessa 3.5. */
@@ -53,14 +64,22 @@ export class ImageGeneration {
   }));
   private readonly api: ApiClient;
   private readonly businessMode: BusinessMode;
-  private readonly vessa35: Vessa35Requests;
+  private readonly vessa35: GenerationV2Workflow;
   private isOpen = false;
 
   constructor(api: ApiClient, businessMode: BusinessMode) {
     this.api = api;
     this.businessMode = businessMode;
-    this.vessa35 = new Vessa35Requests(api, businessMode, (message) => this.change({ message }));
-    this.vessa35.workflow.subscribe(({ capability, pending }, earlier) => {
+    const onError = (message: Message) => this.change({ message });
+    const page = { draftRevisionRef: { current: 0 }, onEvent: showProgress, onError };
+    this.vessa35 = new GenerationV2Workflow({
+      apiClient: api,
+      businessMode,
+      pendingWorkflow: DEFAULT_IMAGE_WORKFLOW,
+      texts: vessa35Texts,
+      page: () => page,
+    });
+    this.vessa35.subscribe(({ capability, pending }, earlier) => {
       if (capability !== earlier.capability) this.change({ capability });
       if (pending !== earlier.pending) this.change({ pending });
     });
@@ -79,12 +98,12 @@ export class ImageGeneration {
   stop(): void {
     this.isOpen = false;
     surroundings.events.removeEventListener(TASK_STORE_CHANGE_EVENT, this.followStore);
-    this.vessa35.workflow.stop();
+    this.vessa35.stop();
   }
 
   /** Clears the last message, and stops a Vessa 3.5 request that is still being prepared. */
   formChanged = (): void => {
-    this.vessa35.workflow.invalidateQuote();
+    this.vessa35.invalidateQuote();
     if (this.state.ordered || this.state.message.text) this.change({ ordered: '', message: noMessage });
   };
 
@@ -105,9 +124,17 @@ export class ImageGeneration {
     this.change({ isSending: false });
   };
 
-  cancelUnsent = (): void => {
-    this.tell('已取消尚未提交的请求', 'neutral');
-    void this.vessa35.workflow.cancelPending();
+  /** Prices and sends the waiting request of this id. Its reference pictures are uploaded already. */
+  continueRequest = async (id: string): Promise<void> => {
+    if (this.state.isSending) return;
+    this.change({ isSending: true, message: noMessage, ordered: id });
+    await withMinimumDuration(this.vessa35.recoverPending([id]));
+    this.change({ isSending: false });
+  };
+
+  cancelUnsent = async (): Promise<void> => {
+    await this.vessa35.cancelPending();
+    this.change({ message: this.vessa35.getState().message });
   };
 
   /** Saves the selected pictures again, into their task's folder, or `folder` when it has none. */
@@ -148,23 +175,52 @@ export class ImageGeneration {
   private showFailure = (error: unknown): void => this.change({ message: failureMessage(error) });
 
   private async send(order: ImageOrder): Promise<void> {
-    const key = orderKey(order);
-    const isSame = ({ details }: GenerationTask) => details?.pictureKey === key;
+    const key = imageKey(order, this.businessMode);
     // With full storage a sent request can lack a card and exist only in the journal.
     const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
-    const open = known.find((task) => isSame(task) && isUnanswered(task));
+    const open = unansweredFor([key], known);
     if (open) {
-      void this.vessa35.workflow.askNow(open.id);
+      void this.vessa35.askNow(open.id);
       return this.tell('这份图片任务正在处理，结果会自动更新', 'working');
     }
-    const isVessa35 = order.form.model === 'image_gpt_2_5';
-    if (isVessa35 && !order.outputDir) throw new UserRefusal('请先选择保存目录，再生成图片');
-    const id = makeClientRequestId(`${this.businessMode}-multi-image${isVessa35 ? '-gpt25' : ''}`);
-    const unsent = this.state.pending.find((entry) => isSame(entry) && isUnsent(entry));
-    const task = unsent ?? orderedTask(order, id, this.businessMode);
+    if (order.form.model === 'image_gpt_2_5') return this.sendVessa35(order, key);
+    const task = orderedTask(order, makeClientRequestId(this.idPrefix), this.businessMode);
     this.change({ selected: task, ordered: task.id });
-    if (isVessa35) await this.vessa35.send(order, task);
-    else await submitLegacyPageRequest(legacyImageRequest(this.api, order, task)).answered;
+    await submitLegacyPageRequest(legacyImageRequest(this.api, order, task)).answered;
+  }
+
+  /** One request for all pictures. Its card shows once the reference pictures are uploaded. */
+  private async sendVessa35(order: ImageOrder, key: string): Promise<void> {
+    const { outputDir } = order;
+    if (!outputDir) throw new UserRefusal('请先选择保存目录，再生成图片');
+    const select = (task: GenerationTask) => this.change({ selected: task, ordered: task.id });
+    const unsent = this.state.pending.find((entry) => isUnsent(entry) && asksFor(entry, key));
+    if (unsent) select(unsent);
+    else if (order.images.length > 0) this.tell('正在上传素材', 'working');
+    const build = async (): Promise<PendingImageRequest[]> => {
+      const urls = await uploadFiles(this.api, imageFiles(order), 'product');
+      const id = makeClientRequestId(`${this.idPrefix}-gpt25`);
+      const task = orderedTask(order, id, this.businessMode);
+      this.change({ message: noMessage });
+      select(task);
+      return [
+        {
+          ...task,
+          generationRoute: 'v2',
+          generationBatchId: id,
+          generationSubmissionState: 'unconfirmed',
+          resultIndex: 0,
+          resultFiles: { baseName: `${this.businessMode}_multi_image` },
+          outputDir,
+          regenerateRequest: imageRequest(order, this.businessMode, id, urls),
+        },
+      ];
+    };
+    await this.vessa35.beginQuote(build, { asked: [key], outputDir, allowsAnother: true });
+  }
+
+  private get idPrefix(): string {
+    return `${this.businessMode}-multi-image`;
   }
 
   /** Refreshes the selected task from the store; without one, selects the first card's. */
@@ -178,6 +234,12 @@ export class ImageGeneration {
     // Deferred until after the write, when the writer has released its claim.
     surroundings.after(0, () => this.isOpen && splitFinishedTasks(this.businessMode));
   };
+}
+
+/** The service doesn't say how far a picture is. */
+function showProgress({ state, task: { id, createdAt } }: TaskLifecycleEvent): void {
+  const polls = (surroundings.now() - Date.parse(createdAt ?? '')) / 3_000;
+  if (state === 'accepted') patchGenerationTask(id, { progress: pollProgress(Math.floor(polls) || 0) });
 }
 
 function missingInput({ form: { prompt, model }, images }: ImageOrder): string {

@@ -12,20 +12,16 @@ import { withModel } from './imageForm';
 import { SaveLocation } from './SaveLocation';
 import { type ImageGenerationOptions, useImageGeneration } from './useImageGeneration';
 
-function sizesOf(requests: readonly PendingImageRequest[]): string {
-  const sizes = requests.map(({ regenerateRequest: { payload } }) =>
-    [payload.resolution, payload.aspect_ratio, payload.aspectRatio].join(' · '),
-  );
-  return [...new Set(sizes)].join('；');
-}
+const sizeOf = ({ regenerateRequest: { payload } }: PendingImageRequest): string =>
+  [payload.resolution, payload.aspect_ratio, payload.aspectRatio].join(' · ');
 
 /** Pictures from a description, with reference pictures in it. */
 export function ImageGenerationPage({ title, ...options }: ImageGenerationOptions & { title: string }) {
   const page = useImageGeneration(options);
   const { form, changeForm, choices, price, selected, isSending, answer } = page;
   const pending = isSending ? page.pending.filter((request) => !isUnsent(request)) : page.pending;
-  const isContinued = form.model === 'image_gpt_2_5' && pending.some(isUnsent);
-  const note = choices.obstacle || (isContinued && `生成档位：${sizesOf(pending.filter(isUnsent))}`);
+  const waiting = isSending ? undefined : page.waiting;
+  const note = choices.obstacle || (waiting && `生成档位：${sizeOf(waiting)}`);
   return (
     <ComposerPage
       label="图片生成设置"
@@ -49,10 +45,11 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           onCountChange={(count) => changeForm({ ...form, count })}
           onImagesChange={page.imagesChanged}
           estimatedPointsLabel={price.label}
-          submitLabel={isContinued ? '继续生成' : '立即生成图片'}
+          submitLabel={waiting ? '继续生成' : '立即生成图片'}
           loading={isSending}
           submitDisabled={Boolean(choices.error || choices.obstacle)}
           onSubmit={({ prompt }, images) => page.generate(prompt, images)}
+          onContinuePreparedRequest={page.continueWaiting}
           extraParameterSlot={note && <StatusLine message={note} tone="neutral" />}
           toolbarActionSlot={
             <SaveLocation

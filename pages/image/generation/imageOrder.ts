@@ -1,15 +1,12 @@
-import type { MultiImageInput } from '../../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelAspectRatio, imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { imageSizeForRatio } from '../../../contracts/values/pixelSizes';
-import type { ApiClient } from '../../api/ApiClient';
-import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { ImageForm } from './imageForm';
+import { imageKey } from './imageRequest';
 
 /** A snapshot of the form at the click. */
 export interface ImageOrder {
@@ -19,22 +16,6 @@ export interface ImageOrder {
   readonly operator: string;
   /** Empty while the price isn't known. */
   readonly estimatedPoints: string;
-}
-
-/** Equal for two orders that request the same pictures. */
-export function orderKey({ form, images }: ImageOrder): string {
-  const { model, ratio, resolution, format, count, prompt } = form;
-  const pictures = images.map(({ file, label }) => [label, fileIdentity(file)]);
-  return makeGenerationDraftKey([
-    'multi_image',
-    model,
-    ratio,
-    resolution,
-    format,
-    count,
-    prompt.trim(),
-    pictures,
-  ]);
 }
 
 /** Sizes that Vessa 3.0 delivers; others follow from the ratio. */
@@ -82,36 +63,9 @@ export function orderedTask(order: ImageOrder, id: string, businessMode: Busines
       分辨率: isV2 ? `${form.resolution} · ${size}` : size,
       上传图片: `${images.length} 张`,
       图片引用: images.map(({ label }) => label).join('、') || '-',
-      pictureKey: orderKey(order),
+      pictureKey: imageKey(order, businessMode),
     },
     createdAt: now,
     updatedAt: now,
-  };
-}
-
-/** What every request is built from. Uploads the reference pictures first. */
-export async function orderInput(
-  api: ApiClient,
-  { form, images }: ImageOrder,
-  { id, businessMode }: GenerationTask,
-): Promise<MultiImageInput> {
-  const { resolution, ratio, count, prompt, format } = form;
-  const files = images.flatMap(({ file }) => file ?? []);
-  const urls = await uploadFiles(api, files, 'product');
-  return {
-    businessMode,
-    sizeTier: resolution,
-    aspectRatio: ratio,
-    outputCount: count,
-    prompt,
-    userRequirements: prompt,
-    urls,
-    imageRefs: images.map(({ file: _, ...image }, index) => ({
-      ...image,
-      placeholder: image.label,
-      url: urls[index] ?? image.url,
-    })),
-    outputFormat: format,
-    clientRequestId: id,
   };
 }

@@ -1,25 +1,13 @@
-import {
-  buildMultiImageRequest,
-  type MultiImageInput,
-  vessa21MultiImageRequest,
-  vessa25MultiImageRequest,
-} from '../../../contracts/legacy/imageRequests';
-import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { uploadFiles } from '../../api/uploads/uploads';
 import type { LegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { defaultTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { publicTaskCode, statusProgress } from '../../tasks/records/taskDisplay';
 import { partialResultText } from '../../tasks/saving/partialResultText';
-import { type ImageOrder, orderInput } from './imageOrder';
+import type { ImageOrder } from './imageOrder';
+import { imageFiles, imageRequest } from './imageRequest';
 import { pollProgress } from './pollProgress';
-
-function legacyBody(model: string, input: MultiImageInput): PlainRecord {
-  if (model === 'image_nanoBanana2_1') return vessa21MultiImageRequest(input);
-  if (model === 'image_vessa2_5') return vessa25MultiImageRequest(input);
-  const modelFamily = { image_nanoBanana2: 'nano', image_gpt: 'gpt' }[model] ?? model;
-  return buildMultiImageRequest({ ...input, modelFamily });
-}
 
 /** An order of any model but Vessa 3.5, ready for `submitLegacyPageRequest`. */
 export function legacyImageRequest(
@@ -33,11 +21,11 @@ export function legacyImageRequest(
     task,
     imageAdmission: model === 'image_gpt',
     async prepare(say) {
-      const input = await orderInput(api, order, task);
-      const count = input.urls.length;
+      const urls = await uploadFiles(api, imageFiles(order), 'product');
+      const count = urls.length;
       const message = count > 0 ? `已上传 ${count} 张参考图` : '无参考图，直接提交任务';
       say({ status: '提交任务', progress: 40, message });
-      return legacyBody(model, input);
+      return imageRequest(order, task.businessMode, task.id, urls).payload;
     },
     words: {
       polled(reply, polls, kind) {

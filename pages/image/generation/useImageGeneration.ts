@@ -7,13 +7,15 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { asksFor } from '../../tasks/records/requestKey';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { useHandler } from '../../ui/useHandler';
 import { ImageGeneration } from './ImageGeneration';
 import { imageChoices } from './imageChoices';
 import { firstForm, type ImageForm, vessa35Choices } from './imageForm';
+import { imageKey } from './imageRequest';
 import { pressAnswer } from './pressAnswer';
 import { useImagePrice } from './useImagePrice';
 
@@ -21,6 +23,23 @@ export interface ImageGenerationOptions {
   businessMode: BusinessMode;
   apiClient: ApiClient;
   session: AccountSession;
+}
+
+const promptOf = ({ regenerateRequest }: GenerationTask): string =>
+  recordText(regenerateRequest?.payload, ['prompt']);
+
+/** The unsent request that the form asks for, or the one whose card was just opened into it. */
+function waitingRequest(
+  pending: readonly PendingImageRequest[],
+  { ordered, ...wish }: { form: ImageForm; images: readonly ComposerImageRef[]; ordered: string },
+  businessMode: BusinessMode,
+): PendingImageRequest | undefined {
+  const unsent = pending.filter(isUnsent);
+  if (wish.form.model !== 'image_gpt_2_5' || unsent.length === 0) return undefined;
+  const key = imageKey(wish, businessMode);
+  const isOpened = (entry: PendingImageRequest) =>
+    entry.id === ordered && promptOf(entry) === wish.form.prompt.trim();
+  return unsent.find((entry) => asksFor(entry, key)) ?? unsent.find(isOpened);
 }
 
 /** The form, its price and its folder, with the `ImageGeneration` that submits it. */
@@ -33,6 +52,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   const state = useSelector(generation);
 
   const [form, setForm] = useState(firstForm);
+  const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [folder, setFolder] = useToolOutputDir('multi_image', businessMode);
   const { model, ratio, resolution } = form;
   const choices = useMemo(
@@ -45,6 +65,10 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   const price = useImagePrice(apiClient, businessMode, form, newPrices.join());
 
   const { message, selected, ordered } = state;
+  const waiting = useMemo(
+    () => waitingRequest(state.pending, { form, images, ordered }, businessMode),
+    [state.pending, form, images, ordered, businessMode],
+  );
   // A split task is replaced by its first part.
   const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
   const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;
@@ -65,7 +89,13 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     price,
     changeForm,
     /** The composer hands over its pictures when they have changed. */
-    imagesChanged: useHandler(generation.formChanged),
+    imagesChanged: useHandler((list: readonly ComposerImageRef[]) => {
+      generation.formChanged();
+      setImages(list);
+    }),
+    /** The request that the button continues; it was prepared before, and never sent. */
+    waiting,
+    continueWaiting: waiting && (() => void generation.continueRequest(waiting.id)),
     generate(prompt: string, images: readonly ComposerImageRef[]) {
       void generation.generate({
         form: { ...form, prompt },
@@ -83,16 +113,12 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
       const chosen = await orvanta.selectDirectory(folder).catch(() => '');
       if (chosen && isCurrent()) setFolder(chosen);
     },
-    /**
-     * Adopts the opened task's folder. Restores its prompt when the form has none, and the choices needed to
-     * continue it if it was never sent.
-     */
-    restore: useHandler((task: GenerationTask, images: string[]) => {
-      const prompt = recordText(task.regenerateRequest?.payload, ['prompt']);
+    /** Adopts the opened task's folder. A request that was never sent fills an empty form, and can be continued. */
+    restore: useHandler((task: GenerationTask, pictures: string[]) => {
+      const prompt = promptOf(task);
       const isWaiting = state.pending.some((request) => request.id === task.id && isUnsent(request));
-      if (prompt && !form.prompt.trim())
-        changeForm({ ...form, ...(isWaiting && vessa35Choices(task)), prompt });
-      generation.restore(task, images);
+      if (isWaiting && !form.prompt.trim()) changeForm({ ...form, ...vessa35Choices(task), prompt });
+      generation.restore(task, pictures);
       if (task.outputDir) setFolder(task.outputDir);
     }),
     regenerate: useHandler((task: GenerationTask) => replayTask(task, apiClient, session)),

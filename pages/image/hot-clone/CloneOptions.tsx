@@ -23,14 +23,16 @@ export function CloneOptions({ form, onChange }: CloneOptionsProps) {
         options={modes}
         onChange={(mode) => onChange({ mode: mode === 'single' ? 'single' : 'multi' })}
       />
-      <div className={styles.kept}>
-        <Checkbox checked={form.keepsPose} onChange={(keepsPose) => onChange({ keepsPose })}>
-          保留姿势
-        </Checkbox>
-        <Checkbox checked={form.keepsMood} onChange={(keepsMood) => onChange({ keepsMood })}>
-          保留氛围
-        </Checkbox>
-      </div>
+      {form.model === 'image_gpt_2_5' && (
+        <div className={styles.kept}>
+          <Checkbox checked={form.keepsPose} onChange={(keepsPose) => onChange({ keepsPose })}>
+            保留姿势
+          </Checkbox>
+          <Checkbox checked={form.keepsMood} onChange={(keepsMood) => onChange({ keepsMood })}>
+            保留氛围
+          </Checkbox>
+        </div>
+      )}
       <p>自动避开品牌水印，发布前人工确认</p>
     </div>
   );

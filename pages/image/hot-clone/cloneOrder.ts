@@ -4,8 +4,8 @@ import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/b
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import { tierPixelSize } from '../../../contracts/values/pixelSizes';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
+import { fileAddress, requestKey } from '../../tasks/records/requestKey';
 
 /** What the user has chosen for all copies. */
 export interface CloneForm {
@@ -30,28 +30,13 @@ export interface CloneOrder extends CloneForm {
   readonly orderedAt: string;
 }
 
-/** The same for two requests that ask for the same copy. */
-export const cloneKey = (form: CloneForm, product?: File, reference?: File): string =>
-  makeGenerationDraftKey([form.model, cloneDraftKey({ ...form, mode: 'single' }, product, [reference])]);
-
-/** The draft key of the form's Vessa 3.5 requests. */
-export const cloneDraftKey = (
-  { businessMode, mode, ratio, resolution, keepsPose, keepsMood, wish }: CloneForm,
-  product: File | undefined,
-  references: readonly (File | undefined)[],
-): string =>
-  makeGenerationDraftKey([
-    'hot_clone',
-    businessMode,
-    fileIdentity(product),
-    ...references.map(fileIdentity),
-    mode,
-    ratio,
-    resolution,
-    keepsPose,
-    keepsMood,
-    wish.trim(),
-  ]);
+/** Names the copy that this form makes of the reference; empty without a product. */
+export function cloneKey(form: CloneForm, product: File | undefined, reference: File): string {
+  if (!product) return '';
+  const urls = [fileAddress(reference), fileAddress(product)] as const;
+  // The same in every selection: a request says which place it has among the others of its press.
+  return requestKey((id) => cloneRequest(form, id, { urls, place: 1, count: 2 }));
+}
 
 /** Only Vessa 3.5 gets the pose and mood requirements. */
 const requirements = ({ wish, keepsPose, keepsMood }: CloneForm): string =>
@@ -66,8 +51,19 @@ const requirements = ({ wish, keepsPose, keepsMood }: CloneForm): string =>
 /** The uploaded pictures of one copy. */
 type CloneUrls = readonly [reference: string, product: string];
 
-/** The request to Vessa 3.0; without its pictures it can be priced. `place` counts from 1. */
-export function legacyCloneRequest(
+/** The request for one copy. `place` counts from 1, among the `count` copies of a press. */
+export function cloneRequest(
+  form: CloneForm,
+  id: string,
+  { urls, ...press }: { urls: CloneUrls; place: number; count: number },
+): RegenerateRequest {
+  return form.model === 'image_gpt_2_5'
+    ? { submitMethod: 'generation-v2', payload: v2CloneRequest(form, id, urls) }
+    : { submitMethod: 'generation', payload: legacyCloneRequest(form, id, { urls, ...press }) };
+}
+
+/** The request to Vessa 3.0; without its pictures it can be priced. */
+function legacyCloneRequest(
   form: CloneForm,
   clientRequestId: string,
   { urls, place, count }: { urls?: CloneUrls; place: number; count: number },
@@ -119,7 +115,7 @@ export function legacyCloneRequest(
 }
 
 /** The request to Vessa 3.5. */
-export function v2CloneRequest(
+function v2CloneRequest(
   form: CloneForm,
   clientRequestId: string,
   [reference, product]: CloneUrls,
@@ -141,7 +137,11 @@ export function v2CloneRequest(
 }
 
 /** The initial record of one copy. `place` counts from 1. */
-export function cloneTask(order: CloneOrder, id: string, place: number): GenerationTask {
+export function cloneTask(
+  order: CloneOrder,
+  reference: File,
+  { id, place }: { id: string; place: number },
+): GenerationTask {
   const { businessMode, model, title, ratio, resolution, outputDir, operator, orderedAt } = order;
   const isV2 = model === 'image_gpt_2_5';
   const size = isV2 ? imageModelAspectRatio(model, ratio, resolution) : tierPixelSize(ratio, '1K');
@@ -166,7 +166,7 @@ export function cloneTask(order: CloneOrder, id: string, place: number): Generat
       模型: isV2 ? 'Vessa3.5' : 'Vessa3.0',
       比例: ratio,
       分辨率: isV2 ? `${resolution} · ${size}` : size,
-      pictureKey: cloneKey(order, order.product, order.references[place - 1]),
+      pictureKey: cloneKey(order, order.product, reference),
     },
     createdAt: orderedAt,
     updatedAt: orderedAt,

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import { legacySubmission } from '../../../contracts/legacy/legacySubmission';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
-import { type CloneForm, legacyCloneRequest, v2CloneRequest } from './cloneOrder';
+import { type CloneForm, cloneKey, cloneRequest } from './cloneOrder';
 import { assignCloneRoles } from './cloneRoles';
 
 /** Pictures as "a b*", where the star marks the product. */
@@ -35,10 +35,11 @@ const form: CloneForm = {
   wish: ' 杯身朝右 ',
 };
 const urls = ['https://r.test/hot.png', 'https://r.test/own.png'] as const;
+const press = { urls, place: 2, count: 3 };
 const user_requirements = '杯身朝右\n优先保留参考图姿势。\n风格氛围不作强制保留。';
 
 test('both routes label the pictures; only Vessa 3.5 gets the keep options', () => {
-  const older = legacySubmission(legacyCloneRequest(form, 'clone-1', { urls, place: 2, count: 3 })).body;
+  const older = legacySubmission(cloneRequest(form, 'clone-1', press).payload).body;
   expect(older).toMatchObject({
     workspace: 'poster',
     urls: [...urls],
@@ -50,11 +51,23 @@ test('both routes label the pictures; only Vessa 3.5 gets the keep options', () 
       reference_roles: { hot_reference: [urls[0]], own_product: [urls[1]] },
     },
   });
-  const newest = buildGenerationV2Body(v2CloneRequest({ ...form, ratio: '16:9' }, 'clone-1', urls));
+  const v2Form: CloneForm = { ...form, model: 'image_gpt_2_5', ratio: '16:9' };
+  const newest = buildGenerationV2Body(cloneRequest(v2Form, 'clone-1', press).payload);
   expect(newest).toMatchObject({
     task_type: 'hot_clone_image',
     aspectRatio: '2048x1152',
     user_requirements,
     reference_roles: { hot_reference: [{ url: urls[0] }], own_product: [{ url: urls[1] }] },
   });
+});
+
+test.each<[string, Partial<CloneForm>, boolean]>([
+  ['Vessa 3.0 ignores the keep options', { keepsPose: false, keepsMood: true }, true],
+  ['and the resolution', { resolution: '4K' }, true],
+  ['another ratio is another picture', { ratio: '1:1' }, false],
+  ['Vessa 3.5 makes another picture', { model: 'image_gpt_2_5' }, false],
+])('%s', (_, changes, isSame) => {
+  const [product, reference] = ['own.png', 'hot.png'].map((name) => new File(['x'], name));
+  const keyOf = (chosen: CloneForm) => reference && cloneKey(chosen, product, reference);
+  expect(keyOf({ ...form, ...changes }) === keyOf(form)).toBe(isSame);
 });

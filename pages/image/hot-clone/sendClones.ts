@@ -8,7 +8,7 @@ import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
-import { type CloneOrder, cloneTask, legacyCloneRequest, v2CloneRequest } from './cloneOrder';
+import { type CloneOrder, cloneRequest, cloneTask } from './cloneOrder';
 
 type Uploads = Parameters<typeof uploadFiles>[0];
 
@@ -19,10 +19,10 @@ async function upload(api: Uploads, file: File, kind: 'product' | 'reference'): 
 }
 
 /** The summary record of one click. Its status is derived from its requests' records. */
-function summaryTask(order: CloneOrder): GenerationTask {
+function summaryTask(order: CloneOrder, first: File): GenerationTask {
   const id = makeClientRequestId(`${order.businessMode}-hot_clone`);
   return {
-    ...cloneTask(order, id, 1),
+    ...cloneTask(order, first, { id, place: 1 }),
     title: order.title,
     outputCount: String(order.references.length),
     details: { taskRole: 'split_summary', 计费展示: '见独立子任务' },
@@ -36,14 +36,15 @@ function summaryTask(order: CloneOrder): GenerationTask {
 export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Promise<LegacyPageOutcome[]> {
   const { businessMode, references } = order;
   const count = references.length;
-  const summary = count > 1 ? summaryTask(order) : undefined;
+  const [first] = references;
+  const summary = first && count > 1 ? summaryTask(order, first) : undefined;
   if (summary) upsertGenerationTask(summary);
   const product = upload(api, order.product, 'product');
 
   const submissions = references.map((reference, index) => {
     const place = index + 1;
     const id = makeClientRequestId(`${businessMode}-hot_clone-${place}`);
-    const task = cloneTask(order, id, place);
+    const task = cloneTask(order, reference, { id, place });
     const split = summary && {
       parentRequestId: summary.id,
       sourceIndex: String(index),
@@ -55,7 +56,7 @@ export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Pro
       async prepare(say) {
         const urls = await Promise.all([upload(api, reference, 'reference'), product]);
         say({ status: '提交中', progress: 30, message: '正在提交任务' });
-        return legacyCloneRequest(order, id, { urls, place, count });
+        return cloneRequest(order, id, { urls, place, count }).payload;
       },
       words: {
         notStored: '无法保存复刻任务恢复记录，本次未提交；请检查本地存储后重试',
@@ -72,7 +73,7 @@ export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Pro
 export async function prepareClones(
   api: Uploads,
   order: CloneOrder,
-  { draftKey, isWanted }: { draftKey: string; isWanted: () => boolean },
+  isWanted: () => boolean,
 ): Promise<PendingImageRequest[]> {
   const { accountScope: storageAccountScope } = currentAccountScope();
   const uploadNext = async (file: File, kind: 'product' | 'reference') => {
@@ -81,16 +82,17 @@ export async function prepareClones(
     return url;
   };
   const product = await uploadNext(order.product, 'product');
-  const urls: string[] = [];
-  for (const reference of order.references) urls.push(await uploadNext(reference, 'reference'));
+  const uploaded: { reference: File; url: string }[] = [];
+  for (const reference of order.references)
+    uploaded.push({ reference, url: await uploadNext(reference, 'reference') });
 
   const generationBatchId = makeClientRequestId('hot-clone-gpt25-batch');
-  return order.references.map((_, index): PendingImageRequest => {
-    const id = makeClientRequestId(`hot-clone-gpt25-${index + 1}`);
-    const task = cloneTask(order, id, index + 1);
-    const payload = v2CloneRequest(order, id, [urls[index] ?? '', product]);
+  const count = uploaded.length;
+  return uploaded.map(({ reference, url }, index): PendingImageRequest => {
+    const place = index + 1;
+    const id = makeClientRequestId(`hot-clone-gpt25-${place}`);
     return {
-      ...task,
+      ...cloneTask(order, reference, { id, place }),
       storageAccountScope,
       status: '准备中',
       progress: 10,
@@ -99,8 +101,7 @@ export async function prepareClones(
       generationBatchId,
       generationSubmissionState: 'unconfirmed',
       outputDir: order.outputDir,
-      regenerateRequest: { submitMethod: 'generation-v2', payload },
-      details: { ...task.details, generationDraftKey: draftKey },
+      regenerateRequest: cloneRequest(order, id, { urls: [url, product], place, count }),
     };
   });
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { validateImageModelSelection } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
@@ -11,7 +11,7 @@ import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { useHandler } from '../../ui/useHandler';
-import { type CloneForm, type CloneOrder, cloneDraftKey, cloneKey, clonePriceRequest } from './cloneOrder';
+import { type CloneForm, type CloneOrder, cloneKey, clonePriceRequest } from './cloneOrder';
 import { cloneFiles } from './cloneRoles';
 import { prepareClones, sendClones } from './sendClones';
 
@@ -34,22 +34,25 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     keepsMood: true,
     wish: '',
   });
-  const [images, setImages] = useState({ list: [] as readonly ComposerImageRef[], chosenAt: '' });
+  const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
 
-  const { product, references: all } = cloneFiles(images.list);
-  const references = form.mode === 'single' ? all.slice(0, 1) : all;
+  const { product, references, keys } = useMemo(() => {
+    const files = cloneFiles(images);
+    const chosen = form.mode === 'single' ? files.references.slice(0, 1) : files.references;
+    const keyOf = (reference: File) => cloneKey(form, files.product, reference);
+    return { product: files.product, references: chosen, keys: chosen.map(keyOf) };
+  }, [form, images]);
   const isV2 = form.model === 'image_gpt_2_5';
-  const draftKey = isV2 ? cloneDraftKey(form, product, references) : undefined;
   const batch = usePictureBatch({
     workflow: { page: 'hot_clone', workspace: 'poster' },
     businessMode,
     apiClient,
     session,
     sources: references,
-    chosenAt: images.chosenAt,
-    keyOf: (reference) => cloneKey(form, product, reference),
-    draftKey,
+    keys,
+    isV2,
+    outputDir: outputDir.trim(),
     underWay: '这份复刻任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
@@ -57,7 +60,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   const price = useBatchPrice(
     apiClient,
     selection.ok ? clonePriceRequest(form) : {},
-    selection.ok && product ? batch.next.count : 0,
+    selection.ok && product ? batch.count : 0,
   );
 
   const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
@@ -69,7 +72,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     /** What is still missing, shown before the first click. */
     hint: references.length > 0 && !product && !batch.message.text ? '还差一张：第 2 张请上传自有商品图' : '',
     /** At least one, also before there is a reference. */
-    count: Math.max(1, batch.next.count),
+    count: Math.max(1, batch.count),
     error: selection.ok ? '' : selection.error,
     obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
     change(changes: Partial<CloneForm>) {
@@ -78,9 +81,9 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
     },
     /** The composer also reports its pictures on mount. */
     changeImages: useHandler((list: readonly ComposerImageRef[]) => {
-      if (list === images.list || list.length + images.list.length === 0) return;
+      if (list === images || list.length + images.length === 0) return;
       batch.formChanged();
-      setImages({ list, chosenAt: isoNow() });
+      setImages(list);
     }),
     async chooseFolder() {
       const isCurrent = makeScopeGuard(undefined, batch.isCurrentForm());
@@ -105,7 +108,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       const isWanted = makeScopeGuard(undefined, batch.isCurrentForm());
       batch.press({
         legacy: (files) => sendClones(apiClient, orderOf(files)),
-        v2: (files) => prepareClones(apiClient, orderOf(files), { draftKey: draftKey ?? '', isWanted }),
+        v2: (files) => prepareClones(apiClient, orderOf(files), isWanted),
       });
     },
   };

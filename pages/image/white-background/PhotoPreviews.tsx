@@ -1,6 +1,6 @@
 import { Check, X } from 'lucide-react';
 import type { MouseEvent } from 'react';
-import type { AskedPicture } from '../../forms/batch/nextPress';
+import type { AskedPicture } from '../../forms/batch/PictureBatch';
 import type { CardState } from '../../tasks/cards/cardState';
 import { classNames } from '../../ui/classNames';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';

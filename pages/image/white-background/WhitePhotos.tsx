@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import type { AskedPicture } from '../../forms/batch/nextPress';
+import type { AskedPicture } from '../../forms/batch/PictureBatch';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { DropArea } from '../../ui/DropArea';
 import { StatusLine } from '../../ui/StatusLine';

@@ -6,11 +6,11 @@ import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
-import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { settleWithConcurrency } from '../../base/runWithConcurrency';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
-import { writeTogether } from '../../tasks/records/generationTaskStore';
+import { upsertGenerationTask, writeTogether } from '../../tasks/records/generationTaskStore';
 import { displayTaskProgress, statusFromService } from '../../tasks/records/taskDisplay';
 import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder';
 
@@ -45,7 +45,7 @@ export function sendWhitePhotos(
       async prepare(say) {
         const url = await uploadPhoto(api, photo);
         say({ status: '提交白底图任务', progress: 40, message: '正在提交任务' });
-        return whiteRequest(order, id, url);
+        return whiteRequest(order, id, url).payload;
       },
       words: {
         refused: (message) => ({ status: '失败', progress: 100, message }),
@@ -66,13 +66,13 @@ export function sendWhitePhotos(
 }
 
 /**
- * Uploads the photos for Vessa 3.5, and makes one request of each. These are priced together, so one refused photo
- * keeps all of them from being sent.
+ * Uploads the photos for Vessa 3.5, and makes one request of each. A photo that can't be uploaded gets a card that says
+ * so, and doesn't stop the others.
  */
 export async function prepareWhitePhotos(
   api: Uploads,
   order: WhiteOrder,
-  options: { draftKey: string; onUploaded: (count: number) => void },
+  onUploaded: (count: number) => void,
 ): Promise<PendingImageRequest[]> {
   const isCurrent = makeScopeGuard();
   const { accountScope: storageAccountScope } = currentAccountScope();
@@ -80,13 +80,14 @@ export async function prepareWhitePhotos(
   let uploaded = 0;
   const prepare = async (photo: File, index: number): Promise<PendingImageRequest> => {
     const id = makeClientRequestId(`white-gpt25-${index + 1}`);
+    const task = whiteTask(order, photo, id);
     const url = await uploadPhoto(api, photo).catch((error) => {
-      const reason = whiteBgErrorText(error);
-      throw new UserRefusal(`第 ${index + 1} 张商品图上传失败，尚未提交生成：${reason}`);
+      const message = `商品图上传失败，尚未提交生成：${whiteBgErrorText(error)}`;
+      if (isCurrent()) upsertGenerationTask({ ...task, status: '提交失败', progress: 100, message });
+      throw new UserRefusal(`第 ${index + 1} 张${message}`);
     });
     uploaded += 1;
-    options.onUploaded(uploaded);
-    const task = whiteTask(order, photo, id);
+    onUploaded(uploaded);
     return {
       ...task,
       storageAccountScope,
@@ -97,12 +98,13 @@ export async function prepareWhitePhotos(
       generationBatchId,
       generationSubmissionState: 'unconfirmed',
       outputDir: order.outputDir,
-      regenerateRequest: { submitMethod: 'generation-v2', payload: whiteRequest(order, id, url) },
-      details: { ...task.details, generationDraftKey: options.draftKey },
+      regenerateRequest: whiteRequest(order, id, url),
     };
   };
-  const assertCurrent = () => {
-    if (!isCurrent()) throw new UserRefusal('账号已切换，原操作已停止');
-  };
-  return runWithConcurrency(order.photos, prepare, { concurrency: WHITE_BG_CONCURRENCY, assertCurrent });
+  const answers = await settleWithConcurrency(order.photos, WHITE_BG_CONCURRENCY, prepare);
+  if (!isCurrent()) throw new UserRefusal('账号已切换，原操作已停止');
+  const requests = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
+  const failed = answers.find((answer) => answer.status === 'rejected');
+  if (failed && requests.length === 0) throw failed.reason;
+  return requests;
 }

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import type { AccountSession } from '../../api/AccountSession';
@@ -11,13 +11,7 @@ import { capabilityObstacle } from '../../forms/capabilityOptions';
 import { draftFieldValue } from '../../forms/formDrafts';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
 import { resolutionForModel } from './whiteBackgroundModels';
-import {
-  photoKey,
-  type WhiteForm,
-  type WhiteOrder,
-  whiteDraftKey,
-  whiteRequest,
-} from './whiteBackgroundOrder';
+import { type WhiteForm, type WhiteOrder, whiteKey, whiteRequest } from './whiteBackgroundOrder';
 
 export interface WhiteBackgroundOptions {
   businessMode: BusinessMode;
@@ -33,25 +27,26 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     resolution: '2K',
     wish: draftFieldValue('white', businessMode, 'product_type'),
   }));
-  const [photos, setPhotos] = useState({ files: [] as readonly File[], chosenAt: '' });
+  const [photos, setPhotos] = useState<readonly File[]>([]);
   const [outputDir, setOutputDir] = useState(() => initialOutputDir('white', businessMode));
 
   const isV2 = form.model === 'image_gpt_2_5';
-  const draftKey = isV2 ? whiteDraftKey(form, photos.files) : undefined;
+  const keys = useMemo(() => photos.map((photo) => whiteKey(form, photo)), [form, photos]);
   const batch = usePictureBatch({
     workflow: { page: 'white', workspace: 'white_bg' },
     businessMode,
     apiClient,
     session,
-    sources: photos.files,
-    chosenAt: photos.chosenAt,
-    keyOf: (photo) => photoKey(form, photo),
-    draftKey,
+    sources: photos,
+    keys,
+    isV2,
+    outputDir: outputDir.trim(),
     underWay: '这份白底图任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
   // The user's text doesn't affect the price.
-  const price = useBatchPrice(apiClient, whiteRequest({ ...form, wish: '' }, 'price'), batch.next.count);
+  const { payload } = whiteRequest({ ...form, wish: '' }, 'price');
+  const price = useBatchPrice(apiClient, payload, batch.count);
 
   const change = (changes: Partial<WhiteForm>) => {
     batch.formChanged();
@@ -67,11 +62,11 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
     choosePhotos(files: readonly File[]) {
       batch.formChanged();
-      setPhotos({ files, chosenAt: isoNow() });
+      setPhotos(files);
     },
     removePhoto(photo: File) {
       batch.formChanged();
-      setPhotos({ ...photos, files: photos.files.filter((file) => file !== photo) });
+      setPhotos(photos.filter((file) => file !== photo));
     },
     changeModel: (model: ImageModelId) =>
       change({ model, resolution: resolutionForModel(model, form.resolution, capability) }),
@@ -82,7 +77,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       setOutputDir(folder);
     },
     generate() {
-      if (photos.files.length === 0) return refuse('请先上传商品图');
+      if (photos.length === 0) return refuse('请先上传商品图');
       if (isV2 && !outputDir.trim()) return refuse('请先选择保存目录');
       if (outputFolderRefusal(outputDir)) return refuse(outputFolderRefusal(outputDir));
       const orderOf = (files: readonly File[]): WhiteOrder => ({
@@ -95,11 +90,9 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       batch.press({
         legacy: (files) => sendWhitePhotos(apiClient, orderOf(files)),
         v2: (files) =>
-          prepareWhitePhotos(apiClient, orderOf(files), {
-            draftKey: draftKey ?? '',
-            onUploaded: (count) =>
-              batch.tell({ text: `正在上传商品图 ${count}/${files.length}`, tone: 'working' }),
-          }),
+          prepareWhitePhotos(apiClient, orderOf(files), (count) =>
+            batch.tell({ text: `正在上传商品图 ${count}/${files.length}`, tone: 'working' }),
+          ),
       });
     },
   };

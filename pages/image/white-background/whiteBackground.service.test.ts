@@ -7,7 +7,7 @@ import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Work
 import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
-import { photoKey, type WhiteForm, whiteDraftKey } from './whiteBackgroundOrder';
+import { type WhiteForm, whiteKey } from './whiteBackgroundOrder';
 
 const practice = practicePages();
 const photos = ['杯子.png', '台灯.png'].map((name) => new File([name], name, { type: 'image/png' }));
@@ -16,11 +16,11 @@ const cards = () => pageTasks('white', 'domestic');
 function openPage(model: WhiteForm['model']) {
   const { api, account, host } = practice.openPage(memoryStorage());
   const form: WhiteForm = { businessMode: 'domestic', model, resolution: '1K', wish: '' };
-  const draftKey = whiteDraftKey(form, photos);
   const filled: BatchForm<File> = {
     sources: photos,
-    keyOf: (photo) => photoKey(form, photo),
-    draftKey: model === 'image_gpt_2_5' ? draftKey : undefined,
+    keys: photos.map((photo) => whiteKey(form, photo)),
+    isV2: model === 'image_gpt_2_5',
+    outputDir: '/out',
   };
   const workflow = new GenerationV2Workflow({
     apiClient: api,
@@ -48,7 +48,7 @@ function openPage(model: WhiteForm['model']) {
         shown,
         {
           legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
-          v2: (chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
+          v2: (chosen) => prepareWhitePhotos(api, order(chosen), () => {}),
         },
         { ...workflow.getState(), beginQuote: workflow.beginQuote },
       ),
@@ -77,7 +77,7 @@ test.each([
 
   // Both buttons act on what was rendered before the first click.
   const shown = page.next();
-  expect(shown.sources).toHaveLength(1);
+  expect(shown.asked).toHaveLength(1);
   const regenerate = () => page.regenerate(failed).catch(() => {});
   if (first === 'card') void regenerate();
   page.press(shown);

@@ -44,7 +44,7 @@ test.each<[ImageModelId, string, object]>([
   ['image_vessa2_5', 'white-bg/submit', { workspace: 'white_bg', size: '2K', aspectRatio: '1:1' }],
   ['image_gpt', 'submit', { workspace: 'poster', model: 'image_gpt' }],
 ])('%s posts one photo to %s with the user text', (model, path, fields) => {
-  const submission = legacySubmission(whiteRequest(order(model), 'white-1', url));
+  const submission = legacySubmission(whiteRequest(order(model), 'white-1', url).payload);
   expect(submission.path).toBe(`/client/generation/${path}`);
   const prompt = expect.stringMatching(/^将参考商品.*不添加其他物品。补充要求：保温杯$/);
   const shared = { business_mode: 'cross', output_count: 1, client_request_id: 'white-1', prompt };
@@ -53,8 +53,8 @@ test.each<[ImageModelId, string, object]>([
 });
 
 test('Vessa 3.5 gets the photo as its reference, at the registered size', () => {
-  const request = whiteRequest(order('image_gpt_2_5'), 'white-1', url);
-  expect(buildGenerationV2Body(request)).toMatchObject({
+  const { payload } = whiteRequest(order('image_gpt_2_5'), 'white-1', url);
+  expect(buildGenerationV2Body(payload)).toMatchObject({
     workspace: 'white_bg',
     aspectRatio: '2048x2048',
     image_refs: [{ role: 'reference_image', url }],
@@ -63,6 +63,6 @@ test('Vessa 3.5 gets the photo as its reference, at the registered size', () => 
 
 test('a model can be asked for its price without a photo', () => {
   for (const { id } of WHITE_BG_MODEL_OPTIONS) {
-    expect(whiteRequest({ ...order(id), wish: '' }, 'price')).toMatchObject({ model: id });
+    expect(whiteRequest({ ...order(id), wish: '' }, 'price').payload).toMatchObject({ model: id });
   }
 });

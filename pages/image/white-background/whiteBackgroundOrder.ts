@@ -9,10 +9,9 @@ import {
   imageModelAspectRatio,
   imageModelDisplayName,
 } from '../../../contracts/values/imageModels';
-import type { PlainRecord } from '../../../contracts/values/records';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
+import { fileAddress, requestKey } from '../../tasks/records/requestKey';
 import { hasFixedSize } from './whiteBackgroundModels';
 import { whiteBackgroundPrompt } from './whiteBackgroundPrompt';
 
@@ -34,27 +33,20 @@ export interface WhiteOrder extends WhiteForm {
   readonly orderedAt: string;
 }
 
-/** The same for two requests that ask for the same picture of the same photo. */
-export const photoKey = ({ model, resolution, wish }: WhiteForm, photo: File): string =>
-  makeGenerationDraftKey([fileIdentity(photo), model, resolution, wish.trim()]);
-
-/** The draft key of the form's Vessa 3.5 requests. */
-export const whiteDraftKey = (
-  { businessMode, wish, resolution }: WhiteForm,
-  photos: readonly File[],
-): string =>
-  makeGenerationDraftKey(['white', businessMode, ...photos.map(fileIdentity), wish.trim(), resolution]);
+/** Names the picture that this form makes of the photo. */
+export const whiteKey = (form: WhiteForm, photo: File): string =>
+  requestKey((id) => whiteRequest(form, id, fileAddress(photo)));
 
 /** The request for one photo; without the photo it can be priced. */
 export function whiteRequest(
   { businessMode, model, resolution, wish }: WhiteForm,
   clientRequestId: string,
   photoUrl?: string,
-): PlainRecord {
+): RegenerateRequest {
   const prompt = whiteBackgroundPrompt(wish);
   const urls = photoUrl ? [photoUrl] : [];
   if (hasFixedSize(model)) {
-    return {
+    const payload = {
       model,
       business_mode: businessMode,
       workspace: 'white_bg',
@@ -66,6 +58,7 @@ export function whiteRequest(
       resolution: '2K',
       aspectRatio: '1:1',
     };
+    return { submitMethod: 'generation', payload };
   }
   const input: MultiImageInput = {
     businessMode,
@@ -76,8 +69,12 @@ export function whiteRequest(
     urls,
     clientRequestId,
   };
-  if (model === 'image_gpt_2_5') return { ...vessa35QuoteRequest({ ...input, workspace: 'white_bg' }) };
-  return buildMultiImageRequest({ ...input, modelFamily: model === 'image_gpt' ? 'gpt' : 'nano' });
+  if (model === 'image_gpt_2_5') {
+    const body = vessa35QuoteRequest({ ...input, workspace: 'white_bg' });
+    return { submitMethod: 'generation-v2', payload: { ...body } };
+  }
+  const modelFamily = model === 'image_gpt' ? 'gpt' : 'nano';
+  return { submitMethod: 'generation', payload: buildMultiImageRequest({ ...input, modelFamily }) };
 }
 
 /** The initial record of one photo's request. */
@@ -106,7 +103,7 @@ export function whiteTask(order: WhiteOrder, photo: File, id: string): Generatio
       模型: isV2 ? 'Vessa3.5' : imageModelDisplayName(model),
       比例: '1:1',
       分辨率: `${resolution}${size}`,
-      pictureKey: photoKey(order, photo),
+      pictureKey: whiteKey(order, photo),
     },
     createdAt: orderedAt,
     updatedAt: orderedAt,

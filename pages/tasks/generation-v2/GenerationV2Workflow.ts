@@ -18,7 +18,9 @@ import {
   type BuildRequests,
   buildBatchRequests,
   chooseFormRequests,
+  choosePictureRequests,
   chooseSingleRequest,
+  pressedPictures,
   singlePictureKey,
 } from './chooseRequests';
 import {
@@ -38,7 +40,6 @@ import {
   type BatchHandoff,
   emptyState,
   type QuoteOptions,
-  type SendFailure,
   type WorkflowPage,
   type WorkflowState,
 } from './WorkflowState';
@@ -62,7 +63,11 @@ export class GenerationV2Workflow {
   private readonly coordinator: ImageRequestCoordinator;
   private readonly follower: ImageRequestFollower;
   private isStarted = false;
-  private operation: 'none' | 'preparing' | 'other' = 'none';
+  private operation: 'none' | 'preparing' | 'sending' | 'other' = 'none';
+  /** The last order with `asked`. Once it is priced, edits of the form don't stop it. */
+  private order: { isPriced: boolean; isCancelled: boolean } | null = null;
+  /** It made the review that waits for `confirmQuote`. */
+  private reviewer: ImageRequestCoordinator;
   /** Requests cancelled while they were being prepared. */
   private givenUp: { ids?: readonly string[] } | null = null;
   /** The single pictures that are being prepared. */
@@ -84,7 +89,13 @@ export class GenerationV2Workflow {
     const scope = currentAccountScope();
     this.page = page;
     this.preview = new ResultPreview(page);
-    this.list = new ImageRequestList({ businessMode, workflow, scope, isOpen: () => this.isStarted });
+    this.list = new ImageRequestList({
+      businessMode,
+      workflow,
+      scope,
+      isOpen: () => this.isStarted,
+      onChange: (pending) => this.change({ pending }),
+    });
     this.context = { api, list: this.list, report: this.report, texts };
     this.capabilities = new CapabilityWatch(api, capabilityWorkflowOf(workflow), (capability) =>
       this.change({ capability }),
@@ -94,6 +105,7 @@ export class GenerationV2Workflow {
       readCapabilities: this.capabilities.read,
       isDraftCurrent: (revision) => revision === page().draftRevisionRef.current,
     });
+    this.reviewer = this.coordinator;
     this.follower = new ImageRequestFollower((id) => this.takeStep(id));
   }
 
@@ -125,6 +137,8 @@ export class GenerationV2Workflow {
     const { draftKey, pictureKeys = [], quoteOnly, independentKey, batchHandoff } = options;
     if (batchHandoff) return this.handOffBatch(build, batchHandoff, draftKey);
     if (independentKey) return this.makeSingle(build, independentKey);
+    if (options.asked) return this.orderPictures(build, options.asked, options);
+    this.order = null;
     const { businessMode, workflow } = this.list;
     const order = async () => {
       assertNotSent(this.list, options);
@@ -136,43 +150,11 @@ export class GenerationV2Workflow {
     return this.operate('preparing', () => whileOrdered([workflow.page, businessMode], pictureKeys, order));
   };
 
-  /**
-   * Prices and sends the journalled request of this id, or else the one that `build` makes. Unlike `beginQuote` it
-   * accepts a form whose earlier request is still running, and leaves a failure to the caller.
-   */
-  sendRequest = async (
-    id: string,
-    build: () => Promise<PendingImageRequest>,
-  ): Promise<SendFailure | null> => {
-    const { draftRevisionRef } = this.page();
-    const revision = draftRevisionRef.current;
-    const failure = (error?: unknown) => ({ error, hasFormChanged: revision !== draftRevisionRef.current });
-    const result = await this.operate('preparing', async () => {
-      try {
-        await this.assertAvailable();
-        await this.quoteAndSend(this.coordinator, [this.list.find(id) ?? (await build())], revision);
-        return null;
-      } catch (error) {
-        return failure(error);
-      }
-    });
-    return result === undefined ? failure() : result;
-  };
-
-  /** Undefined when the journal can't be read, or belongs to a closed page or another account. */
-  isJournalled(id: string): boolean | undefined {
-    try {
-      return this.list.find(id) !== undefined;
-    } catch {
-      return undefined;
-    }
-  }
-
   confirmQuote = async (): Promise<void> => {
     await this.operate('preparing', async () => {
       const { review } = this.state;
       if (!review) throw new UserRefusal('本次准备已失效，请重新点击生成');
-      await this.send(this.coordinator, review);
+      await this.send(this.reviewer, review);
     });
   };
 
@@ -206,12 +188,14 @@ export class GenerationV2Workflow {
   cancelPending = (ids?: readonly string[]): Promise<void> =>
     this.attempt(async () => {
       if (!this.list.isCurrent) return;
-      if (this.operation !== 'preparing' && !this.chosen(ids).some(isUnsent)) {
+      if (this.operation !== 'preparing' && this.cancellable(ids).length === 0) {
         return this.change({
           message: { text: '已发出的任务不能放弃，系统会继续查询结果', tone: 'warning' },
         });
       }
+      if (this.order) this.order.isCancelled = true;
       this.invalidateQuote();
+      this.change({ review: null });
       if (this.operation === 'none') {
         await this.operate('other', async () => this.dropUnsent(ids));
       } else {
@@ -220,10 +204,10 @@ export class GenerationV2Workflow {
       }
     });
 
-  /** The form has changed: nothing that was priced for it may be sent. */
+  /** The form has changed: nothing that is being prepared for it may be sent. */
   invalidateQuote = (): void => {
     this.page().draftRevisionRef.current += 1;
-    this.change({ review: null });
+    if (!this.order?.isPriced) this.change({ review: null });
   };
 
   selectTask = (task: GenerationTask, images = task.resultImages ?? []): void => {
@@ -347,9 +331,16 @@ export class GenerationV2Workflow {
 
   private isSingle = (entry: GenerationTask): boolean => this.singles.has(singlePictureKey(entry));
 
+  private cancellable(ids?: readonly string[]): PendingImageRequest[] {
+    return this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
+  }
+
   private dropUnsent(ids?: readonly string[]): void {
-    const unsent = this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
-    this.list.drop(unsent, '已取消生成', this.context.texts?.cancelled ?? '未提交生成，已取消此请求');
+    this.list.drop(
+      this.cancellable(ids),
+      '已取消生成',
+      this.context.texts?.cancelled ?? '未提交生成，已取消此请求',
+    );
     this.change({ review: null, message: { text: '已取消未提交的生成请求', tone: 'neutral' } });
   }
 
@@ -366,6 +357,55 @@ export class GenerationV2Workflow {
       }
       throw error;
     });
+  }
+
+  private orderPictures(
+    build: BuildRequests,
+    asked: readonly string[],
+    { outputDir, quoteOnly, allowsAnother }: QuoteOptions,
+  ): Promise<QuoteReview | undefined> {
+    const { list, page } = this;
+    const order = { isPriced: false, isCancelled: false };
+    const isFormCurrent = (revision: number) => revision === page().draftRevisionRef.current;
+    const coordinator = createImageRequestCoordinator({
+      ...this.context,
+      readCapabilities: this.capabilities.read,
+      isDraftCurrent: (revision) => !order.isCancelled && (order.isPriced || isFormCurrent(revision)),
+      isEachAlone: true,
+    });
+    const send = async () => {
+      this.order = order;
+      const keys = pressedPictures(list, asked, allowsAnother);
+      const revision = page().draftRevisionRef.current;
+      await this.assertAvailable();
+      const requests = await choosePictureRequests(list, build, keys, outputDir);
+      this.change({ review: null });
+      const review = await coordinator.quote(requests, revision);
+      order.isPriced = true;
+      this.dropFaulty(review.failures);
+      const [failure] = review.failures;
+      if (failure && review.tasks.length === 0) throw failure.error;
+      if (quoteOnly) {
+        this.reviewer = coordinator;
+        this.change({ review });
+        return review;
+      }
+      await this.send(coordinator, review);
+      if (failure)
+        throw new UserRefusal(`${review.failures.length} 张未提交：${failureMessage(failure.error).text}`);
+      return undefined;
+    };
+    return this.operate('preparing', () =>
+      whileOrdered([list.workflow.page, list.businessMode], asked, send),
+    );
+  }
+
+  /** The service would refuse these prices every time, so the next press makes new requests. */
+  private dropFaulty(failures: QuoteReview['failures']): void {
+    for (const { entry, error } of failures) {
+      if (error instanceof ApiRequestError && FAULTY_REQUEST.includes(error.status))
+        this.list.drop([entry], '报价失败', error.message);
+    }
   }
 
   /** Once the batch is priced, later edits of the form don't stop it; only the hand-off does. */
@@ -395,7 +435,7 @@ export class GenerationV2Workflow {
     });
     if (!review) return;
     try {
-      await handoff.enqueue(() => this.send(coordinator, review));
+      await handoff.enqueue(() => this.deliver(coordinator, review));
     } finally {
       for (const { id } of review.tasks) this.queued.delete(id);
       await this.takeUp();
@@ -410,6 +450,7 @@ export class GenerationV2Workflow {
   ): Promise<QuoteReview | undefined> {
     const review = await this.quote(coordinator, requests, revision);
     if (quoteOnly) {
+      this.reviewer = coordinator;
       this.change({ review });
       return review;
     }
@@ -417,7 +458,15 @@ export class GenerationV2Workflow {
     return undefined;
   }
 
-  private async send(coordinator: ImageRequestCoordinator, { reviewKey, tasks }: QuoteReview): Promise<void> {
+  private send(coordinator: ImageRequestCoordinator, review: QuoteReview): Promise<void> {
+    this.operation = 'sending';
+    return this.deliver(coordinator, review);
+  }
+
+  private async deliver(
+    coordinator: ImageRequestCoordinator,
+    { reviewKey, tasks }: QuoteReview,
+  ): Promise<void> {
     this.change({
       review: null,
       message: { text: '正在提交生成，最终消耗以服务端回执为准', tone: 'working' },
@@ -436,7 +485,8 @@ export class GenerationV2Workflow {
         isDraftCurrent: () => true,
         concerns: (entry) => singlePictureKey(entry) === key,
       });
-      await this.quoteAndSend(coordinator, await chooseSingleRequest(this.list, build, key), 0);
+      const requests = await chooseSingleRequest(this.list, build, key);
+      await this.deliver(coordinator, await this.quote(coordinator, requests, 0));
     });
     this.singles.delete(key);
     await this.takeUp();
@@ -451,10 +501,7 @@ export class GenerationV2Workflow {
     const reason = message === task.message ? task.reason : undefined;
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
-    this.change({
-      pending: this.list.read(),
-      ...(message && { message: { text: message, tone: EVENT_TONES[state], reason } }),
-    });
+    if (message) this.change({ message: { text: message, tone: EVENT_TONES[state], reason } });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
     return event;

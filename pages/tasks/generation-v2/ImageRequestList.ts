@@ -24,6 +24,7 @@ export class ImageRequestList {
   readonly workflow: ImageWorkflow;
   readonly scope: AccountScope;
   private readonly isOpen: () => boolean;
+  private readonly onChange: (entries: PendingImageRequest[]) => void;
 
   constructor(place: {
     businessMode: BusinessMode;
@@ -31,11 +32,14 @@ export class ImageRequestList {
     scope: AccountScope;
     /** Whether the page that works on these requests is still there. */
     isOpen: () => boolean;
+    /** Gets the whole list after every change. */
+    onChange?(entries: PendingImageRequest[]): void;
   }) {
     this.businessMode = place.businessMode;
     this.workflow = place.workflow;
     this.scope = place.scope;
     this.isOpen = place.isOpen;
+    this.onChange = place.onChange ?? (() => {});
   }
 
   get isCurrent(): boolean {
@@ -70,6 +74,7 @@ export class ImageRequestList {
     const mirror = () => written.forEach(mirrorPendingRecord);
     if (written.length > 1) writeTogether(mirror);
     else mirror();
+    this.onChange(stored);
     return written;
   }
 
@@ -89,7 +94,7 @@ export class ImageRequestList {
 
   remove(ids: readonly string[], reason: RemovalReason): void {
     this.assertCurrent();
-    removePendingImageRequests(this.businessMode, ids, reason, this.scope, this.workflow);
+    this.onChange(removePendingImageRequests(this.businessMode, ids, reason, this.scope, this.workflow));
   }
 
   /** Removes requests that cost nothing, after writing the reason to their cards. */

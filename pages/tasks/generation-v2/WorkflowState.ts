@@ -16,12 +16,6 @@ export interface WorkflowPage extends PreviewOptions {
   prepareResult?: PrepareResult;
 }
 
-/** Why `sendRequest` stopped. */
-export interface SendFailure {
-  error: unknown;
-  hasFormChanged: boolean;
-}
-
 export interface WorkflowState {
   readonly capability: RunnerCapability;
   /** The requests whose outcome is open. */
@@ -41,6 +35,18 @@ export interface BatchHandoff {
 }
 
 export interface QuoteOptions {
+  /**
+   * The keys of the pictures that a press asks for, see `planOrder`. Each gets one request: the one that an earlier
+   * press left unsent, else a new one. Replaces `draftKey` and `pictureKeys`.
+   */
+  asked?: readonly string[];
+  /** With `asked`: where the files go, also those of requests from an earlier press. */
+  outputDir?: string;
+  /**
+   * With `asked`, for pages with one picture a press: a press while the picture is generated asks for another one, and
+   * only an unanswered request refuses it.
+   */
+  allowsAnother?: boolean;
   /** Identifies the form, see `makeGenerationDraftKey`. */
   draftKey?: string;
   /** The `details.pictureKey` of the requests that the form asks for. */

@@ -1,6 +1,7 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import {
   requireGenerationV2EcommerceManualCapability,
   requireGenerationV2ImageSelection,
@@ -14,7 +15,7 @@ import {
 import { sumPointsExact } from '../../../contracts/values/points';
 import { isSameJson } from '../../../contracts/values/records';
 import { outputFolderRefusal } from '../../api/outputFolders';
-import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { runWithConcurrency, settleWithConcurrency } from '../../base/runWithConcurrency';
 import { assertReserve } from '../../base/storageReserve';
 import { pageWide, surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
@@ -24,6 +25,7 @@ import { capabilityWorkflowOf } from './imageWorkflows';
 import {
   isCloneBody,
   isSent,
+  isUnsent,
   type PendingImageRequest,
   REFUSAL,
   REFUSAL_REASON,
@@ -40,9 +42,26 @@ export interface QuoteReview {
   /** Exact, with two decimals. */
   totalPoints: string;
   tasks: PendingImageRequest[];
+  /** Requests that got no price, when each is `alone`. */
+  failures: { entry: PendingImageRequest; error: unknown }[];
 }
 
 const SUBMIT_LIMIT_MS = 180_000;
+
+/** Prices all requests, whether or not others fail. */
+async function priceEach(
+  entries: readonly PendingImageRequest[],
+  price: (entry: PendingImageRequest) => Promise<PendingImageRequest>,
+): Promise<{ priced: PendingImageRequest[]; failures: QuoteReview['failures'] }> {
+  const answers = await settleWithConcurrency(entries, 4, price);
+  return {
+    priced: answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : [])),
+    failures: entries.flatMap((entry, index) => {
+      const answer = answers[index];
+      return answer?.status === 'rejected' ? { entry, error: answer.reason } : [];
+    }),
+  };
+}
 
 const reviewCounter = pageWide(() => ({ last: 0 }));
 
@@ -58,12 +77,16 @@ export function createImageRequestCoordinator(
     readCapabilities(): Promise<GenerationV2Capabilities>;
     /** Which stored requests can block new ones; all when absent. */
     concerns?(entry: PendingImageRequest): boolean;
+    /** Each request is priced and sent whatever becomes of the others. */
+    isEachAlone?: boolean;
   },
 ) {
-  const { api, list, report, texts, isDraftCurrent, readCapabilities, concerns = () => true } = context;
+  const { api, list, report, texts, isDraftCurrent, readCapabilities, isEachAlone } = context;
+  const { concerns = () => true } = context;
   let held: (QuoteReview & { revision: number }) | null = null;
   let isBusy = false;
   const isPose = list.workflow.page === 'pose_generation';
+  const totalInvalid = texts?.totalInvalid ?? '生成金额格式无效，本次未提交';
 
   async function exclusive<Result>(operation: () => Promise<Result>): Promise<Result> {
     list.assertCurrent();
@@ -119,7 +142,7 @@ export function createImageRequestCoordinator(
       throw new UserRefusal('该换装组合仍在处理中，系统会继续查询原任务');
     }
     // The unsent rest of an outfit or pose batch may be sent after its other requests.
-    const isBatchBlocked = page !== 'outfit_batch' && page !== 'pose_generation';
+    const isBatchBlocked = !isEachAlone && page !== 'outfit_batch' && page !== 'pose_generation';
     const isTheirs = (sent: PendingImageRequest) =>
       entries.some(
         ({ id, generationBatchId: batch }) =>
@@ -153,23 +176,28 @@ export function createImageRequestCoordinator(
       );
       for (const entry of stored) report('awaiting_confirmation', entry);
 
-      const priced = await runWithConcurrency(
-        stored,
-        async (entry): Promise<PendingImageRequest> => {
-          const estimatedPoints = await requestQuote(api, requestBody(entry));
-          return { ...entry, estimatedPoints, status: '准备提交', message: texts?.quoted ?? entry.message };
-        },
-        { assertCurrent: assertWanted },
-      );
+      const price = async (entry: PendingImageRequest): Promise<PendingImageRequest> => {
+        assertWanted();
+        const estimatedPoints = await requestQuote(api, requestBody(entry));
+        if (sumPointsExact([estimatedPoints]) === null) throw new UserRefusal(totalInvalid);
+        return { ...entry, estimatedPoints, status: '准备提交', message: texts?.quoted ?? entry.message };
+      };
+      const { priced, failures } = isEachAlone
+        ? await priceEach(stored, price)
+        : { priced: await runWithConcurrency(stored, price), failures: [] };
+      assertWanted();
+      if (failures.length > 0 && priced.length === 0) {
+        return { reviewKey: '', totalPoints: '', tasks: [], failures };
+      }
       const totalPoints = sumPointsExact(priced.map(({ estimatedPoints }) => estimatedPoints));
-      if (totalPoints === null) throw new UserRefusal(texts?.totalInvalid ?? '生成金额格式无效，本次未提交');
+      if (totalPoints === null) throw new UserRefusal(totalInvalid);
       const tasks = list.write(priced);
       reviewCounter().last += 1;
       const { accountScope, generation } = list.scope;
       const reviewKey = `${accountScope}:${generation}:review-${reviewCounter().last}`;
-      held = { reviewKey, totalPoints, tasks, revision };
+      held = { reviewKey, totalPoints, tasks, failures, revision };
       for (const entry of tasks) report('awaiting_confirmation', entry);
-      return structuredClone({ reviewKey, totalPoints, tasks });
+      return { ...structuredClone({ reviewKey, totalPoints, tasks }), failures };
     });
 
   /** Sends what was priced. A review can be confirmed once. */
@@ -181,8 +209,11 @@ export function createImageRequestCoordinator(
       const { tasks, revision } = held;
       const assertWanted = draftCheck(revision);
       assertWanted();
-      const stored = tasks.map(({ id }) => list.get(id));
-      if (!isSameJson(stored, tasks)) {
+      // Each is checked again just before it is sent.
+      const stored = isEachAlone
+        ? list.read().filter((entry) => isUnsent(entry) && tasks.some(({ id }) => id === entry.id))
+        : tasks.map(({ id }) => list.get(id));
+      if (!isEachAlone && !isSameJson(stored, tasks)) {
         throw new UserRefusal(
           texts?.alreadyAccepted ?? '原请求记录已变化或已受理，不能重复提交；系统会继续查询',
         );
@@ -241,6 +272,11 @@ export function createImageRequestCoordinator(
     if (errorCode === 'QUOTE_CHANGED') {
       const changes = { generationSubmissionState: 'quote_changed', status: '报价变化', message } as const;
       return report('quote_changed', list.update(id, changes), message);
+    }
+    if (wasNeverSent(error)) {
+      const { text: message, reason } = failureMessage(error);
+      const changes = { generationSubmissionState: 'quote_changed', status: '待确认报价' } as const;
+      return report('awaiting_confirmation', list.update(id, { ...changes, message, reason }), message);
     }
     const stored = list.get(id);
     if (errorCode !== 'TASK_PROTOCOL_UNVERIFIED') {

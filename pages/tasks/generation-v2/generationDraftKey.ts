@@ -1,4 +1,5 @@
 import type { GenerationTask } from '../records/GenerationTask';
+import { stageOf } from '../records/requestStage';
 import { isSent } from './PendingImageRequest';
 
 /**
@@ -22,4 +23,4 @@ export const pendingTasksForDraft = <Task extends GenerationTask>(
 
 /** Whether a request of this form may still be running. */
 export const draftHasSentRequest = (tasks: readonly GenerationTask[], draftKey: string): boolean =>
-  pendingTasksForDraft(tasks, draftKey).some(isSent);
+  pendingTasksForDraft(tasks, draftKey).some((task) => isSent(task) && stageOf(task) !== 'missing');

@@ -51,7 +51,6 @@ function taskQueryFailureText(error: unknown): string {
 
 const LOOKUP_WORDS: Record<string, string> = {
   accepting: '原请求仍在受理中，稍后自动查询；不会重复提交',
-  not_found: REQUEST_NOT_FOUND,
   incomplete: '原请求查询回执不完整；记录已保留，不会重新提交',
   inconsistent: '原请求查询状态不一致；记录已保留，不会重新提交',
   noRoute: '服务器暂不能按原请求查找；记录已保留，不会重新提交',
@@ -60,9 +59,42 @@ const LOOKUP_WORDS: Record<string, string> = {
 
 /**
  * A lookup can overtake its request. If "not found" were shown too early, the user would make a second request and
- * pay for both.
+ * pay for both. The host closes the connection earlier.
  */
 const LONGEST_JOURNEY_MS = 180_000;
+
+/** A missing request is looked up for this long, in case that the service lists it late. */
+const GIVEN_UP_AFTER_MS = 60 * 60_000;
+
+/** Key in `details` for a request that `stageOf` calls missing. */
+const EVIDENCE = 'legacyLookupEvidence';
+
+function noteMissing(
+  context: ImageRequestContext,
+  entry: PendingImageRequest,
+  askedAt: number,
+): TaskLifecycleEvent {
+  const { list, report } = context;
+  const { id, details, updatedAt = '' } = entry;
+  const waited = askedAt - (Date.parse(updatedAt) || 0);
+  // The clock was set back: the wait restarts.
+  if (Date.parse(updatedAt) > surroundings.now()) list.update(id, {});
+  if (details?.[EVIDENCE]) {
+    if (waited < GIVEN_UP_AFTER_MS) return report('unknown', entry, REQUEST_NOT_FOUND);
+    return dismiss(
+      context,
+      list.update(id, { ...REFUSED, message: '服务端没有收到原请求，未扣点；可以重新生成' }),
+    );
+  }
+  if (waited < LONGEST_JOURNEY_MS) return report('unknown', recovering(entry), LOOKUP_WORDS.accepting);
+  const missing = { ...recovering(entry), details: { ...details, [EVIDENCE]: 'not_found' } };
+  return report('unknown', list.update(id, missing), REQUEST_NOT_FOUND);
+}
+
+/** A client that was closed while it sent the request has left another status. */
+const recovering = (entry: PendingImageRequest): PendingImageRequest => ({ ...entry, status: '等待恢复' });
+
+const REFUSED = { generationSubmissionState: 'rejected', status: '生成失败', progress: 0 } as const;
 
 /** Without a task id, the task can be found only by the request id. */
 async function lookUp(
@@ -77,12 +109,11 @@ async function lookUp(
     (error) => (apiErrorStatus(error) === 404 ? 'noRoute' : 'failed'),
   );
   const entry = list.get(id);
+  if (answer === 'not_found') return noteMissing(context, entry, askedAt);
   if (typeof answer === 'string') {
-    const age = askedAt - (Date.parse(entry.updatedAt ?? '') || 0);
-    // The clock was set back: the wait restarts.
-    if (Date.parse(entry.updatedAt ?? '') > surroundings.now()) list.update(id, {});
-    const isOnItsWay = answer === 'not_found' && age < LONGEST_JOURNEY_MS;
-    return report('unknown', entry, LOOKUP_WORDS[isOnItsWay ? 'accepting' : answer]);
+    const isListed = answer === 'accepting' && entry.details?.[EVIDENCE];
+    const open = isListed ? list.update(id, { details: { ...entry.details, [EVIDENCE]: '' } }) : entry;
+    return report('unknown', recovering(open), LOOKUP_WORDS[answer]);
   }
   if (answer.taskId) {
     const { taskId } = answer;
@@ -99,9 +130,7 @@ async function lookUp(
   const refusal = entry.details?.[REFUSAL]?.replace(/。$/, '');
   const rejected = context.texts?.rejected ?? '服务端确认请求未受理、未扣点；可重新发起任务';
   const refused = list.update(id, {
-    generationSubmissionState: 'rejected',
-    status: '生成失败',
-    progress: 0,
+    ...REFUSED,
     message: `${refusal ? `${refusal}。` : ''}${rejected}`,
     reason: entry.details?.[REFUSAL_REASON] as MessageReason | undefined,
   });

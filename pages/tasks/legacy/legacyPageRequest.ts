@@ -7,7 +7,8 @@ import type { ApiClient } from '../../api/ApiClient';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { storedTask } from '../records/generationTaskStore';
+import { pageHistory, storedTask } from '../records/generationTaskStore';
+import { withRound } from '../records/pictureState';
 import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { type FollowOptions, followTask, pointsOf } from './followTask';
 import { defaultTexts } from './legacyPageTexts';
@@ -70,7 +71,9 @@ interface LegacyPageSubmission {
 }
 
 export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageSubmission {
-  const { task, files, inTurn = (step) => step() } = request;
+  const { files, inTurn = (step) => step() } = request;
+  const { page, businessMode } = request.task;
+  const task = page ? withRound(request.task, pageHistory(page, businessMode)) : request.task;
   const underway = new TaskUnderway({
     ...task,
     resultFiles: files ?? task.resultFiles,

@@ -1,14 +1,8 @@
-import {
-  detailCollageSubmission,
-  productMainFastSubmission,
-  whiteBgGptSubmission,
-} from '../../../contracts/legacy/dedicatedSubmissions';
-import { legacySubmission } from '../../../contracts/legacy/legacySubmission';
 import { recordText } from '../../../contracts/values/fieldText';
-import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { sentBody } from '../records/sentBody';
 import type { TaskTexts } from '../records/TaskUnderway';
 
 /** The service may be slow to list a request; after this time it counts as never received. */
@@ -22,14 +16,6 @@ export interface LookupTexts {
   /** The outcome needs manual review. */
   needsSupport: TaskTexts;
   missing: TaskTexts;
-}
-
-/** The body as it was sent, after the API client's changes. */
-function sentBody({ submitMethod, payload }: RegenerateRequest): PlainRecord {
-  if (submitMethod === 'detail') return detailCollageSubmission(payload).body;
-  if (submitMethod === 'product_fast') return productMainFastSubmission(payload).body;
-  if (submitMethod === 'white_bg') return whiteBgGptSubmission(payload).body;
-  return legacySubmission(payload).body;
 }
 
 /**

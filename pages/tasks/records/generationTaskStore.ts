@@ -16,6 +16,7 @@ import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isUnsettled } from './GenerationTask';
 import { isStoredImage } from './isStoredImageList';
 import { areTasksLost, clearTasksLost } from './lostTasks';
+import { keepMadePictures, madePictures } from './madePictures';
 import { withChanges, withReason } from './recordMessage';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
 import {
@@ -153,6 +154,7 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
     )
     .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
   const kept = retainedTasks(newestFirst, MAX_TASKS);
+  if (kept.length < newestFirst.length) keepMadePictures(newestFirst.filter((task) => !kept.includes(task)));
   if (canWait) storeTaskListSoon(key, kept, announceTaskChange);
   else if (!storeTaskList(key, kept)) return false;
   for (const task of kept) bindTask(task, accountScope);
@@ -240,6 +242,13 @@ export const isOfPage = (page: PageKey, businessMode: BusinessMode) => (task: Ge
 
 export const pageTasks = (page: PageKey, businessMode: BusinessMode): GenerationTask[] =>
   loadGenerationTasks().filter(isOfPage(page, businessMode));
+
+/** The page's records, and the pictures that it made before the list had to drop theirs. */
+export const pageHistory = (
+  page: PageKey,
+  businessMode: BusinessMode,
+  tasks: readonly GenerationTask[] = pageTasks(page, businessMode),
+): GenerationTask[] => [...tasks, ...madePictures(page, businessMode)];
 
 export const isUnfinished = ({ status }: GenerationTask): boolean =>
   !isTaskDone(status) && !isTaskFailed(status);

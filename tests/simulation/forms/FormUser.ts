@@ -6,6 +6,7 @@ import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowSession, SignIn } from '../Flow';
 import type { World } from '../world/World';
+import { pictureName } from './pictureNames';
 import type { SimulatedForm } from './SimulatedForm';
 import { promptOf, type Wish } from './Wish';
 
@@ -21,8 +22,8 @@ const isUnderWay = (task: GenerationTask): boolean => !isNotFound(task) && UNDER
 const isReplay = ({ details }: GenerationTask): boolean => Boolean(details?.replaySourceTaskId);
 
 /** The texts that identify a card's request. */
-const textOf = ({ details, regenerateRequest }: GenerationTask): string =>
-  [details?.generationDraftKey, details?.pictureKey, regenerateRequest?.payload.prompt].join();
+const textOf = (task: GenerationTask): string =>
+  [task.details?.generationDraftKey, pictureName(task), task.regenerateRequest?.payload.prompt].join();
 
 export type Replay = (task: GenerationTask, signIn: SignIn) => void;
 
@@ -202,8 +203,7 @@ export function noteResults(wishes: readonly Wish[], tasks: readonly GenerationT
 const cardsFor = ({ name }: Wish, tasks: readonly GenerationTask[]): GenerationTask[] =>
   tasks.filter((task) => textOf(task).includes(`${name}，`));
 
-const isOf = (photo: string, { details }: GenerationTask): boolean =>
-  (details?.pictureKey ?? '').includes(photo);
+const isOf = (photo: string, task: GenerationTask): boolean => pictureName(task).includes(photo);
 
 const missing = ({ allPhotos, made }: Wish): string[] => allPhotos.filter((photo) => !made.has(photo));
 const isFulfilled = (wish: Wish): boolean => missing(wish).length === 0;

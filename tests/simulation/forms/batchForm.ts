@@ -37,10 +37,7 @@ export const batchForm =
       },
       press(wish) {
         const text = [promptOf(wish), ...wish.photos].join();
-        if (shown !== text) {
-          workflow.invalidateQuote();
-          batch.sourcesChosen();
-        }
+        if (shown !== text) workflow.invalidateQuote();
         shown = text;
         const form = fill(wish);
         const { pending, busy } = workflow.getState();

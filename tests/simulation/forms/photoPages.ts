@@ -1,13 +1,10 @@
 import { surroundings } from '../../../pages/base/surroundings';
-import { type CloneForm, cloneDraftKey, cloneKey } from '../../../pages/image/hot-clone/cloneOrder';
+import { type CloneForm, cloneKey } from '../../../pages/image/hot-clone/cloneOrder';
 import { prepareClones, sendClones } from '../../../pages/image/hot-clone/sendClones';
 import { prepareWhitePhotos, sendWhitePhotos } from '../../../pages/image/white-background/sendWhitePhotos';
-import {
-  photoKey,
-  type WhiteForm,
-  whiteDraftKey,
-} from '../../../pages/image/white-background/whiteBackgroundOrder';
+import { type WhiteForm, whiteKey } from '../../../pages/image/white-background/whiteBackgroundOrder';
 import type { FilledBatch } from './batchForm';
+import { namePicture } from './pictureNames';
 import { promptOf, type Wish } from './Wish';
 
 export const aPhoto = (name: string): File =>
@@ -15,6 +12,11 @@ export const aPhoto = (name: string): File =>
     // Without the real time that reading a file takes.
     slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
   }) as File;
+
+function namedKey(key: string, wish: Wish, photo: File): string {
+  namePicture(key, `${promptOf(wish)} ${photo.name}`);
+  return key;
+}
 
 const press = (outputDir: string) => ({
   outputDir,
@@ -32,15 +34,15 @@ export function fillWhitePage(wish: Wish): FilledBatch {
     wish: promptOf(wish),
   };
   const photos = wish.photos.map(aPhoto);
-  const draftKey = whiteDraftKey(form, photos);
   const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
   return {
     sources: photos,
-    keyOf: (photo) => photoKey(form, photo),
-    draftKey: isV2 ? draftKey : undefined,
+    keys: photos.map((photo) => namedKey(whiteKey(form, photo), wish, photo)),
+    isV2,
+    outputDir: '/white',
     routes: (api) => ({
       legacy: (chosen) => sendWhitePhotos(api, order(chosen)),
-      v2: (chosen) => prepareWhitePhotos(api, order(chosen), { draftKey, onUploaded() {} }),
+      v2: (chosen) => prepareWhitePhotos(api, order(chosen), () => {}),
     }),
   };
 }
@@ -59,7 +61,6 @@ export function fillClonePage(wish: Wish): FilledBatch {
   };
   const product = aPhoto('product.png');
   const photos = wish.photos.map(aPhoto);
-  const draftKey = cloneDraftKey(form, product, photos);
   const order = (references: File[]) => ({
     ...form,
     title: '爆款复刻',
@@ -69,11 +70,12 @@ export function fillClonePage(wish: Wish): FilledBatch {
   });
   return {
     sources: photos,
-    keyOf: (photo) => cloneKey(form, product, photo),
-    draftKey: isV2 ? draftKey : undefined,
+    keys: photos.map((photo) => namedKey(cloneKey(form, product, photo), wish, photo)),
+    isV2,
+    outputDir: '/clone',
     routes: (api) => ({
       legacy: (chosen) => sendClones(api, order(chosen)),
-      v2: (chosen) => prepareClones(api, order(chosen), { draftKey, isWanted: () => true }),
+      v2: (chosen) => prepareClones(api, order(chosen), () => true),
     }),
   };
 }

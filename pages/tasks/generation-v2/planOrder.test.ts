@@ -1,0 +1,91 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { openTestPage } from '../../api/testing/openTestPage';
+import type { GenerationTask } from '../records/GenerationTask';
+import {
+  loadGenerationTasks,
+  pageHistory,
+  upsertGenerationTask,
+  writeGenerationTasks,
+} from '../records/generationTaskStore';
+import { withRound } from '../records/pictureState';
+import type { TaskStatus } from '../records/requestStage';
+import { aPendingRequest } from '../testing/aPendingRequest';
+import { aTask } from '../testing/aTask';
+import { planOrder } from './planOrder';
+
+const START = Date.parse('2026-12-26T09:00:00.000Z');
+beforeEach(() => {
+  vi.useFakeTimers({ now: START });
+  openTestPage();
+});
+
+/** One press after the other, each as "a:已完成 b:提交失败". */
+function tasksOf(presses: string[]): GenerationTask[] {
+  let tasks: GenerationTask[] = [];
+  for (const [press, words] of presses.entries()) {
+    const made = words.split(' ').map((entry) => {
+      const [pictureKey = '', word] = entry.split(':');
+      return aTask({ id: `${press}-${pictureKey}`, status: word as TaskStatus, details: { pictureKey } });
+    });
+    tasks = [...made.map((task) => withRound(task, tasks)), ...tasks];
+  }
+  return tasks;
+}
+
+test.each<[string, string[], string, string?]>([
+  ['nothing was asked for yet', [], 'abc', ''],
+  ['all are being made', ['a:生成中 b:等待恢复 c:保存中'], '', ''],
+  ['one was refused', ['a:生成中 b:提交失败 c:已完成'], 'b', '本次只生成 1 张，其余 2 张不重复生成'],
+  ['all are made', ['a:已完成 b:已完成 c:已完成'], 'abc', '图片已生成过，再次生成会重新扣点'],
+  ['one is made and not saved', ['a:提交失败 b:保存失败 c:结果待核查'], 'a'],
+  [
+    'nothing more will come',
+    ['a:已完成 b:保存失败 c:结果待核查'],
+    'abc',
+    '其中 2 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点',
+  ],
+  ['one is still being made', ['a:已完成 b:生成中 c:已完成'], ''],
+  ['one was made at the second try', ['a:已完成 b:提交失败 c:已完成', 'b:已完成'], 'abc'],
+  ['one of the second copies failed', ['a:已完成 b:已完成 c:已完成', 'a:提交失败 b:已完成 c:已完成'], 'a'],
+  ['the second copies were cancelled', ['a:已完成 b:已完成', 'a:已取消生成 b:已取消生成'], 'c'],
+])('a press when %s', (_, presses, asked, note) => {
+  const plan = planOrder(['a', 'b', 'c'], [], tasksOf(presses));
+  expect({ asked: plan.asked.join(''), isUnderWay: plan.isUnderWay }).toEqual({
+    asked,
+    isUnderWay: asked === '',
+  });
+  if (note !== undefined) expect(plan.note).toBe(note);
+});
+
+test('requests that an earlier press left unsent are continued, whatever else is missing or on its way', () => {
+  const entry = (id: string, fields = {}) => aPendingRequest({ id, details: { pictureKey: id }, ...fields });
+  const sent = { generationSubmissionState: 'unknown', status: '提交中' } as const;
+  const left = [entry('a'), entry('b'), entry('c', sent)];
+  expect(planOrder(['a', 'b', 'c'], left, left)).toMatchObject({ asked: ['a', 'b'], isContinued: true });
+  expect(planOrder(['a', 'b', 'd'], left, left)).toMatchObject({
+    asked: ['a', 'b', 'd'],
+    isContinued: false,
+  });
+  // With full storage, the card of a sent request can be out of date.
+  expect(planOrder(['c'], left, [entry('c', { status: '待确认报价' })])).toMatchObject({ isUnderWay: true });
+});
+
+test('two photos that can not be told apart count once', () => {
+  expect(planOrder(['a', 'a', 'b'], [], [])).toMatchObject({
+    asked: ['a', 'b'],
+    note: '本次只生成 2 张，其余 1 张不重复生成',
+  });
+});
+
+test('pictures still count as made when the task list has dropped their records, for two days', () => {
+  const keys = Array.from({ length: 150 }, (_, place) => `p${place}`);
+  const made = keys.map((key) => aTask({ id: key, status: '已完成', details: { pictureKey: key } }));
+  writeGenerationTasks(made);
+  expect(loadGenerationTasks()).toHaveLength(120);
+  const plan = () => planOrder([...keys, 'new'], [], pageHistory('multi_image', 'domestic'));
+  expect(plan().asked).toEqual(['new']);
+  expect(planOrder(['p140'], [], pageHistory('white', 'domestic')).note).toBe('');
+  vi.setSystemTime(START + 49 * 3_600_000);
+  upsertGenerationTask(aTask({ id: 'later' }));
+  expect(plan().asked).toHaveLength(151);
+});

@@ -1,0 +1,82 @@
+import type { GenerationTask } from '../records/GenerationTask';
+import { type PictureState, pictureState } from '../records/pictureState';
+import { isUnsent, type PendingImageRequest } from './PendingImageRequest';
+
+/** What a press of a form with several pictures asks for. */
+export interface OrderPlan {
+  /** The state of each picture, in the order of the keys. */
+  pictures: PictureState[];
+  /** The keys of the pictures that will be paid for. */
+  asked: string[];
+  /** An earlier press has prepared all of them: they are only priced and sent. */
+  isContinued: boolean;
+  /** Nothing is asked for: whatever is missing is being made. */
+  isUnderWay: boolean;
+  /** Which pictures are left out, or paid for although they exist. */
+  note: string;
+}
+
+/** The journal decides about the requests in it: with full storage, a card can be missing or out of date. */
+export const allRequests = (
+  journal: readonly PendingImageRequest[],
+  cards: readonly GenerationTask[],
+): GenerationTask[] => {
+  const journalled = new Set(journal.map(({ id }) => id));
+  return [
+    ...journal.map((entry): GenerationTask => (isUnsent(entry) ? { ...entry, status: '待确认报价' } : entry)),
+    ...cards.filter(({ id }) => !journalled.has(id)),
+  ];
+};
+
+/** Two pictures with the same key are one. An empty key means that the form can't be ordered yet. */
+const isFirstOfItsKey = (key: string, place: number, keys: readonly string[]): boolean =>
+  key === '' || keys.indexOf(key) === place;
+
+/**
+ * A press asks for the pictures that are missing. When none is missing or under way, it asks for all of them anew.
+ * `keys` name the form's pictures (`requestKey`), `journal` are the page's Vessa 3.5 requests and `cards` its
+ * `pageHistory`.
+ */
+export function planOrder(
+  keys: readonly string[],
+  journal: readonly PendingImageRequest[],
+  cards: readonly GenerationTask[],
+): OrderPlan {
+  const requests = allRequests(journal, cards);
+  const pictures = keys.map((key) => pictureState(key, requests));
+  const isAt = (place: number, repeating: PictureState['repeating']) =>
+    pictures[place]?.repeating === repeating;
+  const single = keys.filter(isFirstOfItsKey);
+  const missing = single.filter((key) => isAt(keys.indexOf(key), 'anew'));
+  const isAnew = missing.length === 0 && !pictures.some(({ repeating }) => repeating === 'wait');
+  const asked = isAnew ? single : missing;
+  const prepared = journal.filter(isUnsent).map(({ details }) => details?.pictureKey);
+  return {
+    pictures,
+    asked,
+    isContinued: asked.length > 0 && asked.every((key) => prepared.includes(key)),
+    isUnderWay: keys.length > 0 && asked.length === 0,
+    note: noteOf(pictures, asked.length),
+  };
+}
+
+function noteOf(pictures: readonly PictureState[], count: number): string {
+  const others = pictures.length - count;
+  if (count === 0) return '';
+  if (others > 0) return `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
+  const countOf = (wanted: PictureState['repeating']) =>
+    pictures.filter(({ repeating }) => repeating === wanted).length;
+  const held = countOf('held');
+  if (held > 0) return `其中 ${held} 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点`;
+  return countOf('made') > 0 ? '图片已生成过，再次生成会重新扣点' : '';
+}
+
+/** Of the asked pictures, those that nothing has begun to make since the form was rendered. */
+export function notUnderWay(
+  asked: readonly string[],
+  journal: readonly PendingImageRequest[],
+  cards: readonly GenerationTask[],
+): string[] {
+  const requests = allRequests(journal, cards);
+  return asked.filter((key) => pictureState(key, requests).repeating !== 'wait');
+}

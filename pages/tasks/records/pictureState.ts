@@ -1,0 +1,53 @@
+import type { GenerationTask } from './GenerationTask';
+import { asksFor } from './requestKey';
+import { REPEATING, stageOf } from './requestStage';
+
+type Repeating = (typeof REPEATING)[keyof typeof REPEATING];
+
+/** What all requests for one picture say together. */
+export interface PictureState {
+  /** What ordering the picture again would do, see `REPEATING`. */
+  repeating: Repeating;
+  /** The request that decides; none when the picture was never ordered. */
+  task?: GenerationTask;
+}
+
+const roundOf = ({ details }: GenerationTask): number => Number(details?.pictureRound) || 1;
+
+/** Which of several requests decides: one that is under way, else the best outcome of the last round. */
+const RANKS: readonly Repeating[] = ['wait', 'made', 'held', 'anew'];
+
+function decidingRequest(key: string, tasks: readonly GenerationTask[]) {
+  const requests = tasks
+    .filter((task) => asksFor(task, key))
+    .map((task) => ({ task, round: roundOf(task), stage: stageOf(task) }));
+  const counted = requests.filter(({ stage }) => stage !== 'cancelled');
+  const last = Math.max(...counted.map(({ round }) => round));
+  const rankOf = ({ round, stage }: (typeof requests)[number]) => {
+    const repeating = REPEATING[stage];
+    return repeating === 'wait' || round === last ? RANKS.indexOf(repeating) : RANKS.length;
+  };
+  return counted.sort((a, b) => rankOf(a) - rankOf(b))[0] ?? requests[0];
+}
+
+export function pictureState(key: string, tasks: readonly GenerationTask[]): PictureState {
+  const deciding = decidingRequest(key, tasks);
+  return deciding ? { repeating: REPEATING[deciding.stage], task: deciding.task } : { repeating: 'anew' };
+}
+
+/**
+ * Marks a new request with its round. A picture that exists and is ordered again starts the next round; what is
+ * repeated because it failed stays in its own. So the last order decides, whatever the clock says.
+ */
+export function withRound<Task extends GenerationTask>(task: Task, tasks: readonly GenerationTask[]): Task {
+  const { details } = task;
+  if (!details?.pictureKey || details.replaySourceTaskId) return task;
+  const deciding = decidingRequest(
+    details.pictureKey,
+    tasks.filter(({ id }) => id !== task.id),
+  );
+  if (!deciding) return task;
+  const exists = ['made', 'held'].includes(REPEATING[deciding.stage]);
+  const round = deciding.round + (exists ? 1 : 0);
+  return round === 1 ? task : { ...task, details: { ...details, pictureRound: String(round) } };
+}

@@ -1,0 +1,59 @@
+import { expect, test } from 'vitest';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { buildMultiImageRequest } from '../../../contracts/legacy/imageRequests';
+import { aTask } from '../testing/aTask';
+import type { GenerationTask, RegenerateRequest } from './GenerationTask';
+import { asksFor, fileAddress, requestKey } from './requestKey';
+import { unansweredFor } from './unansweredRequests';
+
+const file = { name: 'cup.png', size: 7, type: 'image/png' };
+
+const request = (id: string, changes: object = {}, url = fileAddress(file)): RegenerateRequest => ({
+  submitMethod: 'generation',
+  payload: buildMultiImageRequest({
+    businessMode: 'domestic',
+    modelFamily: 'nano',
+    sizeTier: '1K',
+    aspectRatio: '1:1',
+    outputCount: 1,
+    userRequirements: '杯子',
+    urls: [url],
+    imageRefs: [{ placeholder: '商品图1', label: '商品图1', role: 'product', id: `image-${id}`, url }],
+    clientRequestId: id,
+    ...changes,
+  }),
+});
+const keyOf = (changes: object = {}, of = file) => requestKey((id) => request(id, changes, fileAddress(of)));
+
+test.each<[string, string, string, boolean]>([
+  ['blanks around the prompt', keyOf({ userRequirements: ' 杯子 ' }), keyOf(), true],
+  ['another prompt', keyOf({ userRequirements: '茶杯' }), keyOf(), false],
+  ['another size', keyOf({ sizeTier: '4K' }), keyOf(), false],
+  ['another file', keyOf({}, { ...file, size: 8 }), keyOf(), false],
+  ['the date of a file', keyOf({}, new File(['1234567'], 'cup.png', { type: 'image/png' })), keyOf(), true],
+  [
+    'the name that a pasted picture gets',
+    keyOf({}, { ...file, name: 'pasted-image-1766800000000-1.png' }),
+    keyOf({}, { ...file, name: 'pasted-image-1766800009999-2.png' }),
+    true,
+  ],
+])('%s', (_, one, other, isSame) => expect(one === other).toBe(isSame));
+
+test('a form that the builder refuses has no key, and no request asks for it', () => {
+  const key = requestKey(() => {
+    throw new UserRefusal('请输入提示词');
+  });
+  expect(key).toBe('');
+  expect(asksFor(aTask(), key)).toBe(false);
+});
+
+test.each<[string, Partial<GenerationTask>, boolean]>([
+  ['with the key of that version', { details: { pictureKey: '["cup.png",7]' } }, true],
+  ['without a key', {}, true],
+  ['that has been answered', { taskId: 'image_1', status: '已完成' }, false],
+  ['for another prompt', { regenerateRequest: request('old', { userRequirements: '茶杯' }) }, false],
+])('an open request of an earlier version %s', (_, fields, isOpen) => {
+  const stored = request('old', {}, 'https://files.test/upload/1.png');
+  const task = aTask({ generationSubmissionState: 'unknown', regenerateRequest: stored, ...fields });
+  expect(unansweredFor([keyOf()], [task])).toBe(isOpen ? task : undefined);
+});

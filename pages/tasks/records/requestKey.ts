@@ -1,0 +1,88 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { hasHttpScheme } from '../../../contracts/values/addresses';
+import { isPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import { textFingerprint } from '../../base/textFingerprint';
+import type { GenerationTask, RegenerateRequest } from './GenerationTask';
+import { REPEATING, stageOf } from './requestStage';
+import { sentBody } from './sentBody';
+
+/** Fields that describe the press, or a file's name, and not the picture. Files are compared by their addresses. */
+const PRESS_FIELDS = new Set([
+  ...['client_request_id', 'quote_fingerprint', 'business_mode', 'id', 'fileName'],
+  ...['source_index', 'source_count', 'template_concurrency', 'match_mode'],
+]);
+const describesPress = (name: string): boolean =>
+  PRESS_FIELDS.has(name) || name.startsWith('selected_template_');
+
+/** Pasted pictures without a name get a new one at each paste. */
+const PASTED_NAME = /^pasted-image-\d+-\d+/;
+
+/**
+ * Stands for a file in `requestKey` before it is uploaded. The date stays out: a picture that is picked from the
+ * library or pasted gets another one each time.
+ */
+export const fileAddress = ({ name, size, type }: Pick<File, 'name' | 'size' | 'type'>): string =>
+  `https://file.invalid/${textFingerprint(JSON.stringify([name.replace(PASTED_NAME, ''), size, type]))}`;
+
+const isAddress = (value: unknown): boolean => typeof value === 'string' && hasHttpScheme(value);
+
+const FILE_FIELDS = ['url', 'asset_id', 'image_id'];
+
+/** The body in a form in which equal pictures have equal texts. */
+function comparable(value: unknown, withFiles: boolean): unknown {
+  if (Array.isArray(value)) return value.map((entry) => comparable(entry, withFiles));
+  if (!isPlainObject(value)) return withFiles || !isAddress(value) ? value : '';
+  const names = Object.keys(value)
+    .filter((name) => !describesPress(name) && (withFiles || !FILE_FIELDS.includes(name)))
+    .sort();
+  return Object.fromEntries(names.map((name) => [name, comparable(value[name], withFiles)]));
+}
+
+const keyPart = (body: PlainRecord, withFiles: boolean): string =>
+  textFingerprint(JSON.stringify(comparable(body, withFiles)));
+
+/** Two fingerprints of the body: with and without its files. */
+const KEY = /^v1:[^/]+\/v1:[^/]+$/;
+
+/**
+ * Names the picture that a request asks for: the same for two requests that would give the same picture. `make` is
+ * the function that builds the request itself, called with `fileAddress` in place of the uploaded addresses. Empty
+ * when it refuses the form. Store the key in `details.pictureKey`.
+ */
+export function requestKey(make: (id: string) => RegenerateRequest): string {
+  try {
+    const body = sentBody(make('key'));
+    return `${keyPart(body, true)}/${keyPart(body, false)}`;
+  } catch (error) {
+    if (error instanceof UserRefusal) return '';
+    throw error;
+  }
+}
+
+/** Stored records are shared and never change, so each body is read once. */
+const bareKeys = new WeakMap<RegenerateRequest, string>();
+
+function bareKeyOf(request: RegenerateRequest): string {
+  const known = bareKeys.get(request);
+  if (known !== undefined) return known;
+  let key = '';
+  try {
+    key = keyPart(sentBody(request), false);
+  } catch {
+    // A request that can't be read equals no other.
+  }
+  bareKeys.set(request, key);
+  return key;
+}
+
+/**
+ * Whether a stored request asks for this picture. Requests of earlier versions have another kind of key, or none. While
+ * such a request is open, it counts for every picture with the same settings, whatever its files.
+ */
+export function asksFor(task: GenerationTask, key: string): boolean {
+  const { details, regenerateRequest } = task;
+  const own = details?.pictureKey ?? '';
+  if (!key || own === key) return key !== '';
+  if (KEY.test(own) || !regenerateRequest || REPEATING[stageOf(task)] !== 'wait') return false;
+  return bareKeyOf(regenerateRequest) === key.slice(key.indexOf('/') + 1);
+}
