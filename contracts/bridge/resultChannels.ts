@@ -91,6 +91,8 @@ export const resultChannels = {
     channel<(request: { url: string; baseName?: string }) => CachedAssetResult>('cache-generated-asset'),
   sliceGeneratedImage:
     channel<(request: SliceGeneratedImageRequest) => SliceGeneratedImageResult>('slice-generated-image'),
+  /** The tiles of a cut collage, once they are saved. */
+  removeTiles: channel<(tiles: string[]) => void>('remove-tiles'),
   saveGeneratedImages:
     channel<(request: SaveGeneratedImagesRequest) => SaveGeneratedImagesResult>('save-generated-images'),
   productPackagePrepareDirectory: channel<

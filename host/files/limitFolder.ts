@@ -1,6 +1,19 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 
+const pauseMs = 30_000;
+const awaited = new Set<string>();
+
+/** Limits a folder that is being filled, now and then. */
+export function limitFolderSoon(folder: string, most: number): void {
+  if (awaited.has(folder)) return;
+  awaited.add(folder);
+  setTimeout(() => {
+    awaited.delete(folder);
+    limitFolder(folder, most).catch(() => {});
+  }, pauseMs).unref();
+}
+
 /** When a folder holds more than `most` files, removes the least recently read ones, down to three quarters. */
 export async function limitFolder(folder: string, most: number): Promise<void> {
   const names = await readdir(folder);

@@ -5,8 +5,11 @@ import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
 import { extensionFromAsset } from '../files/fileSignatures';
 import { defaultCacheRoot } from '../files/installFolders';
+import { limitFolderSoon } from '../files/limitFolder';
 import { writeWhole } from '../files/writeWhole';
 import { type FetchedAsset, fetchAssetBuffer, localPreviewUrl } from './assetSource';
+
+const mostAssets = 200;
 
 /** Keeps a copy of one result on this computer, for pages to show. */
 export async function cacheGeneratedAsset(
@@ -22,6 +25,7 @@ export async function cacheGeneratedAsset(
   );
   await mkdir(folder, { recursive: true });
   await writeWhole(path, fetched.bytes);
+  limitFolderSoon(folder, mostAssets);
   return { path, previewUrl: localPreviewUrl(path) };
 }
 

@@ -8,6 +8,7 @@ import { defaultOutputRoot } from './defaultOutputRoot';
 import { fileUrls, localPreviewExists, previewFile } from './localPreviews';
 import { showMediaContextMenu } from './mediaContextMenu';
 import { prepareProductPackage, writeProductPackage } from './productPackage';
+import { removeTiles } from './removeTiles';
 import { saveGeneratedImages } from './saveGeneratedImages';
 import { limitReceipts } from './saveReceipts';
 import { sliceForPage } from './sliceForPage';
@@ -38,6 +39,7 @@ export function registerResultChannels(host: HostContext): void {
   });
 
   handle(channels.sliceGeneratedImage, (request) => sliceForPage(host, request));
+  handle(channels.removeTiles, (tiles) => removeTiles(host, tiles));
   handle(channels.getDefaultCacheRoot, () => defaultCacheRoot(host));
   handle(channels.cacheGeneratedAsset, async ({ url, baseName }) => {
     try {

@@ -4,7 +4,7 @@ import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { HostContext } from '../bridge/HostContext';
 import { defaultCacheRoot } from '../files/installFolders';
-import { limitFolder } from '../files/limitFolder';
+import { limitFolderSoon } from '../files/limitFolder';
 import { openPicture } from '../files/openPicture';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 
@@ -13,8 +13,6 @@ const atATime = 2;
 
 /** Some hundred megabytes. */
 const mostCopies = 10_000;
-const quietMs = 30_000;
-let clearing: NodeJS.Timeout | undefined;
 
 /** A small copy of a picture, made when it is first asked for; the picture itself when there can be none. */
 export async function scaledPreview(
@@ -32,18 +30,12 @@ export async function scaledPreview(
     const line = `scaled previews ${digest.readUInt8() % atATime}`;
     if (!isMade()) {
       await queuePerKey(line, async () => isMade() || replaceFile(copy, await scale(path, width)));
-      clearSoon(folder);
+      limitFolderSoon(folder, mostCopies);
     }
     return copy;
   } catch {
     return path;
   }
-}
-
-/** Trims the folder once no copy has been made for a while. */
-function clearSoon(folder: string): void {
-  clearTimeout(clearing);
-  clearing = setTimeout(() => limitFolder(folder, mostCopies).catch(() => {}), quietMs).unref();
 }
 
 const scale = (path: string, width: number): Promise<Uint8Array> =>

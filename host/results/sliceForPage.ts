@@ -6,7 +6,12 @@ import type { HostContext } from '../bridge/HostContext';
 import { failureText } from '../cloud/failureText';
 import { logLocalStep } from '../cloud/logLocalStep';
 import { maskedMessage } from '../cloud/maskedMessage';
+import { limitFolderSoon } from '../files/limitFolder';
+import { tilesFolder } from './removeTiles';
 import { sliceGeneratedImage } from './sliceGeneratedImage';
+
+/** Those of some hundred collages: up to two gigabytes. They go once they are saved, so few collages wait here. */
+const mostTiles = 600;
 
 /** Cuts a collage. On failure it returns the reason, and the page cuts the collage itself. */
 export async function sliceForPage(
@@ -24,6 +29,7 @@ export async function sliceForPage(
     });
   try {
     const result = await sliceGeneratedImage(host, request);
+    limitFolderSoon(tilesFolder(host), mostTiles);
     log(true, { paths: result.paths.length, timings: result.timings });
     return { ok: true, ...result };
   } catch (error) {

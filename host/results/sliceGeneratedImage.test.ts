@@ -207,3 +207,16 @@ it('tiles are distributed evenly, and one processor stays free', () => {
   ]);
   expect(distributeSliceJobs(['a', 'b'], sliceWorkerCount(2, 2))).toEqual([['a', 'b']]);
 });
+
+it('tiles that are saved are removed, and no other file is', async () => {
+  const host = testHost();
+  registerResultChannels(host);
+  const collage = join(folder, 'collage.png');
+  writeFileSync(collage, await picture(8, 8).png().toBuffer());
+  const request = { url: localPreviewUrl(collage), rows: 2, cols: 2 };
+  const { previewUrls, paths } = await host.call(channels.sliceGeneratedImage, request);
+  const [kept = '', ...saved] = previewUrls;
+  const aside = join(folder, 'preview', '..', 'collage.png');
+  await host.call(channels.removeTiles, [...saved, localPreviewUrl(collage), localPreviewUrl(aside), '']);
+  expect([...paths, collage].filter(existsSync)).toEqual([localPreviewPath(kept), collage]);
+});

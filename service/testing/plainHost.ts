@@ -66,6 +66,7 @@ export function plainHost({ send }: PlainClient, killedAt = Infinity) {
           return { results, savedPaths, failures, savedCount, expectedCount: images.length };
         }),
       fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://${path}`),
+      localPreviewExists: async (file: string) => files.includes(file.replace('orvx-local://', '')),
     },
   };
 }

@@ -4,6 +4,7 @@ import { safeFolderName } from '../../../contracts/values/safeFilePart';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope } from '../../base/accountScope';
+import type { ImageCalls } from '../../tasks/generation-v2/ImageRequestContext';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { claimTaskSave } from '../../tasks/records/taskClaims';
 import {
@@ -16,7 +17,7 @@ import type { Message } from '../../ui/Tone';
 
 /** The history page for which a save runs. No save submits anything. */
 export interface ResaveContext {
-  api: Pick<ApiClient, 'queryTask' | 'getTolmoVideoJob'>;
+  api: ImageCalls & Pick<ApiClient, 'getTolmoVideoJob'>;
   session: AccountSession;
   businessMode: BusinessMode;
   /** False once the account or the page has changed. */
@@ -64,19 +65,16 @@ export async function saveTransientTask(
 
 /** Saves under the history's base name, in the task's own sub-folders, and updates its record if it is stored. */
 export async function saveHistoryImages(
-  context: ResaveContext,
+  { businessMode, byUser }: ResaveContext,
   task: GenerationTask,
   images: PreparedImages,
   isPartial = task.status === '部分完成',
-  onSaved?: (outcome: ShownSaveOutcome) => void,
 ): Promise<ShownSaveOutcome> {
-  const { businessMode, page, taskId, id } = task;
+  const { page, taskId, id } = task;
   const name = `${businessMode}_${page}_history_${safeFolderName(taskId || id, 'task')}`;
-  const resultFiles = { ...task.resultFiles, baseName: page === 'video' ? 'Orvanta-视频' : name };
-  const outcome = await saveTaskResults({ ...task, resultFiles }, {}, images, {
-    byUser: context.byUser,
-    byPage: true,
-    onSaved,
+  const outcome = await saveTaskResults(task, {}, images, {
+    byUser,
+    baseName: page === 'video' ? undefined : name,
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });
   if (!outcome) throw new UserRefusal('账号已切换，请返回原账号查看保存结果');

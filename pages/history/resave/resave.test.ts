@@ -1,15 +1,18 @@
 import { beforeEach, expect, test } from 'vitest';
 import { rememberDefaultOutputRoot, rememberOutputDir } from '../../api/outputFolders';
 import { openTestPage } from '../../api/testing/openTestPage';
-import { beginAccountScope } from '../../base/accountScope';
+import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
+import { mergePendingImageRequests, readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import {
   loadGenerationTasks,
   storedTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask } from '../../tasks/records/taskClaims';
+import { aPendingRequest, POSTER } from '../../tasks/testing/aPendingRequest';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { aResult, imageCalls } from '../../tasks/testing/imageCalls';
 import { advanceOpenTasks } from '../results/advanceOpenTasks';
 import { historyRecordOutputDir } from './historyRecord';
 import type { ResaveContext } from './ResaveContext';
@@ -35,7 +38,8 @@ const job = {
 };
 const context: ResaveContext = {
   api: {
-    queryTask: async (task_id) => ({ data: { task_id, status: 2, result_urls: [RESULT] } }),
+    ...imageCalls({}),
+    queryTask: async (task_id: string) => ({ data: { task_id, status: 2, result_urls: [RESULT] } }),
     getTolmoVideoJob: async () => job,
   },
   session: { access_token: 'token', actor_user_id: 1 },
@@ -113,6 +117,21 @@ test('a local task whose file is gone is fetched from the service again', async 
   expect((await resaveLocalTask(context, task)).tone).toBe('success');
   expect([host.saved.length, storedTask(task.id)?.status]).toEqual([1, '已完成']);
 });
+
+test.each([true, false])(
+  'a task whose reply was lost is saved from the record that names it (in its journal: %s)',
+  async (isJournalled) => {
+    const entry = aPendingRequest({ id: 'r', generationSubmissionState: 'unknown', status: '等待恢复' });
+    upsertGenerationTask(entry);
+    if (isJournalled) mergePendingImageRequests('domestic', [entry], currentAccountScope(), POSTER);
+    const record = { ...v2, task_id: 'v2_r', query_path: '/client/generation-v2/tasks/v2_r' };
+    const api = { ...context.api, queryTask: async () => aResult('r', RESULT) };
+    expect((await resaveHistoryRecord({ ...context, api }, record)).tone).toBe('success');
+    expect(host.requests.map(({ images }) => images)).toEqual([[RESULT]]);
+    expect(storedTask('r')).toMatchObject({ taskId: 'v2_r', status: '已完成' });
+    expect(readPendingImageRequests('domestic', currentAccountScope(), POSTER)).toEqual([]);
+  },
+);
 
 test('a video job is saved only when the reply is about the same job and SKU', async () => {
   const save = (record: object) => resaveVideoEntry(context, { record: { task_id: JOB, ...record } });

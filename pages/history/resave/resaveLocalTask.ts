@@ -2,9 +2,11 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import { normalizeStoredTaskForRecovery } from '../../tasks/legacy/normalizeStoredTaskForRecovery';
 import { assertTaskModelIdentity, resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
+import { settleLegacyTask } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { patchGenerationTask, storedTask } from '../../tasks/records/generationTaskStore';
-import { restoreCompletedStoredTask } from '../../tasks/saving/sliceResults';
+import { storedTask } from '../../tasks/records/generationTaskStore';
+import { TaskUnderway } from '../../tasks/records/TaskUnderway';
+import { picturesOf } from '../../tasks/saving/taskPictures';
 import type { Message } from '../../ui/Tone';
 import {
   assertCurrent,
@@ -25,7 +27,7 @@ export function queryStoredTask({ api }: ResaveContext, task: GenerationTask): P
 }
 
 export async function resaveLocalTask(context: ResaveContext, task: GenerationTask): Promise<Message> {
-  const { id, taskId, generationTerminalReceipt: receipt, resultImages = [] } = task;
+  const { id, taskId, generationTerminalReceipt: receipt } = task;
   if (isGpt25Task(task)) return resaveGpt25Task(context, task);
   if (taskId && receipt && resolveTaskQueryRoute(taskId, task)) {
     return resaveHistoryRecord(context, {
@@ -39,19 +41,18 @@ export async function resaveLocalTask(context: ResaveContext, task: GenerationTa
       business_mode: task.businessMode,
     });
   }
-  return withSaveClaim(task, async () => {
-    if (resultImages.length > 0) {
-      const outcome = await saveHistoryImages(context, task, [...resultImages]);
-      if (outcome.complete || !taskId) return saveNotice(outcome);
-    }
-    if (!taskId) throw new UserRefusal('这条历史记录没有可恢复的任务号');
-    const normalized = normalizeStoredTaskForRecovery(storedTask(id) ?? task);
-    const reply = await queryStoredTask(context, normalized);
-    assertCurrent(context);
-    if (resultUrlsFromResponse(reply).length === 0) throw new UserRefusal(NO_RESULT_YET);
-    const isComplete = await restoreCompletedStoredTask(normalized, reply, { byUser: context.byUser });
-    assertCurrent(context);
-    patchGenerationTask(id, { taskId: normalized.taskId, resultIndex: normalized.resultIndex });
-    return restoreNotice(isComplete);
-  });
+  const images = picturesOf(task);
+  if (images.length > 0) {
+    const outcome = await withSaveClaim(task, () => saveHistoryImages(context, task, images));
+    if (outcome.complete || !taskId) return saveNotice(outcome);
+  }
+  if (!taskId) throw new UserRefusal('这条历史记录没有可恢复的任务号');
+  const underway = new TaskUnderway(normalizeStoredTaskForRecovery(storedTask(id) ?? task));
+  const reply = await queryStoredTask(context, underway.task);
+  assertCurrent(context);
+  if (resultUrlsFromResponse(reply).length === 0) throw new UserRefusal(NO_RESULT_YET);
+  const { step, message } = await settleLegacyTask(underway, reply, { byUser: context.byUser });
+  assertCurrent(context);
+  if (step === 'waiting') throw new UserRefusal(message || NO_RESULT_YET);
+  return restoreNotice(step === 'saved');
 }

@@ -10,7 +10,6 @@ import { resultUrlsFromResponse } from '../../api/taskReply';
 import { assertTaskModelIdentity, resolveTaskQueryRoute } from '../../tasks/legacy/pollTaskStatus';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
-import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import type { Message } from '../../ui/Tone';
 import { isOwnRecord } from './historyRecord';
 import { type ResaveContext, STILL_RUNNING, saveTransientTask, withSaveClaim } from './ResaveContext';
@@ -58,7 +57,8 @@ function matchingLocalTask({ requestId, taskId, model }: V2Identity): Generation
         receipt.query_path === generationV2QueryPath(taskId));
     return (
       task.id === requestId &&
-      task.taskId === taskId &&
+      // The reply that named the task may have been lost.
+      [taskId, undefined].includes(task.taskId) &&
       isV2(task) &&
       (assertTaskModelIdentity(task) ?? receipt?.model_id) === model &&
       (request?.payload.client_request_id ?? requestId) === requestId &&
@@ -78,7 +78,7 @@ export async function resaveV2Record(
   const identity = identityOf(context, record, transient.taskId);
   const { requestId, taskId, model } = identity;
   const local = matchingLocalTask(identity);
-  if (local && isGpt25Task(local)) return resaveGpt25Task(context, local);
+  if (local && isGpt25Task(local)) return resaveGpt25Task(context, { ...local, taskId });
   const isImage = model === 'image_gpt_2_5';
   if (isImage && /product_main|detail|母图|详情/.test(transient.workspace)) {
     throw new UserRefusal('这条母图历史缺少原网格请求，请从原工作流恢复；不会把一张母图标记为完整切片');
@@ -106,13 +106,6 @@ export async function resaveV2Record(
       generationQueryPath: receipt.query_path,
       ...(isImage && { selectedClientModel: model }),
     };
-    return saveTerminalReceipt(context, task, receipt, {
-      texts: {
-        failed: publicTaskFailureMessage(reply),
-        notWritten: '历史结果尚未完整写入，请保留原任务后重试保存',
-        kept: '原任务与输出索引已保留，请重试保存',
-      },
-      images: async () => receipt.data.result_urls,
-    });
+    return saveTerminalReceipt(context, task, receipt, async () => receipt.data.result_urls);
   });
 }

@@ -3,19 +3,24 @@ import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskRe
 import { pointsOf } from '../../tasks/legacy/followTask';
 import { settleLegacyTask } from '../../tasks/legacy/settleLegacyTask';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { findPoseTerminalReceipt } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { stageOf } from '../../tasks/records/requestStage';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
 import { statusFromService, statusProgress } from '../../tasks/records/taskDisplay';
-import { restoreCompletedStoredTask } from '../../tasks/saving/sliceResults';
-import { type ResaveContext, withSaveClaim } from '../resave/ResaveContext';
+import type { ResaveContext } from '../resave/ResaveContext';
 import { isGpt25Task } from '../resave/resaveGpt25Task';
 import { queryStoredTask, resaveLocalTask } from '../resave/resaveLocalTask';
 
-/** The pose and outfit runner saves what its journal holds. An unreadable journal may hold anything. */
-function isLeftToRunner({ id, page, businessMode }: GenerationTask): boolean {
+/**
+ * The pose and outfit runner saves what its journal holds, and a pose that has a receipt. An unreadable journal may hold
+ * anything.
+ */
+function isLeftToRunner(task: GenerationTask): boolean {
+  const { id, page, businessMode } = task;
   if (page !== 'pose_generation' && page !== 'outfit_batch') return false;
+  if (findPoseTerminalReceipt(task)) return true;
   try {
     return loadLegacyPending(businessMode, undefined, page).some((entry) => entry.id === id);
   } catch {
@@ -35,16 +40,15 @@ async function advance(context: ResaveContext, underway: TaskUnderway): Promise<
     return resaveLocalTask(context, task);
   }
   const reply = await queryStoredTask(context, task);
+  const stored = storedTask(task.id);
   // The user may have saved it from its card meanwhile.
-  const isStillWanted = () => context.isCurrent() && isOpen(storedTask(task.id) ?? { ...task, taskId: '' });
-  if (!isStillWanted()) return;
+  if (!context.isCurrent() || !stored || !isOpen(stored)) return;
   const status = taskStatusFromResponse(reply, '');
-  if (isTaskDone(status) || (!status && resultUrlsFromResponse(reply).length > 0)) {
-    return withSaveClaim(task, () => restoreCompletedStoredTask(task, reply, { isStillWanted }));
+  const hasEnded = isTaskDone(status) || isTaskFailed(status);
+  if (hasEnded || (!status && resultUrlsFromResponse(reply).length > 0)) {
+    return settleLegacyTask(underway, reply);
   }
   underway.note(pointsOf(reply, task));
-  // Some models charge for the pictures that a failed task has delivered, and those are saved.
-  if (isTaskFailed(status)) return settleLegacyTask(underway, reply);
   const word = statusFromService(status);
   underway.note({ status: word, progress: statusProgress(word, task.progress), message: word });
 }

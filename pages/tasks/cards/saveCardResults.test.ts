@@ -68,9 +68,35 @@ test('a save that failed may go into the same folder, and ends the failure', asy
 test('saving says nothing of how the request ended', async () => {
   await save({ status: '生成失败' }, 'own folder');
   expect(record()?.status).toBe('生成失败');
+});
+
+test('a copy that fails leaves the first files and the record as they are', async () => {
+  const saved: Partial<GenerationTask> = {
+    status: '已完成',
+    details: { 保存目录: 'D:\\Bilder', 已保存路径: 'D:\\Bilder\\1.png' },
+  };
   host.refuse(...images);
-  await save({ status: '已完成' }, 'own folder');
-  expect(record()).toMatchObject({ status: '保存失败', resultImages: images });
+  expect(await save(saved, 'other folder')).toContain('写入失败');
+  expect(record()).toMatchObject({ ...saved, outputDir: 'D:\\Bilder' });
+});
+
+test.each<[string, Partial<GenerationTask>, number]>([
+  ['fetched from the service', { page: 'white' }, 1],
+  ['cut from its collage again', { page: 'product' }, 4],
+])('a picture that the user has moved is %s', async (_, fields, count) => {
+  const moved = Array.from({ length: count }, (_, place) => `orvx-local://moved-${place}`);
+  const tiles = moved.map((_, place) => `orvx-local://tile-${place}`);
+  host = fakeSaving({ sliceGeneratedImage: async () => ({ ok: true, previewUrls: tiles }) });
+  host.refuse(...moved);
+  const [original = ''] = images;
+  const task: Partial<GenerationTask> = {
+    ...fields,
+    status: '已完成',
+    resultImages: moved,
+    generationOriginalResultImages: [original],
+  };
+  expect(await save(task, 'own folder', { images: moved })).toBe(`已自动保存 ${count} 张图片`);
+  expect(host.requests.map((request) => request.images)).toEqual([count === 1 ? [original] : tiles]);
 });
 
 test('updates that arrive while a folder is chosen are kept, and an open charge is polled', async () => {

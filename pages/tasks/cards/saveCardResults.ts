@@ -68,14 +68,15 @@ async function saveInto(folder: string, { task, images, isPartial, baseName }: C
   const stored = storedTask(task.id) ?? task;
   const record = {
     ...stored,
-    outputDir: folder,
     // Recovery keeps polling for a charge that the service hasn't reported yet.
     details: { ...stored.details, ...(awaitsSettlement(stored) && { legacyImageSettlement: 'pending' }) },
-    resultFiles: { baseName: baseName ?? `resave_${task.id.replace(/[^\w-]/g, '_')}` },
+    // The user chose the very folder.
+    resultFiles: undefined,
   };
   const outcome = await saveTaskResults(record, {}, [...images], {
+    outputDir: folder,
     byUser: true,
-    byPage: true,
+    baseName: baseName ?? `resave_${task.id.replace(/[^\w-]/g, '_')}`,
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });
   if (!outcome) return noMessage;

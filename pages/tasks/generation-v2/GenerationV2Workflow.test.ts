@@ -35,6 +35,7 @@ beforeEach(() => {
   unsaved = new Set();
   vi.stubGlobal('orvanta', {
     fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://${path}`),
+    localPreviewExists: async () => true,
     async saveGeneratedImages({ images, outputDir }: SaveGeneratedImagesRequest) {
       const results = images.map((image, index) => {
         const ok = !unsaved.has(image);

@@ -9,16 +9,13 @@ import { isStoredImageList } from '../records/isStoredImageList';
 import type { TaskStatus } from '../records/requestStage';
 import { claimTaskSave } from '../records/taskClaims';
 import { partialResultText } from '../saving/partialResultText';
-import { saveResultOnce } from '../saving/saveResultOnce';
 import {
   type PreparedImages,
-  recordedSavedPaths,
-  resultFileNaming,
   type ShownSaveOutcome,
   savedPathDetails,
   saveOutcomeMessage,
-  saveResultsForPreview,
 } from '../saving/saveResults';
+import { saveOnce } from '../saving/saveTaskResults';
 import { settledEnd } from './applyTaskReceipt';
 import type { ImageRequestList } from './ImageRequestList';
 import { type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
@@ -83,7 +80,6 @@ async function saveResults(
   try {
     const results = resultImagesByIndex(end);
     const prepared = await preparedImages(entry, end, results.images, options);
-    const count = prepared.length;
     const notice = prepared.processingNotice;
     const saving = list.update(id, {
       generationOriginalResultImages: results.images,
@@ -95,23 +91,15 @@ async function saveResults(
     });
     if (isFirstTry) options.show(saving, prepared);
 
-    const outcome = await saveResultOnce(
-      saveKey(list, saving, count),
-      (savedPaths) =>
-        saveResultsForPreview({
-          images: prepared,
-          outputDir,
-          savedPaths,
-          onceFor: id,
-          saveAgain: options.byUser,
-          baseName: saving.resultFiles?.baseName ?? id,
-          ...resultFileNaming(saving, count),
-        }),
-      { savedPaths: recordedSavedPaths(saving, outputDir, count), byUser: options.byUser },
-    );
+    const outcome = await saveOnce(saving, prepared, {
+      byUser: options.byUser,
+      baseName: saving.resultFiles?.baseName ?? id,
+    });
     const shown = [outcome.previewImages, results.images].find(isStoredImageList) ?? [];
     const saved = list.update(id, {
-      generationPreparedResultImages: imagesForNextSave(saving, outcome),
+      // The tiles of a collage, for the next try.
+      generationPreparedResultImages:
+        outcome.complete || outcome.isSourceLost ? undefined : saving.generationPreparedResultImages,
       resultImages: shown,
       status: outcome.complete ? finalWord(end) : SAVE_FAILED,
       progress: 100,
@@ -140,15 +128,6 @@ function savedMessage(
     (end.partial_success ? '服务端部分图片失败，已保留原始索引；' : '') +
     saveOutcomeMessage(outcome, '张图片')
   );
-}
-
-/** The saved files, once they exist. Pictures that could not be downloaded are fetched and prepared again. */
-function imagesForNextSave(
-  { generationPreparedResultImages: prepared }: PendingImageRequest,
-  { complete, savedPaths, previewImages, results }: ShownSaveOutcome,
-): string[] | undefined {
-  if (complete) return [savedPaths, previewImages].find(isStoredImageList);
-  return results.some(({ stage }) => stage === 'read' || stage === 'download') ? undefined : prepared;
 }
 
 /** The generated pictures, in request order. */
@@ -182,22 +161,6 @@ async function preparedImages(
 /** How many tiles a collage holds; 0 for anything else. */
 export const displayCount = ({ regenerateRequest }: GenerationTask): number =>
   numberField(asPlainObject(regenerateRequest?.payload.params), 'display_output_count');
-
-const saveKey = (
-  { scope, businessMode, workflow }: ImageRequestList,
-  { id, outputDir, generationResultIndexes = [] }: PendingImageRequest,
-  count: number,
-): string =>
-  JSON.stringify([
-    scope.accountScope,
-    businessMode,
-    workflow.page,
-    workflow.workspace,
-    id,
-    outputDir,
-    count,
-    generationResultIndexes,
-  ]);
 
 /** Removes the journal entry, but only once the task list holds the request's end. */
 function close(list: ImageRequestList, entry: PendingImageRequest): void {

@@ -2,17 +2,20 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordText } from '../../../contracts/values/fieldText';
+import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
+import { formatExactPoints, parsePointNumber } from '../../../contracts/values/points';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { MessageReason } from '../../ui/Tone';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from '../records/GenerationTask';
 import { asRecorded } from '../records/recordMessage';
+import { stageOf } from '../records/requestStage';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { claimTaskSave } from '../records/taskClaims';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
 import { type PreparedImages, saveOutcomeMessage } from '../saving/saveResults';
-import { saveTaskResults } from '../saving/saveTaskResults';
+import { resultBaseName, saveTaskResults } from '../saving/saveTaskResults';
 import { storedTaskImages } from '../saving/sliceResults';
 import { defaultTexts, type LegacyPageTexts } from './legacyPageTexts';
 import { settlementPointsFromResponse } from './pollTaskStatus';
@@ -43,25 +46,49 @@ export interface SettleOptions {
   expectedResults?: number;
   /** Set when the page itself polls the request: the files get the page's names. */
   byPage?: boolean;
+  /** A manual save: runs now, writes all pictures anew, and takes those that a failed task has brought. */
+  byUser?: boolean;
 }
 
 /** These models charge per picture, so the partial results of a failed task are saved. */
 const keepsPart = ({ page, selectedClientModel }: GenerationTask): boolean =>
   page === 'multi_image' && (selectedClientModel === 'image_gpt' || selectedClientModel === 'image_vessa2_5');
 
+/** The files of a finished request are written once more. */
+const isCopy = (task: GenerationTask, { byUser = false }: SettleOptions): boolean =>
+  byUser && stageOf(task) === 'saved';
+
+function hasFailed(reply: unknown): boolean {
+  const status = taskStatusFromResponse(reply);
+  return isTaskFailed(status) && !isTaskDone(status);
+}
+
 /** A reply that names another task or request may hold somebody else's pictures. */
-function isAboutTask(reply: unknown, { id, taskId }: GenerationTask): boolean {
+function isAboutTask(reply: unknown, { id, taskId, regenerateRequest }: GenerationTask): boolean {
   const levels = [asPlainObject(reply), asPlainObject(asPlainObject(reply).data)];
   const names = (own: string, ...fields: string[]) =>
     levels.every((level) => [own, ''].includes(recordText(level, fields)));
-  return (!taskId || names(taskId, 'task_id', 'taskId')) && names(id, 'client_request_id', 'clientRequestId');
+  // A record of one picture of several has an id of its own.
+  const sentId = recordText(regenerateRequest?.payload, ['client_request_id'], id);
+  return (
+    (!taskId || names(taskId, 'task_id', 'taskId')) && names(sentId, 'client_request_id', 'clientRequestId')
+  );
 }
 
 /** Empty while the reply has no amount, or conflicting ones. */
 function chargeOf(task: GenerationTask, reply: unknown): string {
   if (!isAboutTask(reply, task)) return '';
   const settled = settlementPointsFromResponse(reply, task);
-  return settled ? (settled.points ?? '') : pointFromResponse(reply, ['charged_points', 'chargedPoints']);
+  const charge = settled
+    ? (settled.points ?? '')
+    : pointFromResponse(reply, ['charged_points', 'chargedPoints']);
+  const points = parsePointNumber(charge);
+  const { length: count } = resultsOfTask(task, reply);
+  if (task.page !== 'multi_image' || task.resultIndex === undefined || count < 2 || points === null) {
+    return charge;
+  }
+  // The task's price, shared by the records that have one of its pictures each.
+  return task.chargedPoints || formatExactPoints(points / count);
 }
 
 interface End extends TaskTexts {
@@ -85,9 +112,7 @@ function endWithoutPictures(
     const facts = { generationSubmissionState: 'support_required' } as const;
     return { step: 'review', status: '任务回执待核对', message, facts };
   }
-  const status = taskStatusFromResponse(reply);
-  const hasFailed = isTaskFailed(status) && !isTaskDone(status);
-  if (hasFailed && !(results.length > 0 && keepsPart(task))) {
+  if (hasFailed(reply) && !(results.length > 0 && (options.byUser || keepsPart(task)))) {
     const words = texts.failed(publicTaskFailureMessage(reply));
     return { step: 'failed', ...words, facts: { generationSubmissionState: undefined } };
   }
@@ -129,12 +154,14 @@ export async function settleLegacyTask(
   try {
     const own = record(asPlainObject(reply).data) ?? asPlainObject(reply);
     const charge = { charged_points: chargedPoints, chargedPoints };
-    const receipt = { data: { ...own, ...charge, status: 2, result_urls: results } };
+    const status = hasFailed(reply) && !keepsPart(task) ? 3 : 2;
+    const receipt = { data: { ...own, ...charge, status, result_urls: results } };
     return await savePictures(underway, receipt, { ...options, chargedPoints, results });
   } catch (error) {
     // The pictures are at the service, and paid for: this is no failed request.
     const said = asRecorded(failureMessage(error));
-    if (!isUnsaved(task)) underway.note({ status: '保存失败', progress: 100, ...said });
+    if (!isUnsaved(task) && !isCopy(task, options))
+      underway.note({ status: '保存失败', progress: 100, ...said });
     return { step: 'unsaved', ...said };
   } finally {
     release();
@@ -147,20 +174,31 @@ async function savePictures(
   options: SettleOptions & { chargedPoints?: string; results: string[] },
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
-  const { chargedPoints, results, byPage, pictures = (reply, of) => storedTaskImages(of, reply) } = options;
+  const { chargedPoints, results, byPage, byUser } = options;
+  const { pictures = (reply, of) => storedTaskImages(of, reply) } = options;
   const words = { ...defaultTexts, ...options.words };
-  const images = await pictures(receipt, task);
+  // A retry uses the tiles of the last try.
+  const images: PreparedImages = task.generationPreparedResultImages ?? (await pictures(receipt, task));
   if (images.length === 0) throw new UserRefusal('结果同步中');
   const settlement = { legacyImageSettlement: chargedPoints ? 'confirmed' : 'pending' };
+  const notice = images.processingNotice;
   underway.note({
-    // A retried save keeps its status and previews until it makes progress.
-    ...(isUnsaved(task) ? {} : { ...words.saving(images.length), resultImages: images }),
+    // A retried save keeps its status and previews until it makes progress, and a copy changes neither.
+    ...(isUnsaved(task) || isCopy(task, options)
+      ? {}
+      : { ...words.saving(images.length), resultImages: images }),
     chargedPoints,
     generationOriginalResultImages: results,
-    details: { ...task.details, ...(isLegacyMultiImageTask(task) && settlement) },
+    generationPreparedResultImages: images.every(isLocalPreviewAsset) ? images : undefined,
+    details: {
+      ...task.details,
+      ...(isLegacyMultiImageTask(task) && settlement),
+      ...(notice && { 裁切提示: notice }),
+    },
   });
   const outcome = await saveTaskResults(underway.task, receipt, images, {
-    byPage,
+    byUser,
+    baseName: byPage || task.page === 'video' ? undefined : `${resultBaseName(task)}_recovered`,
     words: (end) => ({ generationSubmissionState: undefined, ...words.saved?.(end) }),
   });
   if (!outcome) return { step: 'left', message: '' };

@@ -1,7 +1,7 @@
 import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { isWithin } from '../../base/isWithin';
 import { pageWide, surroundings } from '../../base/surroundings';
-import type { ShownSaveOutcome } from './saveResults';
+import { fileExists, type ShownSaveOutcome } from './saveResults';
 
 interface ResultSave {
   /** Of the save under way, else of the last one. */
@@ -49,11 +49,13 @@ export function saveResultOnce(
   // The record may know of files that were saved from elsewhere in the client.
   const { savedPaths: noted = [] } = options;
   const earlier = (last?.savedPaths ?? noted).map((path, place) => path || noted[place] || '');
-  // Where one can't be saved again, its first file still counts.
-  const outcome = save(options.byUser ? [] : earlier).then((result) => ({
-    ...result,
-    savedPaths: keepEarlier(result.savedPaths, earlier),
-  }));
+  const saveMissing = async () => {
+    const files = await existingFiles(earlier);
+    const result = await save(options.byUser ? [] : files);
+    // Where one can't be saved again, its first file still counts.
+    return { ...result, savedPaths: keepEarlier(result.savedPaths, files) };
+  };
+  const outcome = saveMissing();
   const current: ResultSave = {
     outcome,
     isUnderWay: true,
@@ -71,6 +73,10 @@ export function saveResultOnce(
   outcome.then(end, () => end());
   return outcome;
 }
+
+/** The user may have moved or deleted some since. */
+const existingFiles = (paths: readonly string[]): Promise<string[]> =>
+  Promise.all(paths.map(async (path) => (path && (await fileExists(path)) ? path : '')));
 
 /** A save that failed entirely returns no paths. */
 function keepEarlier(paths: readonly string[], earlier: readonly string[]): string[] {

@@ -33,6 +33,8 @@ export interface ShownSaveOutcome extends SaveOutcome {
   processingNotice?: string;
   /** One an image: the saved file, else the image as it was given. */
   previewImages: string[];
+  /** Some could not be read or downloaded: the service may have new addresses for them. */
+  isSourceLost: boolean;
 }
 
 const partialSaveMessage = (saved: number, expected: number): string =>
@@ -96,20 +98,38 @@ export async function localPreviewUrls(paths: readonly string[]): Promise<string
   return paths.map((path) => (path && addresses[saved.indexOf(path)]) || '');
 }
 
+/** The outcome of a save that could not begin. */
+export function failedSave(
+  images: readonly string[],
+  savedPaths: readonly string[] | undefined,
+  error: unknown,
+): ShownSaveOutcome {
+  const { text } = failureMessage(error);
+  const paths = images.map((_, index) => savedPaths?.[index] || '');
+  const outcome = { ...outcomeOf(paths, []), complete: false, failures: [text], failureMessage: text };
+  return { ...outcome, previewImages: [...images], isSourceLost: false };
+}
+
+/** False also when that can't be told. */
+export async function fileExists(file: string): Promise<boolean> {
+  try {
+    return await orvanta.localPreviewExists(file);
+  } catch {
+    return false;
+  }
+}
+
 /** Saves pictures and returns their previews. Never throws: failures are in the outcome. */
 export async function saveResultsForPreview(request: SaveRequest): Promise<ShownSaveOutcome> {
-  const { images } = request;
-  const outcome = await handToHost(request).catch((error): SaveOutcome => {
-    const message = failureMessage(error).text;
-    const savedPaths = images.map((_, index) => request.savedPaths?.[index] || '');
-    return { ...outcomeOf(savedPaths, []), complete: false, failures: [message], failureMessage: message };
-  });
+  const { images, savedPaths } = request;
+  const outcome = await handToHost(request).catch((error) => failedSave(images, savedPaths, error));
   // A file that can't be shown is saved all the same.
   const previews = await localPreviewUrls(outcome.savedPaths).catch(() => []);
   return {
     ...outcome,
     processingNotice: images.processingNotice,
     previewImages: images.map((image, index) => previews[index] || image),
+    isSourceLost: outcome.results.some(({ stage }) => stage === 'read' || stage === 'download'),
   };
 }
 

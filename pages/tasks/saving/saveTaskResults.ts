@@ -1,85 +1,108 @@
 import { clientBusinessMode } from '../../../contracts/values/businessMode';
+import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { initialOutputDir } from '../../api/outputFolders';
 import { taskAccountScope } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import { patchGenerationTask } from '../records/generationTaskStore';
+import { stageOf } from '../records/requestStage';
 import { cacheResultImages } from '../records/resultImageCache';
 import { restoredTaskChanges } from './restoredTaskChanges';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
+  failedSave,
   type PreparedImages,
   recordedSavedPaths,
   resultFileNaming,
   type ShownSaveOutcome,
   saveResultsForPreview,
 } from './saveResults';
+import { availablePictures, cutWhole } from './taskPictures';
 
-export interface TaskSaveOptions {
-  /** For a record that names no folder. */
+export interface SaveOptions {
+  /** The record's own folder without one. */
   outputDir?: string;
-  /** A manual save: runs now and saves all pictures. */
+  /** A manual save: runs now and writes all pictures anew. */
   byUser?: boolean;
+  /** Of the files; the page's name for them without one. */
+  baseName?: string;
 }
 
-/** A request's output folder, and the key that all its savers share. */
-function savePlace(task: GenerationTask, fallbackDir = '') {
-  const { id, page = 'product' } = task;
-  const owner = taskAccountScope(task);
-  const businessMode = clientBusinessMode(task.businessMode);
-  const outputDir = task.outputDir || fallbackDir || initialOutputDir(page, businessMode);
-  const key = JSON.stringify([owner, businessMode, page, id, outputDir]);
-  return { owner, page, businessMode, outputDir, key };
-}
+const outputDirOf = ({ page = 'product', businessMode, outputDir }: GenerationTask): string =>
+  outputDir || initialOutputDir(page, clientBusinessMode(businessMode));
+
+export const resultBaseName = ({ page = 'product', businessMode, resultFiles }: GenerationTask): string =>
+  resultFiles?.baseName ??
+  (page === 'video' ? 'Orvanta-视频' : `${clientBusinessMode(businessMode)}_${page}`);
+
+const saveKey = (task: GenerationTask, outputDir: string): string =>
+  JSON.stringify([taskAccountScope(task), task.id, outputDir]);
 
 /** While an incomplete save waits to retry, there is no need to query the results again. */
-export const isTaskSavePaused = (task: GenerationTask, outputDir?: string): boolean =>
-  isResultSavePaused(savePlace(task, outputDir).key);
+export const isTaskSavePaused = (task: GenerationTask): boolean =>
+  isResultSavePaused(saveKey(task, outputDirOf(task)));
 
 /**
- * Saves a finished request's pictures once, for page and recovery alike, and records the paths. An automatic retry
- * saves only the missing files and keeps the status until it makes progress. Returns nothing when the account has
- * changed meanwhile.
+ * Writes the files of a request once, for all that save it: its page, the recovery, the history and its card. A retry
+ * writes only the missing ones. Never throws, and leaves the record alone.
+ */
+export async function saveOnce(
+  task: GenerationTask,
+  images: PreparedImages,
+  { outputDir = outputDirOf(task), byUser = false, baseName = resultBaseName(task) }: SaveOptions = {},
+): Promise<ShownSaveOutcome> {
+  const { id, details } = task;
+  const target = {
+    outputDir,
+    baseName,
+    onceFor: id,
+    saveAgain: byUser,
+    ...resultFileNaming(task, images.length),
+  };
+  const outcome = await saveResultOnce(
+    saveKey(task, outputDir),
+    async (savedPaths) => {
+      try {
+        const available = await availablePictures(task, images, savedPaths);
+        return await saveResultsForPreview({ ...target, images: available, savedPaths });
+      } catch (error) {
+        return { ...failedSave(images, savedPaths, error), isSourceLost: true };
+      }
+    },
+    { savedPaths: recordedSavedPaths(task, outputDir, images.length), byUser },
+  );
+  const tiles = outcome.complete ? images.filter(isLocalPreviewAsset) : [];
+  if (tiles.length > 0) orvanta.removeTiles(tiles).catch(() => {});
+  return { ...outcome, processingNotice: outcome.processingNotice ?? details?.裁切提示 };
+}
+
+/**
+ * Saves a finished request's pictures, and notes in its record what became of them. An automatic retry keeps the status
+ * until it makes progress. Returns nothing when the account has changed meanwhile.
  */
 export async function saveTaskResults(
   task: GenerationTask,
   reply: unknown,
-  images: PreparedImages,
-  options: TaskSaveOptions & {
-    /** Set when the page itself polls the request: the files get the page's names. */
-    byPage?: boolean;
+  results: PreparedImages,
+  options: SaveOptions & {
     /** Overrides the record's default texts. */
     words?: (outcome: ShownSaveOutcome) => Partial<GenerationTask>;
-    /** Runs before the task list is written, for a journal that must not know less than the list. */
-    onSaved?: (outcome: ShownSaveOutcome) => void;
   } = {},
 ): Promise<ShownSaveOutcome | null> {
-  const { id, taskId, resultIndex, resultFiles } = task;
-  const { byUser = false, byPage = false, words } = options;
-  const { owner, page, businessMode, outputDir, key } = savePlace(task, options.outputDir);
+  const { id, taskId, resultIndex } = task;
+  const { outputDir = outputDirOf(task), byUser, words } = options;
+  const owner = taskAccountScope(task);
   const isCurrent = makeScopeGuard(owner);
   if (!isCurrent()) return null;
-  const usualName = page === 'video' ? 'Orvanta-视频' : `${businessMode}_${page}`;
-  const isNamedAnew = !byPage && page !== 'video';
-  const request = {
-    images,
-    outputDir,
-    onceFor: id,
-    saveAgain: byUser,
-    baseName: `${resultFiles?.baseName ?? usualName}${isNamedAnew ? '_recovered' : ''}`,
-    ...resultFileNaming(task, images.length),
-  };
-  const noted = recordedSavedPaths(task, outputDir, images.length);
-  const outcome = await saveResultOnce(
-    key,
-    (savedPaths) => saveResultsForPreview({ ...request, savedPaths }),
-    { savedPaths: noted, byUser },
-  );
+  const images = await cutWhole(task, results);
+  const outcome = await saveOnce(task, images, { ...options, outputDir });
   if (!isCurrent()) return null;
-  options.onSaved?.(outcome);
+  // A copy that fails doesn't undo the first save.
+  if (byUser && !outcome.complete && stageOf(task) === 'saved') return outcome;
   cacheResultImages(id, outcome.previewImages, owner);
   if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
-  const isNews = byUser || outcome.complete || outcome.savedCount > noted.filter(Boolean).length;
+  const noted = recordedSavedPaths(task, outputDir, images.length).filter(Boolean);
+  const isNews = byUser || outcome.complete || outcome.savedCount > noted.length;
   if (isNews || !isUnsaved(task)) {
     patchGenerationTask(id, { ...restoredTaskChanges(task, reply, outputDir, outcome), ...words?.(outcome) });
   }

@@ -1,14 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
-import { surroundings } from '../../base/surroundings';
 import { normalizeStoredTaskForRecovery } from '../legacy/normalizeStoredTaskForRecovery';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { loadGenerationTasks, upsertGenerationTask } from '../records/generationTaskStore';
-import { loadCachedResultImages } from '../records/resultImageCache';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
-import { restoreCompletedStoredTask, sliceMotherImage, sliceSpecForStoredTask } from './sliceResults';
+import { sliceMotherImage, sliceSpecForStoredTask } from './sliceResults';
 
 const tiles = (count: number) => Array.from({ length: count }, (_, place) => `orvx-local://tile-${place}`);
 const links = (count: number) => Array.from({ length: count }, (_, place) => `https://r.test/${place}`);
@@ -96,89 +93,6 @@ describe('a collage', () => {
       sourceSize: { width: 2, height: 2 },
     });
     await expect(sliceMotherImage(task(2), done(1), words)).rejects.toThrow('未切完整');
-  });
-});
-
-describe('a task that ended while nobody waited', () => {
-  const stored = (fields: Partial<GenerationTask>) => {
-    upsertGenerationTask(aTask({ taskId: 'image_1', status: '生成中', outputDir: '/out', ...fields }));
-    return current();
-  };
-  const current = () => {
-    const [task] = loadGenerationTasks();
-    if (!task) throw new Error('No record');
-    return task;
-  };
-
-  it.each<[string, Partial<GenerationTask>, unknown, Partial<GenerationTask>]>([
-    [
-      'is saved',
-      { outputCount: 2 },
-      done(2, { charged_points: 3 }),
-      { status: '已完成', message: '已自动保存 2 张图片', chargedPoints: '3' },
-    ],
-    [
-      'is saved in part',
-      { outputCount: '4' },
-      done(2),
-      { status: '部分完成', message: '已生成并保存 2/4 张' },
-    ],
-    [
-      'shares its price',
-      { resultIndex: 1 },
-      done(4, { charged_points: 8 }),
-      { status: '已完成', chargedPoints: '2' },
-    ],
-    [
-      'keeps what a failure left',
-      {},
-      { data: { status: 3, message: '生成失败', result_urls: links(1) } },
-      { status: '生成失败', message: '生成失败；已自动保存 1 张图片' },
-    ],
-    ['is cut', { page: 'product' }, done(1), { status: '已完成', message: '已自动保存 4 张图片' }],
-    ['waits for late results', {}, done(0), { status: '等待恢复', message: '结果同步中' }],
-    ['has failed', {}, { data: { status: 3 } }, { status: '生成失败', progress: 100 }],
-  ])('%s', async (_, task, reply, expected) => {
-    fakeHost();
-    await restoreCompletedStoredTask(stored(task), reply);
-    expect(current()).toMatchObject(expected);
-  });
-
-  it('is saved bit by bit until nothing is missing, also across a restart', async () => {
-    const { requests, refuse, saved } = fakeHost();
-    refuse('https://r.test/1');
-    const task = stored({ outputCount: 2 });
-    expect(await restoreCompletedStoredTask(task, done(2))).toBe(false);
-    expect(current()).toMatchObject({ status: '保存部分失败', message: '本地保存部分失败：已保存 1/2' });
-
-    vi.advanceTimersByTime(10_000);
-    const before = current();
-    expect(await restoreCompletedStoredTask(before, done(2))).toBe(false);
-    expect(await restoreCompletedStoredTask(before, done(2))).toBe(false);
-    expect(requests).toHaveLength(2);
-    expect(current()).toEqual(before);
-
-    openTestPage(surroundings.storage);
-    refuse();
-    expect(await restoreCompletedStoredTask(current(), done(2))).toBe(true);
-    expect(saved).toHaveLength(2);
-    expect(current()).toMatchObject({ status: '已完成', details: { 已保存路径: saved.join('\n') } });
-    expect(loadCachedResultImages('image_1')).toHaveLength(2);
-
-    await restoreCompletedStoredTask(current(), done(2), { byUser: true });
-    expect(saved).toHaveLength(4);
-  });
-
-  it('is left alone while it runs, when it is not wanted, and when it is of another account', async () => {
-    const { requests } = fakeHost();
-    const task = stored({});
-    await expect(restoreCompletedStoredTask(task, { data: { status: 'running' } })).rejects.toThrow(
-      '服务端任务尚未结束',
-    );
-    expect(await restoreCompletedStoredTask(task, done(1), { isStillWanted: () => false })).toBe(false);
-    beginAccountScope({ actor_user_id: 2 });
-    expect(await restoreCompletedStoredTask(task, done(1))).toBe(false);
-    expect(requests).toEqual([]);
   });
 });
 

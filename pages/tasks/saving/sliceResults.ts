@@ -1,21 +1,15 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { legacySliceSpec } from '../../../contracts/legacy/collageRequests';
 import { numberField } from '../../../contracts/legacy/requestFields';
 import { makeDirectOutputSpec, type SliceGrid, type SliceSpec } from '../../../contracts/values/collage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { aspectRatioFromOutputSize } from '../../../contracts/values/pixelSizes';
 import { asPlainObject } from '../../../contracts/values/records';
-import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
-import { taskAccountScope } from '../../base/accountScope';
-import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { resultUrlsFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../records/GenerationTask';
-import { patchGenerationTask } from '../records/generationTaskStore';
 import { cutCollage } from './cutCollage';
 import { isStoredProductGptFastTask } from './isStoredProductGptFastTask';
-import { unrestoredTaskChanges } from './restoredTaskChanges';
 import type { PreparedImages } from './saveResults';
-import { isTaskSavePaused, saveTaskResults, type TaskSaveOptions } from './saveTaskResults';
 
 /** The pictures of a finished task: as they came, or cut from the collage that they came in. */
 export async function slicedImagesFromResult(reply: unknown, spec: SliceSpec): Promise<PreparedImages> {
@@ -90,36 +84,11 @@ export function sliceSpecForStoredTask(task: GenerationTask, reply?: unknown): S
 
 /** A finished task's pictures, sliced as its record specifies. */
 export async function storedTaskImages(task: GenerationTask, reply: unknown): Promise<PreparedImages> {
-  const { page, resultIndex } = task;
+  const { page, resultIndex, generationRoute } = task;
   const addresses = resultUrlsFromResponse(reply);
   if (page === 'video') return addresses;
-  if (page === 'multi_image' && resultIndex !== undefined) {
+  if (page === 'multi_image' && resultIndex !== undefined && !generationRoute) {
     return addresses.slice(resultIndex, resultIndex + 1);
   }
   return slicedImagesFromResult(reply, sliceSpecForStoredTask(task, reply));
-}
-
-/** Saves the results of a task that ended unattended. True when all are saved. */
-export async function restoreCompletedStoredTask(
-  task: GenerationTask,
-  reply: unknown,
-  options: TaskSaveOptions & {
-    /** Asked just before saving. */
-    isStillWanted?: () => boolean;
-  } = {},
-): Promise<boolean> {
-  const isCurrent = makeScopeGuard(taskAccountScope(task));
-  if (!isCurrent()) return false;
-  const status = taskStatusFromResponse(reply, '');
-  if (status && !isTaskDone(status) && !isTaskFailed(status)) {
-    throw new UserRefusal('服务端任务尚未结束，请稍后刷新历史记录');
-  }
-  const { byUser = false, isStillWanted = () => true } = options;
-  if (!byUser && isTaskSavePaused(task, options.outputDir)) return false;
-
-  const images = await storedTaskImages(task, reply);
-  if (!isCurrent()) return false;
-  if (images.length === 0) patchGenerationTask(task.id, unrestoredTaskChanges(task, reply));
-  if (images.length === 0 || !isStillWanted()) return false;
-  return (await saveTaskResults(task, reply, images, options))?.complete ?? false;
 }

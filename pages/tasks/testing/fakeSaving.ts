@@ -25,7 +25,14 @@ export function fakeSaving(members: Record<string, unknown> = {}) {
     return { savedPaths, results, failures, savedCount, expectedCount: results.length };
   }
   const fileUrls = async (paths: string[]) => paths.map((path) => `orvx-local:/${path}`);
-  vi.stubGlobal('orvanta', { saveGeneratedImages, fileUrls, ...members });
+  const localPreviewExists = async (asset: string) => !refused.includes(asset);
+  vi.stubGlobal('orvanta', {
+    saveGeneratedImages,
+    fileUrls,
+    localPreviewExists,
+    removeTiles: async () => {},
+    ...members,
+  });
   return {
     /** What the host was asked to save. */
     requests,

@@ -2,7 +2,6 @@ import { dirname } from 'node:path';
 import type { PoseTemplate } from '../../../contracts/pose/poseAssets';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
-import { localPreviewUrl } from '../../../host/results/assetSource';
 import type { ApiClient } from '../../../pages/api/ApiClient';
 import { surroundings } from '../../../pages/base/surroundings';
 import type { LocalAssetItem } from '../../../pages/library/localAssets';
@@ -182,8 +181,6 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
         readLocalAssetFile: async (id: string) => ({ ok: true, bytes: Buffer.from(id), name: id }),
         poseDownloadMannequin: async () => MANNEQUIN,
         selectDirectory: async () => `/chosen-${++folders}`,
-        localPreviewExists: async (file: string) =>
-          host.saved.some(({ path }) => file === path || file === localPreviewUrl(path)),
       }),
     };
   },

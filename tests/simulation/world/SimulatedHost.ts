@@ -7,7 +7,7 @@ import type {
 import type { HostContext } from '../../../host/bridge/HostContext';
 import { publicHttpAssets } from '../../../host/cloud/publicHttpAsset';
 import { sendApiRequest } from '../../../host/cloud/sendApiRequest';
-import { fetchAssetBuffer, localPreviewUrl } from '../../../host/results/assetSource';
+import { fetchAssetBuffer, localPreviewPath, localPreviewUrl } from '../../../host/results/assetSource';
 import { saveGeneratedImages } from '../../../host/results/saveGeneratedImages';
 import { MAX_TASKS, RETENTION_MS } from '../../../pages/tasks/records/taskRetention';
 import type { FlowHistory } from '../Flow';
@@ -65,6 +65,8 @@ function guardCalls(calls: object, answer: Guard): object {
 const TILES = resolve('/cache/preview');
 /** This long after a save was requested, its paths must be in page storage. */
 const NOTED_MS = 30_000;
+
+const pathOf = (file: string): string => (file.startsWith('orvx-') ? localPreviewPath(file) : file);
 
 const isResave = (name = ''): boolean => name.startsWith('resave_');
 
@@ -136,6 +138,16 @@ export class SimulatedHost {
       sliceGeneratedImage: (request: SliceGeneratedImageRequest) => answer(this.slice(request)),
       // Only the host can cut a collage here.
       downloadBinary: async () => ({ ok: false, status: 0 }),
+      localPreviewExists: (file: string) =>
+        answer(
+          this.disk.stat(pathOf(file)).then(
+            ({ size }) => size > 0,
+            () => false,
+          ),
+        ),
+      removeTiles: async (tiles: string[]) => {
+        for (const path of tiles.map(pathOf)) if (path.startsWith(TILES)) await answer(this.disk.rm(path));
+      },
       fileUrls: async (paths: string[]) => paths.map(localPreviewUrl),
       selectDirectory: async () => '/elsewhere',
       ...guardCalls(ownCalls, answer),
