@@ -13,6 +13,6 @@ export function hasOpenPoseChanges(accountScope: string): boolean {
   };
   return (
     openPosePendingJournal(accountScope).readAll().some(isOpen) ||
-    openMannequinJournal(accountScope, storage).readAll().length > 0
+    openMannequinJournal(accountScope).readAll().length > 0
   );
 }

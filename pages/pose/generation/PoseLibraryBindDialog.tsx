@@ -64,13 +64,12 @@ export function PoseLibraryBindDialog({
   useEffect(() => {
     let isLatest = true;
     const isCurrent = () => isLatest && runtime.isCurrent();
-    setListing('loading');
     Promise.all([
       listPoseLibraryEntries(apiClient, source, isCurrent),
       isCustom ? listUploadedPoseOriginals(apiClient, isCurrent) : [],
     ])
       .then(([entries, photos]) => isCurrent() && setListing({ entries, photos }))
-      .catch(() => isCurrent() && setListing('failed'));
+      .catch(() => isCurrent() && setListing((known) => (typeof known === 'object' ? known : 'failed')));
     return () => {
       isLatest = false;
     };
@@ -153,7 +152,7 @@ export function PoseLibraryBindDialog({
                 label="上传自定义姿势图片"
                 accept="image/jpeg,image/png,image/avif"
                 multiple
-                onFiles={(files) => loaded && ignoreFailure(runtime.upload(files, readyIds))}
+                onFiles={(files) => ignoreFailure(runtime.upload(files, readyIds))}
               />
             </>
           ) : (
@@ -187,7 +186,14 @@ export function PoseLibraryBindDialog({
         {listing === 'failed' && (
           <div className={styles.row}>
             <StatusLine tone="error" message="姿势状态暂未加载，请重新加载。" />
-            <Button onClick={() => reload(reloads + 1)}>重新加载</Button>
+            <Button
+              onClick={() => {
+                setListing('loading');
+                reload(reloads + 1);
+              }}
+            >
+              重新加载
+            </Button>
           </div>
         )}
         {loaded && visible.length === 0 && (

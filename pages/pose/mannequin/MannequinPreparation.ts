@@ -13,6 +13,8 @@ export interface MannequinPreparation {
   preparationId?: string;
   preparationStatus?: MannequinPreparationStatus;
   confirmationRequestId?: string;
+  /** When the confirmation was sent. Entries of earlier versions get it at their first lookup. */
+  confirmingSince?: number;
 }
 
 export type PosePreparationPhase = 'confirming' | 'ready' | 'processing' | 'failed' | 'unknown';

@@ -4,6 +4,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { randomUuid } from '../../base/requestIds';
+import { wait } from '../../base/wait';
 import { getPoseMannequinRuntime } from './PoseMannequinRuntime';
 
 const MINUTE = 60_000;
@@ -161,4 +162,38 @@ test('the user can ask about an entry that the timer has paused', async () => {
   expect(api.findPoseMannequinPreparationByRequest).not.toHaveBeenCalled();
   await runtime.recover();
   expect(api.findPoseMannequinPreparationByRequest).toHaveBeenCalledOnce();
+});
+
+test('photos chosen during a pass of the timer are uploaded after it', async () => {
+  const { service, api, photos, runtime } = fakeMannequins();
+  const id = randomUuid();
+  photos.set(id, 'a');
+  runtime.controller.beginPreparation(id, 'a');
+  const answer =
+    api.findPoseMannequinPreparationByRequest.getMockImplementation() ?? (() => Promise.reject());
+  api.findPoseMannequinPreparationByRequest.mockImplementation(async (requestId) => {
+    await wait(2_000);
+    return answer(requestId);
+  });
+  await vi.advanceTimersByTimeAsync(11_000);
+  expect(runtime.getSnapshot().processing).toBe(true);
+  const uploading = runtime.upload([new File(['b'], 'pose.png', { type: 'image/png' })]);
+  await Promise.all([uploading, vi.advanceTimersByTimeAsync(5_000)]);
+  expect(service.charges).toEqual(['a', 'b']);
+});
+
+test('a photo whose request never arrived can be converted again', async () => {
+  const { service, api, runtime } = fakeMannequins();
+  const answer = api.preparePoseMannequin;
+  api.preparePoseMannequin = () => Promise.reject(new ApiRequestError(503, {}, 'busy'));
+  api.findPoseMannequinPreparationByRequest.mockImplementation(async () => null as never);
+  await expect(runtime.convert('a')).rejects.toThrow('busy');
+  await vi.advanceTimersByTimeAsync(20 * MINUTE);
+  api.preparePoseMannequin = answer;
+  service.confirmFailure = new ApiRequestError(503, {}, 'busy');
+  await expect(runtime.convert('a')).rejects.toThrow('busy');
+  expect(runtime.getSnapshot().statuses).toEqual({ a: 'confirming' });
+  await vi.advanceTimersByTimeAsync(20 * MINUTE);
+  await runtime.confirm(runtime.getSnapshot().entries[0]?.clientRequestId ?? '');
+  expect(service.charges).toEqual(['a']);
 });

@@ -39,8 +39,9 @@ const chargeNotice = ({ chargedPoints }: MannequinConfirmationReceipt) =>
   `姿势已可使用，本次实扣 ${chargedPoints} 点。`;
 
 /**
- * The only walker of an account's mannequin journal, shared by both pose pages. It runs one operation at a time:
- * a call while it is busy resolves to undefined. A page with steps of its own claims its entries at `controller`.
+ * The only walker of an account's mannequin journal, shared by both pose pages. It runs one operation at a time: the
+ * user's waits for a pass of the timer, and resolves to undefined while another of the user's runs. A page with steps
+ * of its own claims its entries at `controller`.
  */
 export class PoseMannequinRuntime {
   readonly controller: MannequinPreparationController;
@@ -61,13 +62,14 @@ export class PoseMannequinRuntime {
   private readonly failedAssetIds = new Set<string>();
   private cancelTimer: (() => void) | null = null;
   private busy = false;
+  /** The timer's pass, while it runs. Never rejects. */
+  private timerPass: Promise<unknown> | null = null;
 
   constructor(apiClient: ApiClient, scope = currentAccountScope()) {
     this.apiClient = apiClient;
     this.scope = scope;
     this.controller = createMannequinPreparationController({
       accountScope: scope.accountScope,
-      storage: surroundings.storage,
       findPreparation: (id) =>
         whileCurrent(this.isCurrent, () => apiClient.findPoseMannequinPreparationByRequest(id)),
       findConfirmation: (id) =>
@@ -204,6 +206,7 @@ export class PoseMannequinRuntime {
   }
 
   private async operate<Result>(failureNotice: string, action: () => Promise<Result>) {
+    if (this.timerPass) await this.timerPass;
     if (this.busy || !this.isCurrent()) return undefined;
     this.busy = true;
     this.stopTimer();
@@ -251,7 +254,10 @@ export class PoseMannequinRuntime {
     this.cancelTimer = surroundings.after(delay, () => {
       this.cancelTimer = null;
       // A failed pass has published its notice and scheduled the next one.
-      this.recover({ isAsked: false }).catch(() => {});
+      const pass = this.recover({ isAsked: false }).catch(() => {});
+      this.timerPass = pass.finally(() => {
+        this.timerPass = null;
+      });
     });
   }
 }

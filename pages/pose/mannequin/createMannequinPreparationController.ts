@@ -8,7 +8,7 @@ import {
   type MannequinPreparationReceipt,
 } from '../../../contracts/pose/mannequinReceipts';
 import { asPlainObject } from '../../../contracts/values/records';
-import { type PageStorage, surroundings } from '../../base/surroundings';
+import { surroundings } from '../../base/surroundings';
 import {
   MANNEQUIN_PREPARATION_WINDOW_MS,
   type MannequinPreparation,
@@ -18,7 +18,6 @@ import { isMannequinRequestId, type MannequinArchiveReason, openMannequinJournal
 
 interface ControllerOptions {
   accountScope: string;
-  storage: PageStorage;
   findPreparation(clientRequestId: string): Promise<MannequinPreparationReceipt | null>;
   findConfirmation(confirmationRequestId: string): Promise<MannequinConfirmationReceipt | null>;
   now?: () => number;
@@ -40,7 +39,7 @@ export type MannequinPreparationController = ReturnType<typeof createMannequinPr
 export function createMannequinPreparationController(options: ControllerOptions) {
   const { accountScope, findPreparation, findConfirmation, now = () => surroundings.now() } = options;
   if (!accountScope.trim()) throw new UserRefusal('未确认当前账号');
-  const journal = openMannequinJournal(accountScope, options.storage, options.onChange);
+  const journal = openMannequinJournal(accountScope, options.onChange);
   const claimed = new Set<string>();
 
   function timeRemaining(id: string): number | null {
@@ -76,20 +75,39 @@ export function createMannequinPreparationController(options: ControllerOptions)
     ) {
       throw new UserRefusal('姿势正在处理');
     }
-    journal.write({ ...entry, phase: 'confirming', confirmationRequestId });
+    journal.write({ ...entry, phase: 'confirming', confirmationRequestId, confirmingSince: now() });
     return { clientRequestId: confirmationRequestId, preparationId: entry.preparationId };
   }
 
   async function recoverConfirmation(entry: MannequinPreparation): Promise<Recovered> {
     const { clientRequestId, confirmationRequestId = '', preparationId = '', referenceAssetId } = entry;
+    // The answer may come much later: the computer can sleep meanwhile.
+    const askedAt = now();
     const receipt = await findConfirmation(confirmationRequestId);
-    if (receipt) {
+    if (receipt)
       assertMannequinConfirmationReceipt(receipt, confirmationRequestId, preparationId, referenceAssetId);
-      const isUnchanged = journal.find(clientRequestId)?.confirmationRequestId === confirmationRequestId;
-      if (isUnchanged) journal.remove(clientRequestId);
-    }
+    const stored = journal.find(clientRequestId);
+    const isUnchanged = stored?.confirmationRequestId === confirmationRequestId;
+    if (receipt && isUnchanged) journal.remove(clientRequestId);
+    if (!receipt && isUnchanged) recordMissingConfirmation(stored, askedAt);
     return { preparation: null, receipt };
   }
+
+  /** Once it can no longer arrive, the user may confirm again. */
+  function recordMissingConfirmation(entry: MannequinPreparation, askedAt: number): void {
+    const { confirmingSince = Infinity } = entry;
+    // A time in the future means that the clock was set back: the wait restarts.
+    if (confirmingSince > askedAt) journal.write({ ...entry, confirmingSince: askedAt });
+    else if (askedAt - confirmingSince >= MANNEQUIN_PREPARATION_WINDOW_MS)
+      journal.write({ ...prepared(entry), autoConfirm: false });
+  }
+
+  const prepared = (entry: MannequinPreparation): MannequinPreparation => ({
+    ...entry,
+    phase: 'prepared',
+    confirmationRequestId: undefined,
+    confirmingSince: undefined,
+  });
 
   function archiveReason(entry: MannequinPreparation, ready: readonly string[], uploaded: readonly string[]) {
     if (entry.phase === 'confirming' || claimed.has(entry.clientRequestId)) return null;
@@ -162,9 +180,7 @@ export function createMannequinPreparationController(options: ControllerOptions)
       const entry = journal.find(id);
       if (!isFree || entry?.phase !== 'confirming' || !entry.preparationId) return false;
       journal.write({
-        ...entry,
-        phase: 'prepared',
-        confirmationRequestId: undefined,
+        ...prepared(entry),
         ...(isEarly ? { preparationStatus: 'unknown' } : { autoConfirm: false }),
       });
       return true;
@@ -184,6 +200,8 @@ export function createMannequinPreparationController(options: ControllerOptions)
       if (!entry) return null;
       if (isAwaitingReceipt(entry)) return recoverConfirmation(entry);
       if (preparation) acceptPreparation(preparation);
+      // It never arrived. Preparing is free, so the photo may be converted anew.
+      else if (entry.phase === 'preparing' && !timeRemaining(id)) journal.remove(id);
       return { preparation, receipt: null };
     },
 

@@ -1,10 +1,12 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { MANNEQUIN_REQUEST_ID_PATTERN } from '../../../contracts/pose/mannequinReceipts';
 import { isNonBlankText } from '../../../contracts/values/fieldText';
-import { asPlainObject } from '../../../contracts/values/records';
-import { writeJournal } from '../../base/storageReserve';
-import type { PageStorage } from '../../base/surroundings';
-import { isWritten } from '../../base/writeVerified';
+import { asArray, asPlainObject } from '../../../contracts/values/records';
+import { currentAccountScope } from '../../base/accountScope';
+import { createJournal } from '../../base/createJournal';
+import { readStoredJson } from '../../base/readStoredJson';
+import { surroundings } from '../../base/surroundings';
+import { writeIfRoom } from '../../base/writeIfRoom';
 import type { MannequinPreparation } from './MannequinPreparation';
 
 const ARCHIVE_REASONS = ['already_available', 'reference_removed', 'reference_unavailable'] as const;
@@ -37,38 +39,53 @@ function isArchived(value: unknown): value is ArchivedPreparation {
   );
 }
 
-/** The stored list of an account's unfinished conversions, and its archive. Every write is read back. */
-export function openMannequinJournal(accountScope: string, storage: PageStorage, onChange?: () => void) {
-  const key = `pose:mannequin:${accountScope}`;
-  const archiveKey = `${key}:archive`;
+const mannequinKey = (accountScope: string) => `pose:mannequin:${accountScope}`;
 
-  function readList(listKey: string): unknown[] | null {
+const journal = createJournal<MannequinPreparation>({
+  key: ({ accountScope }) => mannequinKey(accountScope),
+  idOf: ({ clientRequestId }) => clientRequestId,
+  validate: isEntry,
+  limit: { characters: 400_000 },
+  messages: {
+    unreadable: '本地姿势记录读取失败，请联系客服',
+    full: '待处理的姿势过多，请先处理已上传的姿势',
+    notSaved: '本地姿势记录无法保存，请清理存储空间后重试',
+    accountSwitched: '账号已切换',
+  },
+});
+
+/** One damaged entry must not block all photos: preparing is free, and the service keeps what was confirmed. */
+function dropDamagedEntries(accountScope: string): void {
+  const key = mannequinKey(accountScope);
+  const text = surroundings.storage.getItem(key);
+  if (text === null || /^\[[\d,]+\]$/.test(text)) return;
+  const entries = asArray(readStoredJson(key)).filter(isEntry);
+  const sound = JSON.stringify(entries);
+  if (sound !== text) writeIfRoom(key, sound);
+}
+
+/** An account's unfinished conversions, and the archive of those that ended without one. */
+export function openMannequinJournal(accountScope: string, onChange?: () => void) {
+  const scope = currentAccountScope();
+  const archiveKey = `${mannequinKey(accountScope)}:archive`;
+  dropDamagedEntries(accountScope);
+
+  function readAll(): readonly MannequinPreparation[] {
     try {
-      const list: unknown = JSON.parse(storage.getItem(listKey) ?? '[]');
-      return Array.isArray(list) ? list : null;
+      return journal.read(scope);
     } catch {
-      return null;
+      return [];
     }
   }
 
-  function writeList(listKey: string, list: readonly unknown[]): void {
-    const addsRequest = listKey === key && list.length > readAll().length;
-    if (list.length === 0) storage.removeItem(listKey);
-    else if (!writeJournal(addsRequest, () => isWritten(listKey, JSON.stringify(list), storage), storage)) {
-      throw new UserRefusal('本地姿势记录无法保存，请清理存储空间后重试');
-    }
-  }
-
-  const readAll = () => (readList(key) ?? []).filter(isEntry);
-
-  function replace(clientRequestId: string, ...entries: MannequinPreparation[]): void {
-    writeList(key, [...readAll().filter((entry) => entry.clientRequestId !== clientRequestId), ...entries]);
+  function remove(clientRequestId: string): void {
+    journal.remove([clientRequestId], scope);
     onChange?.();
   }
 
   function readArchived(): ArchivedPreparation[] {
-    const list = readList(archiveKey);
-    if (!list?.every(isArchived)) throw new UserRefusal('人偶归档记录无效');
+    const list = readStoredJson(archiveKey) ?? [];
+    if (!Array.isArray(list) || !list.every(isArchived)) throw new UserRefusal('人偶归档记录无效');
     return list;
   }
 
@@ -76,15 +93,18 @@ export function openMannequinJournal(accountScope: string, storage: PageStorage,
     readAll,
     readArchived,
     find: (clientRequestId: string) => readAll().find((entry) => entry.clientRequestId === clientRequestId),
-    write: (entry: MannequinPreparation) => replace(entry.clientRequestId, entry),
-    remove: (clientRequestId: string) => replace(clientRequestId),
+    write(entry: MannequinPreparation): void {
+      journal.put(entry, scope);
+      onChange?.();
+    },
+    remove,
     archive(record: ArchivedPreparation): void {
       const { clientRequestId } = record.entry;
       const archived = readArchived();
       if (!archived.some(({ entry }) => entry.clientRequestId === clientRequestId)) {
-        writeList(archiveKey, [...archived, record].slice(-ARCHIVE_LIMIT));
+        writeIfRoom(archiveKey, JSON.stringify([...archived, record].slice(-ARCHIVE_LIMIT)));
       }
-      replace(clientRequestId);
+      remove(clientRequestId);
     },
   };
 }
