@@ -209,6 +209,52 @@ test('typing and then dragging or leaving at once loses nothing; a real conflict
   await expect.poll(async () => (await stored(id)).nodes.length).toBe(3);
 });
 
+test('words written during an outage outlive the editor and the client', async () => {
+  const note = { node_type: 'markdown', title: '卖点', position_x: 200, position_y: 140 };
+  const { id } = await seed('断网', [note, emptyPicture]);
+  await restartAndOpen('断网');
+  const prompt = () => client.page.getByRole('textbox', { name: '图片生成指令' });
+  await order('httpStatus', { value: 503, times: 0, match: { path: `/client/canvas/${id}/` } });
+  await card('卖点').getByRole('textbox').fill('陶土色磨砂瓶身');
+  await select('主图');
+  await card('卖点').getByText('未保存').waitFor();
+  await button('直接生成图片').click();
+  await prompt().fill('白色保温杯');
+  await button('返回画布').click();
+  await button('打开画布：断网').waitFor();
+  await client.kill();
+
+  await client.control('DELETE', '/scenarios', {});
+  await restartAndOpen('断网');
+  expect(await card('卖点').getByRole('textbox').inputValue()).toBe('陶土色磨砂瓶身');
+  await expect.poll(async () => (await stored(id)).nodes[0]?.current_payload?.text).toBe('陶土色磨砂瓶身');
+  await card('卖点').getByText('未保存').waitFor({ state: 'detached' });
+  await select('主图');
+  await button('直接生成图片').click();
+  expect(await prompt().inputValue()).toBe('白色保温杯');
+});
+
+test('a picture is made although the user leaves while its reference is uploaded, and is paid once', async () => {
+  const { id } = await seed('先走一步', [emptyPicture]);
+  await restartAndOpen('先走一步');
+  const { page } = client;
+  await select('主图');
+  await button('直接生成图片').click();
+  await page.getByRole('group', { name: '生成指令' }).locator('input[type=file]').setInputFiles(PHOTO);
+  await page.getByRole('textbox', { name: '图片生成指令' }).fill('夏日海边');
+  await order('replyLate', { value: 5, match: { path: '/client/upload/complete' } });
+  await button('生成').click();
+  await button('返回画布').click();
+  await button('打开画布：先走一步').click();
+  // The order is still under way, so it can't be given again.
+  await button('提交中…').waitFor();
+  await button('返回画布').click();
+  await expect.poll(() => ledger(id)).toMatchObject([PAID_ONCE]);
+  await button('打开画布：先走一步').click();
+  await card('主图').getByRole('img', { name: '画布节点预览' }).waitFor();
+  expect(await ledger(id)).toMatchObject([PAID_ONCE]);
+});
+
 test('a video is generated from a script of the director, and takes no picture as its content', async () => {
   const { id } = await seed('短片', [{ ...emptyPicture, node_type: 'video', title: '主图视频' }]);
   await restartAndOpen('短片');

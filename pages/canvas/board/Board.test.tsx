@@ -58,12 +58,12 @@ it('a pan or zoom renders no card, and a drag only the dragged card and its edge
   expect(renderedBy(() => gestures.release({ x: 30, y: 30 }))).toEqual(['n0', 'n1']);
 });
 
-it('keeps a text whose save failed while its card is out of view', async () => {
-  const { editor, api, view } = await openTestEditor({ nodes: [aNode('a'), aNode('far', 50_000)] });
+it('keeps a text whose save failed while its card is out of view, and saves it when the service is back', async () => {
+  const { editor, api, view, node } = await openTestEditor({ nodes: [aNode('a'), aNode('far', 50_000)] });
   const page = renderBoard(editor);
   const field = () => page.querySelector<HTMLTextAreaElement>('[data-node-id="a"] textarea');
 
-  api.patchCanvasNode.mockRejectedValueOnce(new Error('offline'));
+  api.patchCanvasNode.mockRejectedValue(new Error('offline'));
   act(() => {
     // React ignores a value that is set through the element's own property.
     Reflect.set(HTMLTextAreaElement.prototype, 'value', '还没保存', field());
@@ -76,6 +76,10 @@ it('keeps a text whose save failed while its card is out of view', async () => {
   await act(async () => view.panTo({ x: 0, y: 0 }));
   expect(field()?.value).toBe('还没保存');
   expect(page.textContent).toContain('未保存');
+
+  api.patchCanvasNode.mockImplementation(async (_, id, changes) => ({ ...node(id), ...changes }));
+  await act(editor.document.reload);
+  expect([node('a').current_payload?.text, page.textContent]).toEqual(['还没保存', 'a还没保存']);
 });
 
 it('arrow keys move only the selected card, and one undo takes back a key that was held', async () => {

@@ -4,7 +4,7 @@ import { useSelector } from '../../base/useSelector';
 import { CanvasNodeCard, type CardActions } from '../cards/CanvasNodeCard';
 import { runningLabel } from '../cards/runningLabel';
 import { moveByArrowKey } from '../commands/moveByArrowKey';
-import { openTextEdit, writeNodeText } from '../commands/saveTextEdit';
+import { openTextEdit } from '../commands/saveTextEdit';
 import type { Editor } from '../editor/createEditor';
 import { useEditor } from '../editor/useEditor';
 import { PORT_SIDES } from './boardGeometry';
@@ -81,18 +81,12 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
 });
 
 function cardActions(editor: Editor, id: string): CardActions {
-  const { document, media, mediaFit, selection, unsavedTexts } = editor;
+  const { document, media, mediaFit, selection } = editor;
   return {
     onSelect: () => selection.selectNode(id),
     onRename: (title) => document.patchNode(id, { title }),
     onReplaceLocal: () => media.openLocalPicker(id),
     onReplaceAsset: () => media.openAssetPicker(id),
-    unsavedText: () => unsavedTexts.get(id),
-    async onEditText(text) {
-      const saved = Boolean(document.findNode(id)) && (await writeNodeText(editor, id, text));
-      if (!saved) unsavedTexts.set(id, text);
-      return saved;
-    },
     onExpandText: () => openTextEdit(editor, id),
     onMediaDimensions: mediaFit.fitNodeToMedia,
     onVideoDuration: (node, seconds) => void document.persistVideoMetadata(node, seconds),

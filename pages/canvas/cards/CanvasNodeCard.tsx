@@ -15,9 +15,6 @@ export interface CardActions {
   onRename(title: string): Promise<unknown>;
   onReplaceLocal(): void;
   onReplaceAsset(): void;
-  unsavedText(): string | undefined;
-  /** True when the text was saved. */
-  onEditText(text: string): Promise<boolean>;
   onExpandText(): void;
   onMediaDimensions(node: CanvasNode, width: number, height: number): void;
   onVideoDuration(node: CanvasNode, seconds: number): void;
@@ -105,14 +102,7 @@ function CardBody({
     );
   }
   if (node.type === 'markdown') {
-    return (
-      <NodeTextEditor
-        text={nodeText(node)}
-        unsaved={actions.unsavedText()}
-        disabled={readOnly}
-        onCommit={actions.onEditText}
-      />
-    );
+    return <NodeTextEditor nodeId={node.id} text={nodeText(node)} disabled={readOnly} />;
   }
   const url = nodeMediaUrl(node);
   const Preview = node.type === 'video' ? NodeVideoPreview : NodeImagePreview;

@@ -1,36 +1,24 @@
-import { useLayoutEffect, useRef, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
+import { useSelector } from '../../base/useSelector';
 import { StatusChip } from '../../ui/StatusChip';
 import { useHandler } from '../../ui/useHandler';
 import { keepFromBoard } from '../board/boardElements';
+import { useEditor } from '../editor/useEditor';
 import styles from './NodeTextEditor.module.css';
 
 interface NodeTextEditorProps {
+  nodeId: string;
+  /** As the service has it. */
   text: string;
-  /** The draft of a save that failed before this field was mounted. */
-  unsaved: string | undefined;
   disabled: boolean;
-  /** True when the text was saved. */
-  onCommit: (text: string) => Promise<boolean>;
 }
 
-/** The text of a card, saved when the field is left. A draft stays on screen until the service has accepted it. */
-export function NodeTextEditor({ text, unsaved, disabled, onCommit }: NodeTextEditorProps) {
-  const [draft, setDraft] = useState(unsaved ?? null);
-  const [failed, setFailed] = useState(unsaved !== undefined);
-  const dirty = useRef(false);
-  const savesInFlight = useRef(0);
-
-  const commit = useHandler(async () => {
-    if (!dirty.current || draft === null) return;
-    dirty.current = false;
-    // While a save is in flight, `text` is about to change and says nothing about what needs saving.
-    const unchanged = draft === text && !failed && savesInFlight.current === 0;
-    savesInFlight.current++;
-    const saved = unchanged || (await onCommit(draft));
-    savesInFlight.current--;
-    setFailed(!saved);
-    if (saved) setDraft((current) => (current === draft && !dirty.current ? null : current));
-  });
+/** The text of a card, saved when the field is left. */
+export function NodeTextEditor({ nodeId, text, disabled }: NodeTextEditorProps) {
+  const { drafts, texts } = useEditor();
+  const draft = useSelector(drafts, (all) => all[nodeId]?.text);
+  const [failed, setFailed] = useState(draft !== undefined);
+  const commit = useHandler(async () => setFailed(!(await texts.saveDraft(nodeId))));
 
   // A field that is removed or disabled gets no blur event. A layout effect runs before the document closes.
   // biome-ignore lint/correctness/useExhaustiveDependencies: also commits when `disabled` changes
@@ -45,13 +33,7 @@ export function NodeTextEditor({ text, unsaved, disabled, onCommit }: NodeTextEd
         spellCheck={false}
         disabled={disabled}
         value={draft ?? text}
-        onChange={(event) => {
-          dirty.current = true;
-          setDraft(event.currentTarget.value);
-        }}
-        onFocus={() => {
-          dirty.current ||= failed;
-        }}
+        onChange={(event) => texts.type(nodeId, event.currentTarget.value)}
         onBlur={commit}
         onPointerDown={keepFromBoard}
         onKeyDown={(event) => {
@@ -59,7 +41,7 @@ export function NodeTextEditor({ text, unsaved, disabled, onCommit }: NodeTextEd
             event.currentTarget.closest('article')?.focus();
         }}
       />
-      {failed && (
+      {failed && draft !== undefined && (
         <span className={styles.unsaved}>
           <StatusChip label="未保存" tone="warning" />
         </span>

@@ -46,7 +46,10 @@ export class CanvasReplica {
       const next = typeof change === 'function' ? change(state) : change;
       return next.nodes ? { ...next, nodes: withRunningSets(next.nodes) } : next;
     });
-  readonly isCurrent = (): boolean => !this.isClosed && isCurrentAccountScope(this.scope);
+  /** False once the account has changed. Steps that have begun go on after the editor has closed. */
+  readonly isCurrent = (): boolean => isCurrentAccountScope(this.scope);
+  /** Timers run only while this holds. */
+  readonly isOpen = (): boolean => !this.isClosed && this.isCurrent();
   readonly showNotice = (notice: string): void => this.setState({ notice });
 
   /** Constant time for a listed node; the index is rebuilt only when the node has changed its place in the list. */

@@ -19,7 +19,10 @@ export interface CanvasDocumentOptions {
   onQuotaChanged?: () => void;
 }
 
-/** The store behind the editor of one canvas, for the account that is signed in when it is made. */
+/**
+ * The store behind the editor of one canvas, for the account that is signed in when it is made. The options are read
+ * when they are needed, and may change.
+ */
 export function createCanvasDocument(
   apiClient: ApiClient,
   canvasId: string,
@@ -29,11 +32,11 @@ export function createCanvasDocument(
   const { setState } = replica;
   const layout = createLayoutSaver(replica);
   const edits = createCanvasEdits(replica, layout);
-  const runs = new NodeRuns(replica, layout, options.onQuotaChanged);
+  const runs = new NodeRuns(replica, layout, () => options.onQuotaChanged?.());
 
   /** Without models no node can be generated, so a failed load is repeated. */
   async function loadModels(): Promise<void> {
-    if (!replica.isCurrent()) return;
+    if (!replica.isOpen()) return;
     try {
       setState({ models: await apiClient.getCanvasModelRoutes(), modelsError: '' });
     } catch (error) {
@@ -58,7 +61,7 @@ export function createCanvasDocument(
     getState: replica.getState,
     getInitialState: replica.store.getInitialState,
     subscribe: replica.store.subscribe,
-    /** False once the editor has closed or the account has changed. */
+    /** False once the account has changed. */
     isCurrent: replica.isCurrent,
     findNode: replica.findNode,
 
@@ -102,7 +105,7 @@ export function createCanvasDocument(
     ...edits,
     persistVideoMetadata: createDurationWriter(replica, layout),
 
-    ...createNodeGeneration({ replica, layout, edits, runs, businessMode: options.businessMode }),
+    ...createNodeGeneration({ replica, layout, edits, runs, options }),
     recoverGeneration: runs.recover,
     recoveryNeeded: runs.recoveryNeeded,
     cancelRun: runs.cancel,

@@ -1,27 +1,24 @@
-import { useEffect, useMemo } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
 import type { ApiClient } from '../../api/ApiClient';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { Theme } from '../../ui/Theme';
-import { useHandler } from '../../ui/useHandler';
 import { Board } from '../board/Board';
 import { EmptyBoardPrompt } from '../board/EmptyBoardPrompt';
-import { useCanvasDocument } from '../document/useCanvasDocument';
 import { MultiSelectionTools } from '../groups/MultiSelection';
 import { SelectedNodeTools, type SelectedNodeToolsProps } from '../inspector/SelectedNodeTools';
 import { NodeAssetPicker } from '../panels/AssetPickerDialog';
 import { RailPanels } from '../panels/RailPanels';
 import { InsertMenuAtPoint, NodeContextMenu } from './BoardMenus';
 import styles from './CanvasEditor.module.css';
-import { createEditor } from './createEditor';
 import { EditorStatus } from './EditorStatus';
 import { EditorTopBar } from './EditorTopBar';
 import { ExpandedTextEditor } from './ExpandedTextEditor';
 import { Rail } from './Rail';
 import { useColorMode } from './useColorMode';
 import { EditorContext, useEditor } from './useEditor';
+import { useOpenEditor } from './useOpenEditor';
 import { useShortcuts } from './useShortcuts';
 import { ViewportDock } from './ViewportDock';
 
@@ -41,13 +38,10 @@ export interface CanvasEditorProps extends SelectedNodeToolsProps {
 /** The screen of one canvas: the board, and the controls that float over it. */
 export function CanvasEditor(props: CanvasEditorProps) {
   const { apiClient, canvasId, businessMode, onQuotaChanged, active = true } = props;
-  const document = useCanvasDocument(apiClient, canvasId, { businessMode, onQuotaChanged });
-  const [folder] = useToolOutputDir('canvas', businessMode);
-  const outputDir = useHandler(() => folder);
-  const editor = useMemo(() => createEditor(document, outputDir), [document, outputDir]);
+  const [outputDir] = useToolOutputDir('canvas', businessMode);
+  const editor = useOpenEditor(apiClient, canvasId, { businessMode, onQuotaChanged, outputDir });
   const colorMode = useColorMode();
   useShortcuts(editor, active);
-  useEffect(() => void editor.groups.refresh(), [editor]);
 
   return (
     <EditorContext value={editor}>

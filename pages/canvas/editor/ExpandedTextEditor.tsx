@@ -4,22 +4,22 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { StatusLine } from '../../ui/StatusLine';
-import { saveTextEdit } from '../commands/saveTextEdit';
+import { cancelTextEdit, saveTextEdit } from '../commands/saveTextEdit';
 import styles from './ExpandedTextEditor.module.css';
 import { useEditor } from './useEditor';
 
-/** Edits the text of a card in a dialog. The draft stays when saving fails. */
+/** Edits the text of a card in a dialog. What is typed stays a draft until it is saved or cancelled. */
 export function ExpandedTextEditor() {
   const textEdit = useSelector(useEditor().state, (state) => state.textEdit);
   return textEdit && <TextDialog {...textEdit} />;
 }
 
-function TextDialog({ nodeId, baseText }: { nodeId: string; baseText: string }) {
+function TextDialog({ nodeId, storedText }: { nodeId: string; storedText: string }) {
   const editor = useEditor();
-  const [text, setText] = useState(baseText);
+  const text = useSelector(editor.drafts, (drafts) => drafts[nodeId]?.text) ?? storedText;
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
-  const close = () => editor.state.setState({ textEdit: null });
+  const close = () => cancelTextEdit(editor);
 
   const save = async () => {
     setSaving(true);
@@ -42,7 +42,13 @@ function TextDialog({ nodeId, baseText }: { nodeId: string; baseText: string }) 
         </>
       }
     >
-      <LabeledTextareaField label="正文" rows={16} value={text} readOnly={saving} onChange={setText} />
+      <LabeledTextareaField
+        label="正文"
+        rows={16}
+        value={text}
+        readOnly={saving}
+        onChange={(next) => editor.texts.type(nodeId, next)}
+      />
       <StatusLine message={error} tone="error" className={styles.error} />
     </Dialog>
   );

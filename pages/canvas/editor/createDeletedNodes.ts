@@ -1,8 +1,15 @@
 import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import type { NodeDrafts } from '../document/createNodeDrafts';
 import type { CanvasGroups } from '../groups/createCanvasGroups';
 import { createLateResults } from '../runs/createLateResults';
 import { withSourceIds } from '../video/derivativeSpec';
+
+export interface DeletedNodesContext {
+  document: CanvasDocumentStore;
+  groups: CanvasGroups;
+  drafts: NodeDrafts;
+}
 
 interface DeletedNode {
   node: CanvasNode;
@@ -13,7 +20,7 @@ interface DeletedNode {
  * The nodes that the user has deleted. They can be restored, but only under a new id, so everything that names a node
  * is renamed with it.
  */
-export function createDeletedNodes(document: CanvasDocumentStore, groups: CanvasGroups) {
+export function createDeletedNodes({ document, groups, drafts }: DeletedNodesContext) {
   const deletedNodes = new Map<string, DeletedNode>();
   /** By the id of a deleted node: the id under which it was restored. */
   const restoredIds = new Map<string, string>();
@@ -33,6 +40,7 @@ export function createDeletedNodes(document: CanvasDocumentStore, groups: Canvas
     deletedNodes.delete(node.id);
     restoredIds.set(node.id, restored.id);
     lateResults.expect(node, restored.id);
+    drafts.move(node.id, restored.id);
     return true;
   }
 

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
 import { insertNode } from '../commands/insertNode';
-import { openTextEdit, saveTextEdit, writeNodeText } from '../commands/saveTextEdit';
+import { openTextEdit, saveTextEdit } from '../commands/saveTextEdit';
 import { aNode, anEdge, openTestEditor } from './testing/openTestEditor';
 
 const nodes = [aNode('a'), aNode('b', 500), aNode('c', 1000)];
@@ -13,7 +13,7 @@ it('undo moves cards back, but removes no new card, keeps new content and revive
   });
   history.recordHistory();
   document.applyLayout({ nodes: [{ ...node('a'), position: { x: 40, y: 50 } }] });
-  await writeNodeText(editor, 'a', '新的正文');
+  await editor.texts.save('a', '新的正文');
   await document.removeNode('c');
   await document.addNode('image', { x: 0, y: 400 });
   await document.addEdge('new-1', 'a', 'reference');
@@ -97,7 +97,7 @@ it.each([
 it('the full-size editor does not overwrite a text that changed meanwhile', async () => {
   const { editor, node } = await openTestEditor({ nodes });
   await openTextEdit(editor, 'a');
-  await writeNodeText(editor, 'a', '别处的修改');
+  await editor.texts.save('a', '别处的修改');
   expect(await saveTextEdit(editor, '我的草稿')).toBe('原文档已更新，请重新打开后编辑');
   expect(node('a').current_payload?.text).toBe('别处的修改');
 });

@@ -1,14 +1,16 @@
 import type { CanvasEdge, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { createLimiter } from '../../../contracts/values/createLimiter';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
-import type { CanvasGroups } from '../groups/createCanvasGroups';
 import type { MediaFit } from '../layout/createMediaFit';
-import { createDeletedNodes } from './createDeletedNodes';
+import { createDeletedNodes, type DeletedNodesContext } from './createDeletedNodes';
 
 /** The document replaces its lists and never changes them, so an entry needs no copy. */
 interface HistoryEntry {
   nodes: readonly CanvasNode[];
   edges: readonly CanvasEdge[];
+}
+
+interface HistoryContext extends DeletedNodesContext {
+  mediaFit: MediaFit;
 }
 
 const MAX_ENTRIES = 50;
@@ -17,12 +19,13 @@ const MAX_ENTRIES = 50;
  * Undo and redo of position, size, stacking order and edges. A step also restores the nodes that the user has deleted
  * since, because they may hold paid results. It removes no node and changes no content.
  */
-export function createHistory(document: CanvasDocumentStore, mediaFit: MediaFit, groups: CanvasGroups) {
+export function createHistory({ mediaFit, ...context }: HistoryContext) {
+  const { document } = context;
   const undoStack: HistoryEntry[] = [];
   const redoStack: HistoryEntry[] = [];
   // A step compares edge lists, so the edge requests before it must have been answered.
   const inTurn = createLimiter(1);
-  const deletedNodes = createDeletedNodes(document, groups);
+  const deletedNodes = createDeletedNodes(context);
   const { currentId } = deletedNodes;
 
   const snapshot = (): HistoryEntry => {

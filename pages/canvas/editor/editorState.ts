@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { surroundings } from '../../base/surroundings';
 import type { EdgeEnds } from '../board/edgeGeometry';
+import type { NodeDraft } from '../document/createNodeDrafts';
 
 export type BoardTool = 'select' | 'pan';
 export type RailPanel = 'edit' | 'concat' | 'template' | 'history';
@@ -26,8 +27,8 @@ export interface EditorState {
   insertMenu: 'rail' | InsertPoint | null;
   contextMenu: { nodeId: string; screen: CanvasPoint } | null;
   panel: RailPanel | null;
-  /** The text open in the full-size editor, and what the node held at that time. */
-  textEdit: { nodeId: string; baseText: string } | null;
+  /** The card open in the full-size editor, with its stored text and its draft at that time. */
+  textEdit: { nodeId: string; storedText: string; draft: Pick<NodeDraft, 'text' | 'baseText'> } | null;
   notice: string;
 }
 

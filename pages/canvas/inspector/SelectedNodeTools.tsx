@@ -7,7 +7,6 @@ import { NodeAnchor } from '../board/NodeAnchor';
 import { isVisualNode, needsMedia, nodeText } from '../document/canvasNodes';
 import { useEditor } from '../editor/useEditor';
 import { BottomComposer } from './BottomComposer';
-import { createNodeDrafts, type NodeDrafts } from './createNodeDrafts';
 import { ModelPicker } from './ModelPicker';
 import { NodeInspector } from './NodeInspector';
 import { NodeToolbar } from './NodeToolbar';
@@ -20,22 +19,16 @@ export interface SelectedNodeToolsProps {
   onOpenVideoTools?: OpenVideoTools;
 }
 
-/** The toolbar, inspector and composer of the selected node. It holds the drafts of all nodes, so it stays mounted. */
+/** The toolbar, inspector and composer of the selected node. */
 export function SelectedNodeTools(props: SelectedNodeToolsProps) {
   const { document } = useEditor();
-  const [drafts] = useState(createNodeDrafts);
   const node = useSelector(document, ({ selectedId }) => document.findNode(selectedId));
-  return node ? <NodeTools key={node.id} node={node} drafts={drafts} {...props} /> : null;
+  return node ? <NodeTools key={node.id} node={node} {...props} /> : null;
 }
 
-function NodeTools({
-  node,
-  drafts,
-  session,
-  onOpenVideoTools,
-}: SelectedNodeToolsProps & { node: CanvasNode; drafts: NodeDrafts }) {
+function NodeTools({ node, session, onOpenVideoTools }: SelectedNodeToolsProps & { node: CanvasNode }) {
   const { media } = useEditor();
-  const selected = useSelectedNode(node, drafts);
+  const selected = useSelectedNode(node);
   const [inspectorChosenFor, chooseInspectorFor] = useState<'review' | 'writing'>();
   const [isDirectorOpen, setDirectorOpen] = useState(false);
   const belowNode = useRef<HTMLDivElement>(null);

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoute } from '../../../contracts/canvas/CanvasModelRoutes';
-import type { NodeDraft } from './createNodeDrafts';
+import type { NodeDraft } from '../document/createNodeDrafts';
 import { nodeRequest, referenceImagesFrom } from './nodeRequest';
 import { offeredSettings, settingsSummary, withResolution } from './offeredSettings';
 

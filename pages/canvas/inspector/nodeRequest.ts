@@ -3,12 +3,12 @@ import type { CanvasModelRoute } from '../../../contracts/canvas/CanvasModelRout
 import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
+import { type NodeDraft, withSettings } from '../document/createNodeDrafts';
 import { buildRunEditorState } from '../models/buildRunEditorState';
 import { type CanvasGenerationForm, formFromEditorState } from '../models/CanvasGenerationForm';
 import { hasTextSource, referenceVideoDuration } from '../models/generationSources';
 import { isSchemaModel, referenceImageLimit } from '../models/modelRoutes';
 import { normalizeEditorState } from '../models/normalizeEditorState';
-import type { NodeDraft } from './createNodeDrafts';
 
 /** The generation that a node stands for, with its draft. Toolbar, inspector and composer all show this one. */
 export interface NodeRequest {
@@ -47,7 +47,8 @@ export function nodeRequest({
   draft = {},
   linkedImageIds = [],
 }: RequestInputs): NodeRequest {
-  const settings = { ...(draft.settings ?? storedSettings(node, models)), generate_count: 1 };
+  const changed = { ...node, editor_state: withSettings(node.editor_state, draft.settings) };
+  const settings = { ...storedSettings(changed, models), generate_count: 1 };
   const model = models.find(({ key }) => key === settings.logical_model_key);
   const isSchema = isSchemaModel(node, model);
   if (isSchema && model?.duration_source === 'reference_video')

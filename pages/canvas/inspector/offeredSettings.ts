@@ -27,7 +27,9 @@ export function withResolution(
 ): CanvasEditorState {
   const { ratios } = modelOptionsFor(node, model, resolution);
   const ratio = settings.aspect_ratio ?? '';
-  return { ...settings, resolution, aspect_ratio: ratios.includes(ratio) ? ratio : (ratios[0] ?? '') };
+  const aspect_ratio = ratios.includes(ratio) ? ratio : (ratios[0] ?? '');
+  // The last run's `size` would be read before the new resolution.
+  return { ...settings, resolution, aspect_ratio, size: '' };
 }
 
 export function settingsSummary(request: NodeRequest): string {

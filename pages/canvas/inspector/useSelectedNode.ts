@@ -3,19 +3,19 @@ import type { CanvasEditorState, CanvasNode } from '../../../contracts/canvas/Ca
 import { useSelector } from '../../base/useSelector';
 import { isNodeBusy, referenceNodesOf } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
+import { changedSettings } from '../document/createNodeDrafts';
 import { keyframeSetOf } from '../document/keyframeSets';
 import { useEditor } from '../editor/useEditor';
 import { modelsForNode } from '../models/modelRoutes';
 import { isConcatNode } from '../video/concatParams';
-import type { NodeDrafts } from './createNodeDrafts';
 import { nodeRequest, referenceImagesFrom, settingsForModel } from './nodeRequest';
 
 /** `recovering`: the outcome of the last request is open, so the node can be neither stopped nor started. */
 export type RunPhase = 'idle' | 'submitting' | 'running' | 'recovering';
 
 /** The request, the run phase and the generation commands of one node. */
-export function useSelectedNode(node: CanvasNode, drafts: NodeDrafts) {
-  const { document, notify, state: editorState } = useEditor();
+export function useSelectedNode(node: CanvasNode) {
+  const { concats, document, drafts, notify, state: editorState } = useEditor();
   const { id } = node;
   const { nodes, edges, routes, linkedImageIds, isSubmitting, isRecovering } = useSelector(
     document,
@@ -43,6 +43,12 @@ export function useSelectedNode(node: CanvasNode, drafts: NodeDrafts) {
     if (node.active_run) return 'running';
     return isSubmitting || isNodeBusy(node) ? 'submitting' : 'idle';
   }
+
+  function setSettings(next: CanvasEditorState) {
+    const settings = changedSettings(node.editor_state, next);
+    drafts.update(id, { settings });
+    return settings;
+  }
   const phase = phaseOf();
   const isReady = derivative
     ? derivativeActions[derivative.action]?.available === true
@@ -56,19 +62,26 @@ export function useSelectedNode(node: CanvasNode, drafts: NodeDrafts) {
 
     run(): void {
       notify('');
-      if (isConcatNode(node)) editorState.setState({ panel: 'concat' });
-      else void (derivative ? document.runNode(id) : document.submitGeneration(id, request.form, attached));
+      if (isConcatNode(node)) {
+        concats.open(id);
+        editorState.setState({ panel: 'concat' });
+      } else if (derivative) void document.runNode(id);
+      else {
+        const { prompt, settings, images } = draft ?? {};
+        const onSaved = () => drafts.settle(id, { prompt, settings, images });
+        void document.submitGeneration(id, request.form, attached, onSaved);
+      }
     },
     cancel: () => void document.cancelRun(id),
     setPrompt: (prompt: string) => drafts.update(id, { prompt }),
-    setSettings: (settings: CanvasEditorState) => drafts.update(id, { settings }),
+    setSettings,
 
     /** Unlike the inspector's choice, the toolbar's is saved at once. */
-    pickModel(key: string): void {
+    async pickModel(key: string): Promise<void> {
       if (isSubmitting || !request.models.some((model) => model.key === key)) return;
-      const settings = settingsForModel(request, key);
-      drafts.update(id, { settings });
-      void document.patchNode(id, { editor_state: settings });
+      const editor_state = settingsForModel(request, key);
+      const settings = setSettings(editor_state);
+      if (await document.patchNode(id, { editor_state })) drafts.settle(id, { settings });
     },
 
     addReferenceImages(files: readonly File[]): void {

@@ -4,6 +4,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { wait } from '../../base/wait';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import { canvasQueue } from '../document/canvasQueue';
+import { forgetNodeDrafts } from '../document/createNodeDrafts';
 
 export const UNTITLED_CANVAS = '未命名画布';
 export const CREATE_KEY = 'create';
@@ -95,6 +96,7 @@ export function createCanvasList(apiClient: ApiClient) {
       setState({ doomed: null });
       await whileBusy(id, '删除失败', async () => {
         await apiClient.deleteCanvas(id);
+        forgetNodeDrafts(id);
         setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
       });
     },

@@ -40,13 +40,13 @@ export class NodeRuns {
   private readonly backoff = createPollBackoff();
   private cancelSweep = () => {};
 
-  constructor(replica: CanvasReplica, layout: LayoutSaver, onQuotaChanged?: () => void) {
+  constructor(replica: CanvasReplica, layout: LayoutSaver, onQuotaChanged: () => void) {
     this.replica = replica;
     this.layout = layout;
     this.journal = new PendingRunJournal(replica.canvasId, replica.scope);
     this.follower = new RunFollower(replica, this.journal, (nodeId) => {
       this.setRecovering(nodeId, false);
-      if (replica.isCurrent()) onQuotaChanged?.();
+      if (replica.isCurrent()) onQuotaChanged();
     });
   }
 
@@ -222,7 +222,7 @@ export class NodeRuns {
 
   private sweep(): void {
     this.cancelSweep();
-    if (!this.replica.isCurrent()) return;
+    if (!this.replica.isOpen()) return;
     this.cancelSweep = surroundings.after(SWEEP_INTERVAL_MS, () => this.sweep());
     if (this.replica.isStale) void this.replica.reload();
     const { nodes, recoveryNodeIds } = this.replica.getState();

@@ -76,7 +76,7 @@ export class RunFollower {
     const { nodeId } = known;
     const startedAt = surroundings.now();
     const poll = { cancelTimer() {} };
-    const isWanted = () => this.replica.isCurrent() && this.polls.get(nodeId) === poll;
+    const isWanted = () => this.replica.isOpen() && this.polls.get(nodeId) === poll;
     const schedule = () => {
       if (!isWanted()) return;
       const isSlow = surroundings.now() - startedAt > SLOW_POLL_AFTER_MS;
@@ -95,7 +95,7 @@ export class RunFollower {
       schedule();
     };
     this.stop(nodeId);
-    if (this.replica.isCurrent()) this.polls.set(nodeId, poll);
+    if (this.replica.isOpen()) this.polls.set(nodeId, poll);
     schedule();
   }
 }

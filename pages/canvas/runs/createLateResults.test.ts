@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
+import { createNodeDrafts } from '../document/createNodeDrafts';
 import { createHistory } from '../editor/createHistory';
 import { createCanvasGroups } from '../groups/createCanvasGroups';
 import { createMediaFit } from '../layout/createMediaFit';
@@ -15,7 +16,12 @@ test.each([
   ['after the run has ended', 60_000],
 ])('a card that was deleted while it generated gets its paid picture when undone %s', async (_, waited) => {
   const { document, pass, spent, stored, imageId } = await openPracticeCanvas();
-  const history = createHistory(document, createMediaFit(document), createCanvasGroups(document));
+  const history = createHistory({
+    document,
+    mediaFit: createMediaFit(document),
+    groups: createCanvasGroups(document),
+    drafts: createNodeDrafts(document.canvasId),
+  });
   await document.submitGeneration(imageId, FORM);
   await history.deleteNodes([imageId]);
   await pass(waited);

@@ -21,7 +21,7 @@ interface GenerationParts {
   layout: LayoutSaver;
   edits: CanvasEdits;
   runs: NodeRuns;
-  businessMode: BusinessMode | undefined;
+  options: { businessMode?: BusinessMode };
 }
 
 function refuseRetiredModel(node: CanvasNode, modelKey: string | undefined): void {
@@ -30,7 +30,7 @@ function refuseRetiredModel(node: CanvasNode, modelKey: string | undefined): voi
 }
 
 /** The two ways to start a node: as it is stored, or with new settings and reference images. */
-export function createNodeGeneration({ replica, layout, edits, runs, businessMode }: GenerationParts) {
+export function createNodeGeneration({ replica, layout, edits, runs, options }: GenerationParts) {
   const references = createReferencePlacer(replica, edits);
 
   function inputsOf(node: CanvasNode) {
@@ -60,10 +60,12 @@ export function createNodeGeneration({ replica, layout, edits, runs, businessMod
         return true;
       }),
 
+    /** `onSaved` is called once the request is stored with the node, whatever becomes of its run. */
     submitGeneration: (
       nodeId: string,
       form: CanvasGenerationForm,
       images: readonly ComposerImageRef[] = [],
+      onSaved = () => {},
     ) =>
       runs.start(nodeId, '生成准备失败，尚未提交任务', async (node) => {
         refuseRetiredModel(node, form.model);
@@ -72,12 +74,14 @@ export function createNodeGeneration({ replica, layout, edits, runs, businessMod
         const unlinked = images.filter(({ id }) => !linkedIds.includes(id));
         const editor_state = {
           ...buildRunEditorState(node, models, form, sources, unlinked.filter(({ file }) => file).length),
-          business_mode: wireBusinessMode(businessMode ?? node.editor_state.business_mode),
+          business_mode: wireBusinessMode(options.businessMode ?? node.editor_state.business_mode),
         };
         checkReferences({ form, models, sources, images, newImageCount: unlinked.length });
         await references.place(node, images, form.model);
         if (!replica.isCurrent() || !(await layout.flushLayout())) return false;
-        return edits.patchNode(nodeId, { editor_state });
+        const isSaved = await edits.patchNode(nodeId, { editor_state });
+        if (isSaved) onSaved();
+        return isSaved;
       }),
   };
 }

@@ -1,8 +1,9 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasNode, CanvasRun } from '../../../contracts/canvas/CanvasDocument';
 import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
-import { isNodeBusy, isVideoNode } from '../document/canvasNodes';
+import { isNodeBusy, isVideoNode, nodeDownloadUrl } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { isTerminalRun } from '../runs/runStatus';
@@ -12,6 +13,7 @@ import { placesBeside } from './placesBeside';
 interface ConcatState {
   /** "create-unknown": a node was asked for and not confirmed. "unknown": the same for a run. */
   phase: 'idle' | 'create-unknown' | 'unknown' | 'pending' | 'ended';
+  /** The card of the latest join. */
   targetId: string | null;
   busy: boolean;
   error: string;
@@ -25,7 +27,10 @@ const ENDINGS: Record<string, string> = {
   cancelled: '原任务已取消；取消不保证已停止服务端处理',
 };
 
-/** Joins videos into one target node, and never runs it twice for one request. */
+/**
+ * The joins of one panel. Each gets a card of its own and is never run twice; only a card whose "运行" opened the panel
+ * is joined anew.
+ */
 export class VideoConcat {
   readonly store = createStore<ConcatState>(() => ({
     phase: 'idle',
@@ -34,14 +39,18 @@ export class VideoConcat {
     error: '',
     notice: '',
   }));
+  readonly id = surroundings.randomUuid();
   private readonly document: CanvasDocumentStore;
+  /** The card whose join is to be replaced. */
+  private readonly rerunId: string | null;
   private params: ConcatParams | undefined;
   /** The target's run before the last submit, which says nothing about that submit. */
   private earlierRunId: string | undefined;
 
-  constructor(document: CanvasDocumentStore, targetId: string | null) {
+  constructor(document: CanvasDocumentStore, rerunId: string | null) {
     this.document = document;
-    this.store.setState({ targetId });
+    this.rerunId = rerunId;
+    this.store.setState({ targetId: rerunId });
   }
 
   get initialParams(): ConcatParams | undefined {
@@ -52,11 +61,19 @@ export class VideoConcat {
   get recoveryOnly(): boolean {
     const { target } = this;
     if (!target) return false;
-    // An earlier controller may still be submitting: selecting the node again makes a new one.
+    // Another panel may have submitted it.
     const { recoveryNodeIds, submittingNodeIds } = this.document.getState();
     return (
       this.isWaiting || isNodeBusy(target) || [...recoveryNodeIds, ...submittingNodeIds].includes(target.id)
     );
+  }
+
+  /** Whether the panel goes on with this when it is opened for the card, or for a new join. */
+  isFor(rerunId: string | null): boolean {
+    const { busy, phase, targetId } = this.store.getState();
+    const isAtWork = busy || this.recoveryOnly;
+    if (rerunId) return isAtWork && targetId === rerunId;
+    return isAtWork || (!this.rerunId && phase !== 'create-unknown');
   }
 
   async submit(params: ConcatParams): Promise<void> {
@@ -72,7 +89,7 @@ export class VideoConcat {
     this.followRun();
   }
 
-  /** Called at every change of the document, which polls the run and recovers one whose reply was lost. */
+  /** The document polls the run, and recovers one whose reply was lost. */
   followRun(): void {
     const { store, document } = this;
     const { targetId, busy } = store.getState();
@@ -111,16 +128,16 @@ export class VideoConcat {
 
   private async send(params: ConcatParams): Promise<void> {
     const { store, document, target } = this;
-    const { phase, targetId } = store.getState();
+    const { phase } = store.getState();
     if (phase === 'create-unknown') {
       throw new UserRefusal('目标节点创建结果尚未确认，请刷新画布并选择已创建的拼接节点，勿重复新建');
     }
-    if (targetId && !(target && isVideoNode(target))) throw new UserRefusal('拼接目标已不可用，请重新选择');
     this.check(params, '视频拼接能力尚未确认');
     if (!(await document.flushLayout())) throw new UserRefusal('布局尚未保存，请重试');
     this.check(params);
     this.params = params;
-    const id = targetId ?? (await this.createTarget(params));
+    const isFree = target && isVideoNode(target) && (!nodeDownloadUrl(target) || target.id === this.rerunId);
+    const id = isFree ? target.id : await this.createTarget(params);
     const spec = { action: 'video_concat', params: { ...params } };
     const changes = {
       title: '拼接视频',
@@ -146,17 +163,29 @@ export class VideoConcat {
   }
 }
 
-/** Holds the controller in use. Selecting another join node, or leaving one, starts a new controller. */
-export function createConcatControllers(document: CanvasDocumentStore) {
+/** Holds the panel's joins, which stay while other cards are selected and while the panel is closed. */
+export function createConcats(document: CanvasDocumentStore) {
   const store = createStore(() => ({ concat: new VideoConcat(document, null) }));
-  let lastSelection: string | null = null;
-  document.subscribe(({ selectedId }) => {
-    const { concat } = store.getState();
-    const selection = isConcatNode(document.findNode(selectedId)) ? selectedId : null;
-    const isOtherTarget = selection !== lastSelection && selection !== concat.store.getState().targetId;
-    lastSelection = selection;
-    if (isOtherTarget) store.setState({ concat: new VideoConcat(document, selection) });
-    else concat.followRun();
-  });
-  return store;
+  document.subscribe(() => store.getState().concat.followRun());
+
+  /** A join that was under way when the client ended. */
+  function findRunning(): CanvasNode | undefined {
+    const { nodes, recoveryNodeIds } = document.getState();
+    return nodes.find(
+      (node) => isConcatNode(node) && (isNodeBusy(node) || recoveryNodeIds.includes(node.id)),
+    );
+  }
+
+  return {
+    getState: store.getState,
+    subscribe: store.subscribe,
+
+    /** Call before the panel is shown. With a card's id, it shows the card's join and runs it again. */
+    open(rerunId: string | null = null): void {
+      const { concat } = store.getState();
+      const running = rerunId || concat.store.getState().targetId ? undefined : findRunning();
+      if (running) concat.store.setState({ targetId: running.id, phase: 'pending' });
+      else if (!concat.isFor(rerunId)) store.setState({ concat: new VideoConcat(document, rerunId) });
+    },
+  };
 }

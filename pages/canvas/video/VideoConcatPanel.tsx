@@ -32,10 +32,9 @@ const toRow = (clip: ConcatClip, key: number): Row => ({
 
 export function VideoConcatPanel({ onClose }: { onClose(): void }) {
   const concat = useSelector(useEditor().concats, (state) => state.concat);
-  const targetId = useSelector(concat.store, (state) => state.targetId);
   return (
     <FloatingPanel title="视频拼接" closeLabel="关闭视频拼接" className={styles.panel} onClose={onClose}>
-      <ConcatForm key={targetId} concat={concat} />
+      <ConcatForm key={concat.id} concat={concat} />
     </FloatingPanel>
   );
 }

@@ -9,7 +9,7 @@ import styles from './videoPanels.module.css';
 
 /** Lists the video cards with what the service can derive from each. */
 export function VideoEditPanel({ onClose }: { onClose(): void }) {
-  const { document, state, media, selection, deriveVideoNodes } = useEditor();
+  const { concats, document, state, media, selection, deriveVideoNodes } = useEditor();
   const videos = useSelector(document, ({ nodes }) => nodes.filter(isVideoNode));
   const actions = useSelector(document, ({ models }) => models?.derivatives?.actions) ?? {};
   const uploadingNodeId = useSelector(media, (current) => current.uploadingNodeId);
@@ -48,7 +48,10 @@ export function VideoEditPanel({ onClose }: { onClose(): void }) {
           wide
           tooltip="选择视频片段进行拼接"
           disabled={concatObstacle()}
-          onClick={() => state.setState({ panel: 'concat' })}
+          onClick={() => {
+            concats.open();
+            state.setState({ panel: 'concat' });
+          }}
         >
           拼接视频
         </Button>

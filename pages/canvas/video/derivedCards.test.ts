@@ -93,3 +93,33 @@ test('what was made from a deleted video finds it again when undo restores it, a
   expect(derived()[0]?.editor_state.canvas_derivative_spec?.source_node_id).toBe(restored[0]);
   expect([...stored.groups.values()].map(({ node_ids }) => node_ids)).toEqual([restored]);
 });
+
+test('each join gets a card of its own and stays in the panel while other cards are selected', async () => {
+  const { document, editor, ids, derived, order, pass, stored } = await openVideos();
+  const panel = () => editor.concats.getState().concat;
+  const join = (...order: number[]) =>
+    void panel().submit({ clips: order.map((index) => ({ source_node_id: ids[index] ?? '' })) });
+  const results = () => derived().map(({ current_payload }) => current_payload?.download_url);
+
+  // The card of a join that was never run is used again, unless the user has deleted it.
+  order('httpStatus', '/nodes/', { value: 422 });
+  join(0, 1);
+  await pass(1_000);
+  const [unused] = document.getState().nodes.slice(-1);
+  await document.removeNode(unused?.id ?? '');
+  join(0, 1);
+  await pass(1_000);
+  editor.selection.clear();
+  join(0, 1);
+  expect(panel().recoveryOnly).toBe(true);
+  await pass(60_000);
+  const [first] = results();
+  join(1, 0);
+  await pass(60_000);
+  expect([stored.runs.size, results()]).toEqual([2, [first, expect.stringMatching(/^http/)]]);
+
+  editor.concats.open(derived()[0]?.id);
+  join(1, 1);
+  await pass(60_000);
+  expect([stored.runs.size, results().length, results().includes(first)]).toEqual([3, 2, false]);
+});

@@ -1,7 +1,7 @@
 import { isNodeBusy } from '../../../pages/canvas/document/canvasNodes';
 import { createCanvasDocument } from '../../../pages/canvas/document/createCanvasDocument';
 import { createDerivation } from '../../../pages/canvas/video/createDerivation';
-import { createConcatControllers } from '../../../pages/canvas/video/VideoConcat';
+import { createConcats } from '../../../pages/canvas/video/VideoConcat';
 import { canvasSubject } from '../../../service/canvas/canvasSubject';
 import { seedCanvas } from '../../../service/canvas/seedCanvas';
 import type { Account, Flow, FlowSession, SignIn } from '../Flow';
@@ -29,35 +29,29 @@ function openEditor(
   { api, isCurrent }: SignIn,
   canvas: ReturnType<typeof drawCanvas>,
 ): FlowSession {
-  function open() {
-    const document = createCanvasDocument(api, canvas.id);
-    void document.open();
-    const derive = createDerivation({ document, recordHistory() {}, notify() {} });
-    return { document, derive, joins: createConcatControllers(document) };
-  }
-  let editor = open();
+  const document = createCanvasDocument(api, canvas.id);
+  const derive = createDerivation({ document, recordHistory() {}, notify() {} });
+  const joins = createConcats(document);
+  void document.open();
   function reopen(): void {
-    editor.document.close();
-    editor = open();
+    document.close();
+    void document.open();
   }
   const cardsOf = (action: string) =>
-    editor.document
+    document
       .getState()
       .nodes.filter(({ editor_state }) => editor_state.canvas_derivative_spec?.action === action);
   const hasResult = (action: string) => cardsOf(action).some(({ current_version }) => current_version > 0);
 
   /** The join panel's button is pressed in any state: the controller alone must refuse. */
   function join(targetId: string | undefined): void {
-    if (targetId) editor.document.select(targetId);
-    const { concat } = editor.joins.getState();
-    const { phase, busy } = concat.store.getState();
-    if (phase === 'create-unknown' && !busy) reopen();
-    else void concat.submit({ clips: canvas.nodeIds.map((source_node_id) => ({ source_node_id })) });
+    joins.open(targetId);
+    const clips = canvas.nodeIds.map((source_node_id) => ({ source_node_id }));
+    void joins.getState().concat.submit({ clips });
   }
 
   /** Derives when the canvas shows no card for the action, and runs the card again that has no result. */
   function press(action: string, isSecondClick = false): void {
-    const { document, derive } = editor;
     const [videoId = ''] = canvas.nodeIds;
     const { models, submittingNodeIds, recoveryNodeIds } = document.getState();
     if (!isCurrent() || !models || !document.findNode(videoId) || hasResult(action)) return;
@@ -72,19 +66,19 @@ function openEditor(
     else if (!cards[0] || derivesAgain) void derive(videoId, action, { max_grid_images: 2 });
     else if (!working) void document.runNode(cards[0].id);
     if (!cards[0] && !isSecondClick && chance.happens(0.3))
-      time.after(chance.between(50, 900), () => editor.document === document && press(action, true));
+      time.after(chance.between(50, 900), () => press(action, true));
   }
 
   return {
     act() {
-      if (editor.document.getState().modelsError) reopen();
+      if (document.getState().modelsError) reopen();
       for (const action of canvas.actions) press(action);
     },
     unfinished: () =>
       canvas.actions.flatMap((action) =>
-        hasResult(action) ? [] : `${action} lacks a result: ${editor.document.getState().notice}`,
+        hasResult(action) ? [] : `${action} lacks a result: ${document.getState().notice}`,
       ),
-    close: () => editor.document.close(),
+    close: () => document.close(),
     faults: [[15, 'the editor is closed and opened again', reopen]],
   };
 }

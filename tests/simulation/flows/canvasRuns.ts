@@ -1,8 +1,5 @@
 import { isNodeBusy } from '../../../pages/canvas/document/canvasNodes';
-import {
-  type CanvasDocumentStore,
-  createCanvasDocument,
-} from '../../../pages/canvas/document/createCanvasDocument';
+import { createCanvasDocument } from '../../../pages/canvas/document/createCanvasDocument';
 import { formFromEditorState } from '../../../pages/canvas/models/CanvasGenerationForm';
 import type { ComposerImageRef } from '../../../pages/forms/composer/ComposerImageRef';
 import { canvasSubject } from '../../../service/canvas/canvasSubject';
@@ -51,14 +48,10 @@ function drawCanvas({ chance, service }: World, username: Account): WishedCanvas
 }
 
 function openEditor({ chance, log }: World, { api }: SignIn, canvas: WishedCanvas): FlowSession {
-  let editor: CanvasDocumentStore;
-  const open = () => {
-    editor = createCanvasDocument(api, canvas.id);
-    void editor.open();
-  };
+  const editor = createCanvasDocument(api, canvas.id);
   const reopen = () => {
     editor.close();
-    open();
+    void editor.open();
   };
   const anyNode = () =>
     editor.findNode(canvas.wishes[chance.between(0, canvas.wishes.length - 1)]?.nodeId ?? null);
@@ -81,7 +74,7 @@ function openEditor({ chance, log }: World, { api }: SignIn, canvas: WishedCanva
     else editor.applyLayout({ nodes: [{ ...node, position: { x: chance.between(0, 999), y: 0 } }] });
   }
 
-  open();
+  void editor.open();
   return {
     act() {
       const { models, modelsError } = editor.getState();
