@@ -157,7 +157,7 @@ test('a lost analysis is never sent again, and blocks an equal one for twenty mi
   const designer = signIn();
   await startSetAnalysis(designer);
   await pass(9 * 60_000);
-  expect(designer.state.statusLine).toBe('这份套图任务正在处理，结果会自动更新');
+  expect(designer.state.statusLine).toMatch(/^提交结果尚未确认.*\d\d:\d\d 后可重新提交$/);
   expect(setFormStatus(designer.state)).toMatchObject({ canAnalyse: false, isBusy: false });
   await pass(75_000);
   expect(setFormStatus(designer.state).canAnalyse).toBe(true);

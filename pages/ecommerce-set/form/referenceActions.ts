@@ -5,7 +5,7 @@ import {
   type SetReferenceRole,
   type UnnumberedReference,
 } from '../../../contracts/ecommerce-set/setReferences';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { surroundings } from '../../base/surroundings';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
@@ -45,7 +45,7 @@ async function withUploadLock<Result>(
     if (isCurrent()) designer.set({ uploadNotice: { text: apply(result), tone: 'neutral' } });
     return '';
   } catch (error) {
-    return customerMessage(error);
+    return failureMessage(error).text;
   } finally {
     designer.set({ isUploading: false });
   }

@@ -1,6 +1,6 @@
 import { setRatiosForModel } from '../../../contracts/ecommerce-set/setModels';
 import { submissionItems } from '../../../contracts/ecommerce-set/setReferences';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { noMessage } from '../../ui/Tone';
 import { STALE_ANALYSIS_MESSAGE } from '../form/formActions';
@@ -55,5 +55,5 @@ export async function generateSet(designer: SetDesigner): Promise<void> {
   if (refusal) return designer.say(refusal);
   designer.set({ quoteFailure: noMessage });
   const generate = designer.state.model === 'image_gpt_2_5' ? startSetV2Generation : runLegacySetGeneration;
-  await generate(designer, items).catch((error) => designer.say(customerMessage(error), 'generation_failed'));
+  await generate(designer, items).catch((error) => designer.say(failureMessage(error), 'generation_failed'));
 }

@@ -1,6 +1,7 @@
-import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { recordMessage } from '../../tasks/records/recordMessage';
 import { canReplayTask } from '../../tasks/replay/canReplayTask';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { readSetPreview, setGroupOf } from '../records/setPreview';
@@ -91,12 +92,16 @@ export async function redoSetImage(designer: SetDesigner, index: number): Promis
     // It also resolves when the task has failed, or its image could not be saved.
     const replay = replaysOf(source, designer.state.records).find(({ id }) => !earlier.has(id));
     const step = replay && cardState(replay).step;
-    const failure = sanitizeTaskMessage(replay?.message) || '生成失败';
-    if (step !== 'done') designer.say(failure, step === 'unsaved' ? 'save_failed' : 'generation_failed');
+    const { text, reason } = replay ? recordMessage(replay) : { text: '', reason: undefined };
+    if (step !== 'done')
+      designer.say(
+        { text: text || '生成失败', tone: 'error', reason },
+        step === 'unsaved' ? 'save_failed' : 'generation_failed',
+      );
     else designer.say(`第 ${index} 张重做已完成，原图已保留；新结果可在任务历史查看`, 'all_success');
   } catch (error) {
     const isOpen = replaysOf(source, designer.state.records).some((replay) => !hasEnded(replay));
-    designer.say(customerMessage(error), isOpen ? state.phase : 'generation_failed');
+    designer.say(failureMessage(error), isOpen ? state.phase : 'generation_failed');
   }
   designer.set({ redoing: designer.state.redoing.filter((other) => other !== key) });
 }

@@ -1,6 +1,6 @@
 import { imageSetModelLabel } from '../../../contracts/ecommerce-set/setModels';
 import { referencesByToken } from '../../../contracts/ecommerce-set/setReferences';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { buildMultiImageRequest } from '../../../contracts/legacy/imageRequests';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
@@ -30,7 +30,7 @@ export const legacyChildTexts: Partial<LegacyPageTexts> = {
   unconfirmed: (error) => ({
     status: '等待恢复',
     progress: 50,
-    message: error ? customerMessage(error) : '服务端受理状态未确认；请保留原请求，不要重新生成',
+    message: error ? failureMessage(error).text : '服务端受理状态未确认；请保留原请求，不要重新生成',
   }),
   accepted: () => ({ status: '生成中', progress: 50, message: '已提交，正在等待结果' }),
   saving: () => ({ status: '保存中', progress: 95, message: '生成完成，正在自动保存' }),

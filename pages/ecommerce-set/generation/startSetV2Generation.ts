@@ -74,7 +74,7 @@ export async function startSetV2Generation(
   if (unsent().length > 0) designer.set({ quoteFailure: message });
   else if (childrenOf(setId, designer.state.records).length === 0) {
     endChildlessParents(designer, message);
-    designer.say(message.text, 'generation_failed');
+    designer.say(message, 'generation_failed');
   }
 }
 

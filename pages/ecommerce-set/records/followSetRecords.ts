@@ -19,9 +19,9 @@ function showCurrentSet(designer: SetDesigner): void {
   const record = records.find(({ id }) => id === currentSetId);
   const view = record && setRecordView(record, records, mode);
   if (!view || isSameJson(view, lastView)) return;
-  const { results, spec, phase, statusLine } = view;
+  const { results, spec, phase, statusLine, statusReason } = view;
   const hasNews = phase !== lastView?.phase || statusLine !== lastView.statusLine;
-  designer.set({ lastView: view, results, spec, ...(hasNews && { phase, statusLine }) });
+  designer.set({ lastView: view, results, spec, ...(hasNews && { phase, statusLine, statusReason }) });
 }
 
 export function showSet(designer: SetDesigner, id: string): void {

@@ -50,6 +50,11 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
     'idle',
   ],
   [[1, 2, 3].map((number) => child(number, '已取消生成', v2)), { status: '生成失败' }, 'generation_failed'],
+  [
+    [1, 2, 3].map((number) => child(number, '生成失败', { message: '余额不足', reason: 'points' })),
+    { message: '余额不足', reason: 'points' },
+    'generation_failed',
+  ],
 ])('summary %#', (children, changes, phase) => {
   expect(summariseSet(parent, children)).toMatchObject({ changes, phase });
 });

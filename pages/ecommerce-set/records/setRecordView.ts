@@ -4,11 +4,12 @@ import {
   SET_MODES,
   type SetMode,
 } from '../../../contracts/ecommerce-set/setModes';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, recordsIn } from '../../../contracts/values/records';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { recordMessage } from '../../tasks/records/recordMessage';
+import type { MessageReason } from '../../ui/Tone';
 import type { EcommerceSetItemResult, SetItemResults } from '../replies/mapSetItemResults';
 import type { DesignerPhase } from '../state/designerPhase';
 import { mergeSetPreviewGroup, readSetPreview, type SetResultSpec } from './setPreview';
@@ -21,6 +22,7 @@ export interface SetView {
   spec: SetResultSpec | null;
   phase: DesignerPhase;
   statusLine: string;
+  statusReason?: MessageReason;
 }
 
 const PHASES: Record<CardStep, DesignerPhase> = {
@@ -41,8 +43,10 @@ function phaseOf(record: GenerationTask): DesignerPhase {
   return phase === 'all_success' && isPartial ? 'partial_success' : phase;
 }
 
-const lineOf = (record: GenerationTask | undefined, fallback: string): string =>
-  sanitizeTaskMessage(record?.message) || fallback;
+function lineOf(record: GenerationTask, fallback: string): Pick<SetView, 'statusLine' | 'statusReason'> {
+  const { text, reason } = recordMessage(record);
+  return text ? { statusLine: text, statusReason: reason } : { statusLine: fallback };
+}
 
 function specOf({ details = {}, outputCount, resultImages = [] }: GenerationTask, pageMode: SetMode) {
   return {
@@ -91,7 +95,7 @@ function wholeSetV2View(record: GenerationTask, pageMode: SetMode): SetView {
       format: recordText(payload, ['format'], 'jpeg'),
     },
     phase: phaseOf(record),
-    statusLine: lineOf(record, isOver ? '原结果已恢复，可再次保存' : '原任务状态已更新'),
+    ...lineOf(record, isOver ? '原结果已恢复，可再次保存' : '原任务状态已更新'),
   };
 }
 
@@ -107,15 +111,15 @@ export function setRecordView(
   const merged = mergeSetPreviewGroup(record, records);
   if (merged && readSetPreview(record)) {
     const [child] = children;
-    const statusLine = lineOf(child, lineOf(record, '原单张结果已恢复'));
-    return { ...merged, phase: child ? phaseOf(child) : 'generating', statusLine };
+    const line = lineOf(child?.message ? child : record, '原单张结果已恢复');
+    return { ...merged, phase: child ? phaseOf(child) : 'generating', ...line };
   }
   if (children.length > 0) {
-    const { results, phase, statusLine } = summariseSet(record, children);
-    return { results, spec, ...merged, phase, statusLine };
+    const { changes, ...summary } = summariseSet(record, children);
+    return { spec, ...summary, ...merged };
   }
-  const statusLine = lineOf(record, '已恢复任务记录');
-  return { results: ownResults(record), spec, ...merged, phase: phaseOf(record), statusLine };
+  const line = lineOf(record, '已恢复任务记录');
+  return { results: ownResults(record), spec, ...merged, phase: phaseOf(record), ...line };
 }
 
 export interface ShownSetImage {

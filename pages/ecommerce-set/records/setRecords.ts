@@ -1,7 +1,7 @@
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { recordMessage } from '../../tasks/records/recordMessage';
 import type { EcommerceSetItemResult } from '../replies/mapSetItemResults';
 
 /** A set is a parent record, which sends nothing, and one child per image, each an ordinary request. */
@@ -59,10 +59,9 @@ export const isQueuedChild = (child: GenerationTask): boolean =>
 /** A saved image is shown from its file. A missing child reads as running. */
 export function setChildResult(child: GenerationTask | undefined): EcommerceSetItemResult {
   if (!child) return { status: 'running' };
-  const { taskId, message } = child;
+  const { taskId } = child;
   const url = child.resultImages?.[0] ?? child.generationOriginalResultImages?.[0];
   if (url) return { status: 'succeeded', url, taskId };
-  if (hasFailed(child))
-    return { status: 'failed', error: sanitizeTaskMessage(message) || '生成失败', taskId };
+  if (hasFailed(child)) return { status: 'failed', error: recordMessage(child).text || '生成失败', taskId };
   return { status: isQueuedChild(child) ? 'queued' : 'running', taskId };
 }

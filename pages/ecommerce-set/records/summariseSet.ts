@@ -2,6 +2,8 @@ import { compactPointText, sumPointsExact } from '../../../contracts/values/poin
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
+import { asRecorded, recordMessage } from '../../tasks/records/recordMessage';
+import type { MessageReason } from '../../ui/Tone';
 import type { EcommerceSetItemResult, SetItemResults } from '../replies/mapSetItemResults';
 import type { DesignerPhase } from '../state/designerPhase';
 import {
@@ -20,6 +22,7 @@ interface SetSummary {
   results: SetItemResults;
   phase: DesignerPhase;
   statusLine: string;
+  statusReason?: MessageReason;
 }
 
 const LEGACY_ROUTE = {
@@ -93,6 +96,21 @@ function outcomeOf(made: number, count: number, isUnsaved: boolean): keyof typeo
   return made > 0 ? 'partial_success' : 'generation_failed';
 }
 
+/**
+ * Why a set has no image: the reason that its children share, or their number. Children of earlier versions have no
+ * reason, and their set keeps its words.
+ */
+function wholeFailure(
+  children: readonly GenerationTask[],
+): Pick<GenerationTask, 'message' | 'reason'> | null {
+  const [first] = children;
+  if (!first?.reason) return null;
+  const isShared = first.message && children.every(({ message }) => message === first.message);
+  return isShared
+    ? asRecorded(recordMessage(first))
+    : { message: `${children.length} 张生成失败`, reason: 'other' };
+}
+
 /** What a set's parent and the screen say, given its stored children. */
 export function summariseSet(parent: GenerationTask, children: readonly GenerationTask[]): SetSummary {
   const route = children.some(({ generationRoute }) => generationRoute === 'v2') ? V2_ROUTE : LEGACY_ROUTE;
@@ -137,6 +155,7 @@ export function summariseSet(parent: GenerationTask, children: readonly Generati
     if (isUnsaved) return SET_UNSAVED_MESSAGE;
     return failed > 0 ? failure(failed) : '全部生成完成';
   };
+  const failure = made.length === 0 ? wholeFailure(children) : null;
   const details = { ...parent.details, ...(made.length > 0 && { 自动保存: isUnsaved ? '失败' : '成功' }) };
   return {
     changes: {
@@ -144,11 +163,13 @@ export function summariseSet(parent: GenerationTask, children: readonly Generati
       status: OUTCOME_STATUS[phase],
       progress: 100,
       message: say(route.failedMessage),
+      ...failure,
       details,
     },
     results,
     phase,
-    statusLine: say(route.failedLine),
+    statusLine: failure?.message ?? say(route.failedLine),
+    statusReason: failure?.reason,
   };
 }
 

@@ -3,7 +3,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
 import { mapSetItemResults } from './mapSetItemResults';
 import { readSetAnalysis, setAnalysisSnapshot } from './readSetAnalysis';
-import { isRetryableSetFailure, setErrorText } from './setErrorText';
+import { isRetryableSetFailure, setFailureMessage } from './setFailureMessage';
 import { isFailedSetReply, isTerminalSetReply } from './setReplies';
 
 const asked = { mode: 'main_image_set', imageCount: 2, references: ['@图片1'], outputRatio: '1:1' } as const;
@@ -68,13 +68,24 @@ test.each([
 });
 
 test.each([
-  [new ApiRequestError(402, {}, '随便什么'), '积分不足，请充值或续费后重试。', false],
-  [transportError('request_timeout'), '服务响应超时，任务可能仍在后台处理中，请到任务记录查看。', true],
-  [transportError('network_error'), '网络故障，任务可能仍在后台处理中，客户端不会重复提交。', true],
-  [new ApiRequestError(502, {}, ''), '模型分析异常，可稍后重试分析，或填完逐图提示词直接生成。', true],
-  [new ApiRequestError(500, {}, '出错'), '操作失败，请稍后重试。', false],
-  [new Error('Request failed with status code 500 from upstream'), '服务暂时不可用，请稍后重试。', false],
-  [{ status: 'failed', error_message: '参考图片格式不支持' }, '参考图片格式不支持', false],
-])('the failure %s', (error, text, isRetryable) => {
-  expect([setErrorText(error, 'analysis'), isRetryableSetFailure(error)]).toEqual([text, isRetryable]);
+  [new ApiRequestError(402, {}), '积分不足，请充值或续费后重试。', 'points', false],
+  [{ status: 'failed', message: '余额不足' }, '积分不足，请充值或续费后重试。', 'points', false],
+  [new ApiRequestError(403, {}), '权限不足，当前账号暂不能使用该功能。', 'refused', false],
+  [
+    transportError('request_timeout'),
+    '服务响应超时，任务可能仍在后台处理中，请到任务记录查看。',
+    'timeout',
+    true,
+  ],
+  [
+    transportError('network_error'),
+    '网络故障，任务可能仍在后台处理中，客户端不会重复提交。',
+    'offline',
+    true,
+  ],
+  [new ApiRequestError(401, {}), '登录状态已失效，请重新登录后重试', 'expired', false],
+  [{ status: 'failed', error_message: '参考图片格式不支持' }, '参考图片格式不支持', 'other', false],
+])('the failure %s', (error, text, reason, isRetryable) => {
+  expect(setFailureMessage(error)).toMatchObject({ text, reason });
+  expect(isRetryableSetFailure(error)).toBe(isRetryable);
 });

@@ -1,9 +1,10 @@
 import type { SetFormat, SetModel } from '../../../contracts/ecommerce-set/setModels';
 import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
-import { ecommerceSetErrorText } from '../../../contracts/errors/ecommerceSetErrorText';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { recordText } from '../../../contracts/values/fieldText';
-import type { SetRequestKind } from '../replies/setErrorText';
+import { nowText } from '../../../contracts/values/stamps';
+import type { Message } from '../../ui/Tone';
+import type { SetRequestKind } from '../replies/setFailureMessage';
 
 /** The settings by which two requests count as equal. */
 export interface SetSpec {
@@ -69,15 +70,18 @@ export const ecommercePendingWithTask = (
   status: stoppedWaiting ? 'deferred' : 'polling',
 });
 
-export const failedEcommerceStatus = (text: string) => ({
-  status: 'failed',
-  message: ecommerceSetErrorText(text),
-});
+export const failedEcommerceStatus = (said: Message) => ({ status: 'failed', said });
 
 export function ecommercePendingAction(request: EcommerceSetPendingRequest | null) {
   if (!request) return 'none';
   if (String(request.status).toLowerCase() !== 'deferred') return 'cancel_wait';
   return taskIdOf(request) ? 'resume' : 'release';
+}
+
+/** Without an answer it can't be looked up either, so the same request waits until it can no longer arrive. */
+export function lostRequestMessage({ startedAt }: EcommerceSetPendingRequest): string {
+  const end = new Date(startedAt + LOST_REQUEST_MS + 59_999);
+  return `提交结果尚未确认，客户端不会重复提交；${nowText(end).slice(0, 5)} 后可重新提交`;
 }
 
 export const isExpiredLostRequest = (request: EcommerceSetPendingRequest, now: number): boolean =>

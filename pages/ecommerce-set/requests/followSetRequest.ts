@@ -6,9 +6,10 @@ import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
+import { asRecorded } from '../../tasks/records/recordMessage';
 import { statusFromService } from '../../tasks/records/taskDisplay';
 import { readSetAnalysis } from '../replies/readSetAnalysis';
-import { isRetryableSetFailure, setErrorText } from '../replies/setErrorText';
+import { isRetryableSetFailure, setFailureMessage } from '../replies/setFailureMessage';
 import {
   hasAnalysisResult,
   isFailedSetReply,
@@ -22,8 +23,6 @@ import { showSetGenerationReply } from './wholeSetReply';
 
 const SET_POLL_INTERVAL_MS = 2_000;
 
-export const SUBMISSION_LOST_MESSAGE =
-  '服务响应超时，提交结果尚未确认；客户端没有重复创建任务。请到任务记录查看。';
 export const DEFERRED_MESSAGE = '任务仍在后台处理中，结果会自动更新';
 
 function patchLocalRecord({ localTaskId }: EcommerceSetPendingRequest, changes: Partial<GenerationTask>) {
@@ -47,13 +46,13 @@ export const isLastReply = ({ kind }: EcommerceSetPendingRequest, reply: unknown
 /** `failure` is a thrown error or a failed reply. */
 export function failSetRequest(designer: SetDesigner, request: EcommerceSetPendingRequest, failure: unknown) {
   const isAnalysis = request.kind === 'analysis';
-  const message = setErrorText(failure, request.kind);
+  const message = setFailureMessage(failure);
   endPendingRequest(designer, request);
   if (isAnalysis && designer.state.isStale) designer.set({ analysisId: '', isStale: false });
   if (isForegroundRequest(designer.state, request)) {
     designer.say(message, isAnalysis ? 'analysis_failed' : 'generation_failed');
   }
-  patchLocalRecord(request, { status: '失败', progress: 100, message });
+  patchLocalRecord(request, { status: '失败', progress: 100, ...asRecorded(message) });
   // The service may have refunded it.
   announceQuotaChange();
 }

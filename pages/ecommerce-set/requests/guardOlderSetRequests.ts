@@ -1,6 +1,7 @@
-import type { SetRequestKind } from '../replies/setErrorText';
+import type { SetRequestKind } from '../replies/setFailureMessage';
 import type { SetDesigner } from '../state/SetDesigner';
-import { sameSpecRunning } from '../state/setDraft';
+import { currentSetSpec, sameSpecRunning } from '../state/setDraft';
+import { ecommercePendingAction, lostRequestMessage, sameSetSpec } from './EcommerceSetPendingRequest';
 import { listParkedSetRequests, parkedSetRequestsOf, parkSetRequest } from './parkedSetRequests';
 import { readPendingSetRequest, removePendingSetRequest } from './pendingSetRequests';
 
@@ -17,7 +18,13 @@ export function guardOlderSetRequests(designer: SetDesigner, kind: SetRequestKin
   const parked = parkedSetRequestsOf(ownerKey);
   if (!parked) return '本地任务记录无法读取，新任务暂未提交';
   designer.set({ parked });
-  if (sameSpecRunning(designer.state, kind)) return SET_RUNNING_MESSAGE;
+  if (sameSpecRunning(designer.state, kind)) {
+    const spec = currentSetSpec(designer.state, kind);
+    const lost = [designer.state.pending, ...parked].find(
+      (request) => request && ecommercePendingAction(request) === 'release' && sameSetSpec(request, spec),
+    );
+    return lost ? lostRequestMessage(lost) : SET_RUNNING_MESSAGE;
+  }
 
   // Both markets share one entry per account, and a new analysis would overwrite that of the other page.
   const stored = kind === 'analysis' ? readPendingSetRequest(ownerKey) : null;

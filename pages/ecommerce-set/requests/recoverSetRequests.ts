@@ -11,15 +11,10 @@ import {
   type EcommerceSetPendingRequest,
   ecommercePendingAction,
   isExpiredLostRequest,
+  lostRequestMessage,
   SET_TASK_WAIT_MS,
 } from './EcommerceSetPendingRequest';
-import {
-  acceptSetAnalysis,
-  isLastReply,
-  pollSetTask,
-  querySetTask,
-  SUBMISSION_LOST_MESSAGE,
-} from './followSetRequest';
+import { acceptSetAnalysis, isLastReply, pollSetTask, querySetTask } from './followSetRequest';
 import { listParkedSetRequests, parkSetRequest, unparkSetRequest } from './parkedSetRequests';
 import { readPendingSetRequest } from './pendingSetRequests';
 import { applySetGenerationReply } from './wholeSetReply';
@@ -33,7 +28,7 @@ function takeUp(designer: SetDesigner, request: EcommerceSetPendingRequest): voi
     acceptSetAnalysis(designer, request, request.analysisSnapshot);
   } else if (!request.taskId) {
     updatePendingRequest(designer, request, { status: 'deferred' });
-    designer.say(SUBMISSION_LOST_MESSAGE, 'submitting');
+    designer.say(lostRequestMessage(request), 'idle');
   } else {
     const text = request.kind === 'analysis' ? '正在恢复未完成的分析任务' : '正在恢复未完成的整套生成任务';
     sayWaiting(designer, request, text);

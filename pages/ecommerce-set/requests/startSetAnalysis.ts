@@ -8,7 +8,7 @@ import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { withTimeout } from '../../base/withTimeout';
 import { SET_NOT_STORED_MESSAGE } from '../records/setRecords';
 import { ANALYSIS_UNCONFIRMED_MESSAGE, setAnalysisSnapshot } from '../replies/readSetAnalysis';
-import { isRetryableSetFailure, setErrorText } from '../replies/setErrorText';
+import { isRetryableSetFailure, setFailureMessage } from '../replies/setFailureMessage';
 import { hasAnalysisResult, isFailedSetReply, setTaskIdOf } from '../replies/setReplies';
 import type { SetDesigner } from '../state/SetDesigner';
 import { noCurrentSet } from '../state/SetDesignerState';
@@ -20,15 +20,10 @@ import {
   ecommercePendingWithTask,
   failedEcommerceStatus,
   LOST_REQUEST_MS,
+  lostRequestMessage,
   SET_TASK_WAIT_MS,
 } from './EcommerceSetPendingRequest';
-import {
-  acceptSetAnalysis,
-  DEFERRED_MESSAGE,
-  failSetRequest,
-  pollSetTask,
-  SUBMISSION_LOST_MESSAGE,
-} from './followSetRequest';
+import { acceptSetAnalysis, DEFERRED_MESSAGE, failSetRequest, pollSetTask } from './followSetRequest';
 import { guardOlderSetRequests, SET_NOT_OFFERED_MESSAGE } from './guardOlderSetRequests';
 import {
   completePendingSetAnalysis,
@@ -66,7 +61,7 @@ function storeForLater(request: EcommerceSetPendingRequest, submission: Submissi
   if (submission.kind === 'finished')
     completePendingSetAnalysis(request, setAnalysisSnapshot(submission.reply));
   else if (submission.kind === 'failed') {
-    completePendingSetAnalysis(request, failedEcommerceStatus(setErrorText(submission.failure, 'analysis')));
+    completePendingSetAnalysis(request, failedEcommerceStatus(setFailureMessage(submission.failure)));
   } else {
     const taskId = submission.kind === 'accepted' ? submission.taskId : '';
     replacePendingSetRequest(ecommercePendingWithTask(request, taskId, true));
@@ -86,12 +81,7 @@ async function follow(designer: SetDesigner, request: EcommerceSetPendingRequest
   }
   if (submission.error) {
     updatePendingRequest(designer, request, { status: 'deferred' });
-    const { error } = submission;
-    sayWaiting(
-      designer,
-      request,
-      isRetryableSetFailure(error) ? setErrorText(error, 'analysis') : SUBMISSION_LOST_MESSAGE,
-    );
+    designer.say(lostRequestMessage(request), 'idle');
   } else if (!stoppedWaiting)
     failSetRequest(designer, request, new UserRefusal(ANALYSIS_UNCONFIRMED_MESSAGE));
 }

@@ -1,9 +1,10 @@
 import { patchGenerationTask, storedTask } from '../../tasks/records/generationTaskStore';
+import { asRecorded } from '../../tasks/records/recordMessage';
 import type { TaskTexts } from '../../tasks/records/TaskUnderway';
 import { autoSaveSetRecord } from '../records/saveSetResults';
 import { shownSetImages } from '../records/setRecordView';
 import { mapSetItemResults } from '../replies/mapSetItemResults';
-import { setErrorText } from '../replies/setErrorText';
+import { setFailureMessage } from '../replies/setFailureMessage';
 import { isTerminalSetReply, setChargedPointsOf } from '../replies/setReplies';
 import type { SetDesigner } from '../state/SetDesigner';
 import { endPendingRequest, formOfRequest, isForegroundRequest } from './currentRequest';
@@ -31,7 +32,7 @@ export async function applySetGenerationReply(
   const partial: TaskTexts =
     urls.length > 0
       ? { status: '部分成功', message: '部分图片生成失败' }
-      : { status: '失败', message: setErrorText(reply, 'generation') };
+      : { status: '失败', ...asRecorded(setFailureMessage(reply)) };
   const outcome: TaskTexts = isComplete ? { status: '已完成', message: '全部生成成功' } : partial;
   patchGenerationTask(record.id, {
     // A save that has begun owns the status and the shown images.
@@ -68,5 +69,5 @@ export function showSetGenerationReply(
   if (!isFinal) designer.say(`生成中，已完成 ${images.length}/${count} 张`, 'generating');
   else if (isComplete) designer.say('全部生成成功', 'all_success');
   else if (images.length > 0) designer.say('部分图片生成失败，已成功的图片可正常保存', 'partial_success');
-  else designer.say(setErrorText(reply, 'generation'), 'generation_failed');
+  else designer.say(setFailureMessage(reply), 'generation_failed');
 }

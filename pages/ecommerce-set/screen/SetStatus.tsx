@@ -16,11 +16,12 @@ interface SetStatusProps {
 /** The form's warnings and the page's status line. */
 export function SetStatus({ designer, warningsOf }: SetStatusProps) {
   const warnings = useSelector(designer.store, warningsOf);
-  const { phase, statusLine, quoteFailure } = useSelector(
+  const { phase, statusLine, statusReason, quoteFailure } = useSelector(
     designer.store,
-    ({ phase, statusLine, quoteFailure }) => ({
+    ({ phase, statusLine, statusReason, quoteFailure }) => ({
       phase,
       statusLine,
+      statusReason,
       quoteFailure,
     }),
   );
@@ -40,7 +41,7 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
           <p className={styles.line}>
             <StatusChip bare label={label} tone={designerStatusTone(phase)} />
             {text && <span>{text}</span>}
-            <RechargeLink message={statusLine} />
+            <RechargeLink reason={statusReason} />
           </p>
         )}
       </div>

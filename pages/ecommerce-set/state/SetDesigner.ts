@@ -4,6 +4,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { accountScopeOf, currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
+import type { Message } from '../../ui/Tone';
 import { SET_PAGE } from '../records/setRecords';
 import type { DesignerPhase } from './designerPhase';
 import { initialDesignerState, type SetDesignerState } from './SetDesignerState';
@@ -60,8 +61,9 @@ export class SetDesigner {
     return isCurrentAccountScope(this.scope) && accountScopeOf(this.session) === this.scope.accountScope;
   }
 
+  /** A reason belongs to its status line. */
   set(changes: Partial<SetDesignerState>): void {
-    this.store.setState(changes);
+    this.store.setState('statusLine' in changes ? { statusReason: undefined, ...changes } : changes);
   }
 
   /** Changes the form. Nothing that was priced for the old form is sent afterwards. */
@@ -71,8 +73,9 @@ export class SetDesigner {
     this.set(changes);
   }
 
-  say(statusLine: string, phase: DesignerPhase = this.state.phase): void {
-    this.set({ statusLine, phase });
+  say(said: string | Message, phase: DesignerPhase = this.state.phase): void {
+    const { text, reason }: Partial<Message> = typeof said === 'string' ? { text: said } : said;
+    this.set({ statusLine: text, statusReason: reason, phase });
   }
 
   releaseGuard(id: string): void {

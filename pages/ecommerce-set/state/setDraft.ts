@@ -7,7 +7,7 @@ import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEnt
 import { textFingerprint } from '../../base/textFingerprint';
 import { makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import type { SetRequestKind } from '../replies/setErrorText';
+import type { SetRequestKind } from '../replies/setFailureMessage';
 import { type SetSpec, sameSetSpec } from '../requests/EcommerceSetPendingRequest';
 import type { SetDesignerState } from './SetDesignerState';
 
