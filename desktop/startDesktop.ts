@@ -18,6 +18,7 @@ import { serveRestore } from './storage/serveRestore';
 import { systemDialogs } from './system/dialogs/systemDialogs';
 import { KeyringSecrets } from './system/keyringSecrets';
 import { ProgramLife } from './system/ProgramLife';
+import { retryWhileHeld } from './system/retryWhileHeld';
 import { standardFolder } from './system/standardFolders';
 import { systemOpener } from './system/systemOpener';
 import { ChromiumWindows } from './windows/ChromiumWindows';
@@ -79,7 +80,12 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   server.mount('/', servePages(options.pages));
   server.mount(ByteExchange.path, bytes.handler);
   server.mount(FileSchemes.path, schemes.handler);
-  const [port, x11] = await Promise.all([server.listen(), X11Windows.open(name), freeProfile(profile)]);
+  const [port, x11, journal] = await Promise.all([
+    server.listen(),
+    X11Windows.open(name),
+    retryWhileHeld(() => new StorageJournal(join(userData, 'page-storage.journal'))),
+    freeProfile(profile),
+  ]);
   const position = (await x11?.centreFor(options.size)) ?? null;
   const browser = launchChromium(chromiumFlags({ ...options, origin, port, profile, position }), profile);
 
@@ -92,7 +98,6 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   // Otherwise the browser would show its own permission prompts.
   commands.tell('Browser.grantPermissions', { origin: origin.origin, permissions: pagePermissions });
 
-  const journal = new StorageJournal(join(userData, 'page-storage.journal'));
   const storedWrites = journal.trustedWrites();
   const calls = new PageCalls(bytes, object.pathCalls);
   const menus = new PageMenus(() => windows.focused() ?? windows.all()[0] ?? null);

@@ -20,6 +20,7 @@ import { dirname, join } from 'node:path';
 import { promisify } from 'node:util';
 import type { StoredEntry, StoredState } from '../calls/messages';
 import type { PageStorage } from '../Desktop';
+import { retryWhileHeld } from '../system/retryWhileHeld';
 import { counterLine, entryLine, readJournal } from './readJournal';
 
 const sync = promisify(fdatasync);
@@ -145,10 +146,10 @@ export class StorageJournal implements PageStorage {
     if (this.timer) clearTimeout(this.timer);
     this.timer = null;
     this.noteRoom();
-    this.writeRefused();
+    await retryWhileHeld(() => this.writeRefused());
     if (this.unsaved) {
-      // Opened here, because only a failed sync is final: a virus scanner may merely hold the file for a moment.
-      const file = openSync(this.path, 'r+');
+      // Opened here, because only a failed sync is final.
+      const file = await retryWhileHeld(() => openSync(this.path, 'r+'));
       this.unsaved = false;
       this.saving = this.saving.then(() => sync(file)).finally(() => closeSync(file));
       if (statSync(this.path).size > roomyBytes)

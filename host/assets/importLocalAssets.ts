@@ -130,7 +130,7 @@ async function store(
 ): Promise<Pick<LocalAssetRecord, 'filePath' | 'thumbnailPath'>> {
   const ending = `_${hash.slice(0, 12)}.${extension}`;
   const folder = join(root, localAssetTypeFolders[type] ?? '');
-  const filePath = join(folder, shortenName(displayName, ending) + ending);
+  const filePath = join(folder, shortenName(displayName, ending, folder) + ending);
   await replaceFile(filePath, content);
   return { filePath, thumbnailPath: kindFromAssetType(type) === 'image' ? filePath : '' };
 }

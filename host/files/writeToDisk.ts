@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import { errorCode } from './errorCode';
 
 /** How drives that can't sync refuse it, such as cloud storage mounted as a drive. EISDIR is the answer on Windows. */
@@ -9,7 +10,7 @@ const syncRefusals = new Set(['EINVAL', 'ENOSYS', 'ENOTSUP', 'EOPNOTSUPP', 'EISD
  * that, it returns at once.
  */
 export async function writeToDisk(path: string, flags = 'r+'): Promise<void> {
-  const file = await open(path, flags);
+  const file = await retryWhileHeld(() => open(path, flags));
   try {
     await file.sync();
   } catch (error) {

@@ -3,6 +3,7 @@ import { isAbsolute, join } from 'node:path';
 import type { ProductPackageFile } from '../../contracts/bridge/resultChannels';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
+import { joinNames } from '../files/joinNames';
 import { replaceFile } from '../files/replaceFile';
 import { usableName } from '../files/usableName';
 import { resolveOutputFolder } from './resolveOutputFolder';
@@ -13,7 +14,7 @@ export async function prepareProductPackage(
   request: { parentDir?: string; folderName?: string },
 ): Promise<{ ok: true; outputDir: string }> {
   const parent = resolveOutputFolder(host, request.parentDir);
-  const outputDir = join(parent, usableName(safeFilePart(request.folderName || '商品素材包')));
+  const outputDir = joinNames(parent, [request.folderName || '商品素材包']);
   await mkdir(outputDir, { recursive: true });
   return { ok: true, outputDir };
 }

@@ -1,7 +1,6 @@
-import { isAbsolute, join, resolve } from 'node:path';
-import { safeFilePart } from '../../contracts/values/safeFilePart';
+import { isAbsolute, resolve } from 'node:path';
 import type { HostContext } from '../bridge/HostContext';
-import { usableName } from '../files/usableName';
+import { joinNames } from '../files/joinNames';
 import { defaultOutputRoot } from './defaultOutputRoot';
 
 /** An absolute folder for what a page names. Anything else lands under the default root, never outside it. */
@@ -9,5 +8,5 @@ export function resolveOutputFolder(host: Pick<HostContext, 'desktop'>, folder: 
   const given = typeof folder === 'string' ? folder.trim() : '';
   if (isAbsolute(given)) return resolve(given);
   const parts = given.split(/[\\/]/).filter((part) => part !== '' && part !== '.');
-  return join(defaultOutputRoot(host), ...parts.map((part) => usableName(safeFilePart(part))));
+  return joinNames(defaultOutputRoot(host), parts);
 }

@@ -5,11 +5,10 @@ import type {
   SaveGeneratedImagesRequest,
   SaveGeneratedImagesResult,
 } from '../../contracts/bridge/resultChannels';
-import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
 import { logLocalStep } from '../cloud/logLocalStep';
-import { usableName } from '../files/usableName';
+import { joinNames } from '../files/joinNames';
 import { writeToDisk } from '../files/writeToDisk';
 import { chooseFileNames } from './chooseFileNames';
 import { openResult } from './openResult';
@@ -31,8 +30,8 @@ export async function saveGeneratedImages(
 ): Promise<SaveGeneratedImagesResult> {
   const started = Date.now();
   const sources: unknown[] = Array.isArray(request.images) ? request.images : [];
-  const names = chooseFileNames(request, sources.length, uniqueStamp());
   const folder = targetFolder(host, request);
+  const names = chooseFileNames(request, sources.length, uniqueStamp(), folder);
   const results: SavedImageResult[] = [];
 
   try {
@@ -75,11 +74,8 @@ export async function saveGeneratedImages(
 }
 
 function targetFolder(host: Host, { outputDir, subDirs }: SaveGeneratedImagesRequest): string {
-  const parts = Array.isArray(subDirs) ? subDirs.filter(Boolean) : [];
-  return join(
-    resolveOutputFolder(host, outputDir),
-    ...parts.map((part) => usableName(safeFilePart(String(part)))),
-  );
+  const names = Array.isArray(subDirs) ? subDirs.filter(Boolean) : [];
+  return joinNames(resolveOutputFolder(host, outputDir), names);
 }
 
 interface Place {

@@ -25,9 +25,10 @@ export function chooseSavePath(
   const { desktop } = host;
   const { stem, extension } = splitFileName(fileName);
   const ending = `.${extension || (kind === 'audio' ? 'mp3' : 'mp4')}`;
+  const folder = desktop.folders.path('downloads');
   return desktop.dialogs.save({
     ...dialogs[kind],
-    defaultPath: join(desktop.folders.path('downloads'), shortenName(stem, ending) + ending),
+    defaultPath: join(folder, shortenName(stem, ending, folder) + ending),
     owner: desktop.windows.focused() ?? host.mainWindow(),
   });
 }

@@ -63,7 +63,7 @@ export async function downloadInto(
 ): Promise<string> {
   await mkdir(folder, { recursive: true });
   return downloadBeside(host, media, folder, (partial, extension) => {
-    const stem = shortenName(safeFilePart(name), `${suffix}_9999.${extension}`) + suffix;
+    const stem = shortenName(safeFilePart(name), `${suffix}_9999.${extension}`, folder) + suffix;
     return publishFile(partial, stem, extension);
   });
 }

@@ -260,7 +260,6 @@ export class BuyerShowBatch {
         const incomplete = '素材上传未完成，此行尚未提交';
         const urls = await uploadBuyerShowPhotos(context.apiClient, row, { assertWanted, incomplete });
         const name = safeFolderName(row.productName.trim() || fileBaseName(row.productFile.name), '商品');
-        const rowFolder = `${twoDigits(index + 1)}_${name}`;
         const task = buildBuyerShowTask({
           ...options,
           ...urls,
@@ -270,7 +269,8 @@ export class BuyerShowBatch {
           page: 'buyer_show_batch',
           businessMode,
           session: context.session,
-          outputDir: joinWindowsPath(options.outputDir.trim(), batchFolder, rowFolder),
+          outputDir: joinWindowsPath(options.outputDir.trim(), batchFolder),
+          subDir: `${twoDigits(index + 1)}_${name}`,
           productName: row.productName,
           category: row.category,
           scene: row.scene.trim() || options.scene,

@@ -67,6 +67,8 @@ interface BuyerShowTaskInput extends Partial<BuyerShowOptions>, BuyerShowSubject
   productUrl: string;
   referenceUrl?: string;
   outputDir: string;
+  /** A folder for the photos inside of it. */
+  subDir?: string;
 }
 
 function buyerShowPrompt(input: BuyerShowTaskInput & BuyerShowOptions, size: string): string {
@@ -132,6 +134,7 @@ export function buildBuyerShowTask(given: BuyerShowTaskInput): PendingImageReque
     businessMode,
     page,
     outputDir: input.outputDir,
+    ...(input.subDir && { resultFiles: { baseName: id, subDirs: [input.subDir] } }),
     workspace: page === 'buyer_show_batch' ? '买家秀批量' : '买家秀',
     title: productName || category,
     outputCount: '4',

@@ -70,8 +70,8 @@ async function saveInto(folder: string, { task, images, isPartial, baseName }: C
     ...stored,
     // Recovery keeps polling for a charge that the service hasn't reported yet.
     details: { ...stored.details, ...(awaitsSettlement(stored) && { legacyImageSettlement: 'pending' }) },
-    // The user chose the very folder.
-    resultFiles: undefined,
+    // Another folder was chosen as the very one; the task's own has folders for its products.
+    resultFiles: folder === stored.outputDir ? stored.resultFiles : undefined,
   };
   const outcome = await saveTaskResults(record, {}, [...images], {
     outputDir: folder,

@@ -19,7 +19,8 @@ export function replayFileNames(
     };
   }
   if (page !== 'ecommerce_set_designer') {
-    return { baseName: `${safeFilePart(title || workspace || '生成图片').slice(0, MAX_NAME)}${mark}` };
+    const baseName = `${safeFilePart(title || workspace || '生成图片').slice(0, MAX_NAME)}${mark}`;
+    return { baseName, subDirs: source.resultFiles?.subDirs };
   }
   const inSet = { ...source, id, details, generationBatchId: source.generationBatchId || source.id };
   const { subDirs, imageNumbers = [1] } = ecommerceSetSaveNaming(inSet, 1);
