@@ -1,7 +1,12 @@
 import { errorText } from './customerMessage';
-import { isPlainText, LOGIN_EXPIRED_MESSAGE } from './describeHttpError';
+import { LOGIN_EXPIRED_MESSAGE } from './describeHttpError';
 import type { Message, MessageReason, Tone, Wording } from './Message';
-import { GENERIC_FAILURE_MESSAGE, isTechnicalText, withFileFailure } from './safeUserMessage';
+import {
+  GENERIC_FAILURE_MESSAGE,
+  holdsWebAddress,
+  isTechnicalText,
+  withFileFailure,
+} from './safeUserMessage';
 import { WordedError } from './WordedError';
 
 /** Failures that nobody has to do anything about. */
@@ -17,26 +22,24 @@ const RULES: readonly (readonly [RegExp, text: string, MessageReason])[] = [
   [/unauthorized|请先登录|登录已失效|登录状态已失效|未登录/i, LOGIN_EXPIRED_MESSAGE, 'expired'],
 ];
 
-function wordForeignError(error: unknown): Wording {
+function wordForeignError(error: unknown, otherwise: string): Wording {
   const original = errorText(error).trim();
   const text = withFileFailure(original);
   const rule = RULES.find(([words]) => words.test(text));
   if (rule) return { text: rule[1], reason: rule[2] };
-  const isReadable = isPlainText(text) && !isTechnicalText(text);
-  return {
-    text: isReadable ? text : GENERIC_FAILURE_MESSAGE,
-    reason: text === original ? 'other' : 'storage',
-  };
+  // The host's own sentences are Chinese, and may name a file.
+  const isReadable = /[\u4e00-\u9fa5]/.test(text) && !isTechnicalText(text) && !holdsWebAddress(text);
+  return { text: isReadable ? text : otherwise, reason: text === original ? 'other' : 'storage' };
 }
 
 /**
  * What a screen, a card or a ticket says of anything that was thrown. Nothing rewords it afterwards: pass the whole
- * message on, and use `asRecorded` to store it.
+ * message on, and use `asRecorded` to store it. `otherwise` stands for an error that says nothing to users.
  */
-export function failureMessage(error: unknown): Message {
+export function failureMessage(error: unknown, otherwise = GENERIC_FAILURE_MESSAGE): Message {
   const { text, reason } =
     error instanceof WordedError
-      ? { text: error.message || GENERIC_FAILURE_MESSAGE, reason: error.reason }
-      : wordForeignError(error);
+      ? { text: error.message || otherwise, reason: error.reason }
+      : wordForeignError(error, otherwise);
   return { text, tone: TONES[reason] ?? 'error', reason };
 }

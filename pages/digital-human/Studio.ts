@@ -11,7 +11,7 @@ import { fileIdentity } from '../tasks/generation-v2/generationDraftKey';
 import { copyText } from '../ui/copyText';
 import { type Message, noMessage } from '../ui/Tone';
 import { NO_SCRIPT, SERVICE_OFF } from './blockers';
-import { stripChannelNotice, toUserFacingDigitalHumanError } from './digitalHumanErrors';
+import { digitalHumanFailure, isTransientError, stripChannelNotice } from './digitalHumanErrors';
 import { type DigitalHumanOptions, readOptions } from './options/readOptions';
 import { readReplyBool, readReplyNumber, readReplyText } from './replyReaders';
 import {
@@ -97,10 +97,10 @@ export class Studio {
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
       void Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]);
     } catch (error) {
-      const wording = toUserFacingDigitalHumanError(error, SERVICE_OFF);
+      const { text, reason } = digitalHumanFailure(error, SERVICE_OFF);
       this.store.setState({
         options: readOptions(null),
-        optionsError: wording.includes('登录') ? wording : SERVICE_OFF,
+        optionsError: reason === 'expired' || isTransientError(error) ? text : SERVICE_OFF,
       });
     }
     this.store.setState({ loadingOptions: false });
@@ -306,7 +306,7 @@ export class Studio {
   ): Promise<void> {
     if (this.getState().busy) return;
     this.store.setState({ busy, message: noMessage });
-    const message = await action().catch((error) => refusal(toUserFacingDigitalHumanError(error, fallback)));
+    const message = await action().catch((error) => digitalHumanFailure(error, fallback));
     this.store.setState({ busy: null, message });
   }
 }

@@ -1,5 +1,5 @@
 import { hasHttpScheme } from '../../contracts/values/addresses';
-import { CHANNEL_CLOSED, toUserFacingDigitalHumanError } from './digitalHumanErrors';
+import { CHANNEL_CLOSED, digitalHumanFailure } from './digitalHumanErrors';
 import type { DigitalHumanOptions } from './options/readOptions';
 import type { StudioForm } from './studioForm';
 
@@ -10,7 +10,7 @@ export const NO_VOICES = '音色暂未开通，请联系管理员配置真实音
 export const NO_SCRIPT = '请先填写或生成口播文案。';
 
 const closedText = ({ reason }: DigitalHumanOptions, fallback: string): string =>
-  reason ? toUserFacingDigitalHumanError(reason, fallback) : fallback;
+  reason ? digitalHumanFailure(reason, fallback).text : fallback;
 
 const serviceBlocker = (options: DigitalHumanOptions): string =>
   options.enabled ? '' : closedText(options, SERVICE_OFF);

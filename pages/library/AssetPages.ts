@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import type { LocalAssetFilter } from '../../contracts/bridge/assetChannels';
-import { libraryFailureText } from './libraryFailureText';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import { type LocalAssetItem, loadLocalAssets } from './localAssets';
 
 const PAGE_SIZE = 120;
@@ -61,7 +61,7 @@ export class AssetPages {
         const added = items.filter(({ id }) => !known.has(id));
         return { filter, items: [...before, ...added], total, hasMore: this.listed < total, root, error: '' };
       },
-      (failure) => ({ error: libraryFailureText(failure, '读取本地资产库失败') }),
+      (failure) => ({ error: failureMessage(failure, '读取本地资产库失败').text }),
     );
     if (this.latest !== request) return;
     this.latest = null;

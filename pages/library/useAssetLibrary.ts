@@ -1,11 +1,11 @@
 import { useEffect, useMemo, useState } from 'react';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { useSelector } from '../base/useSelector';
 import { useTasks } from '../tasks/records/useTasks';
 import { AssetPages } from './AssetPages';
 import { filterAssets } from './filterAssets';
 import { generatedAssetsFromTask, mergeAssetLists } from './generatedAssets';
-import { libraryFailureText } from './libraryFailureText';
 import { importIntoAssetLibrary, type LocalAssetItem, removeLocalAsset } from './localAssets';
 
 const EVERYTHING = { search: '', kind: 'all', source: 'all' };
@@ -40,7 +40,7 @@ export function useAssetLibrary(firstKind = 'all') {
       // After the refresh, which clears the error.
       if (isCurrentAccount() && errors.length > 0) setError(importFailures(errors));
     } catch (failure) {
-      if (isCurrentAccount()) setError(libraryFailureText(failure, '导入资产失败'));
+      if (isCurrentAccount()) setError(failureMessage(failure, '导入资产失败').text);
     }
     setImporting(false);
   };
@@ -51,7 +51,7 @@ export function useAssetLibrary(firstKind = 'all') {
     setError('');
     const answer = await removeLocalAsset(id);
     if (answer.ok) await refresh();
-    else if (isCurrentAccount()) setError(libraryFailureText(answer.error, '删除资产失败'));
+    else if (isCurrentAccount()) setError(failureMessage(answer.error, '删除资产失败').text);
   };
 
   const loading = refreshing || (!listedFilter && !listError);
@@ -93,7 +93,7 @@ export function useAssetLibrary(firstKind = 'all') {
 function importFailures(errors: readonly string[]): string {
   const counts = new Map<string, number>();
   for (const error of errors) {
-    const text = libraryFailureText(error, '导入失败');
+    const text = failureMessage(error, '导入失败').text;
     counts.set(text, (counts.get(text) ?? 0) + 1);
   }
   return [...counts].map(([text, count]) => (count > 1 ? `${text}（${count} 个文件）` : text)).join('；');

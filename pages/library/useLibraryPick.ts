@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
 import type { LocalAssetFilter } from '../../contracts/bridge/assetChannels';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import { useSelector } from '../base/useSelector';
 import { AssetPages } from './AssetPages';
-import { libraryFailureText } from './libraryFailureText';
 import type { LocalAssetItem } from './localAssets';
 
 export interface LibraryPickOptions {
@@ -57,7 +57,7 @@ export function useLibraryPick(options: LibraryPickOptions) {
       handOver();
       onClose();
     } catch (failure) {
-      if (!signal.aborted) setError(libraryFailureText(failure, '读取本地图片失败'));
+      if (!signal.aborted) setError(failureMessage(failure, '读取本地图片失败').text);
     }
     if (!signal.aborted) setReading(undefined);
   };

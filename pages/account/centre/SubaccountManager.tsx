@@ -17,7 +17,7 @@ import { SubaccountTable } from './SubaccountTable';
 export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClient; mayManage: boolean }) {
   const [subaccounts] = useState(() => new Subaccounts(apiClient));
   const [creating, setCreating] = useState(false);
-  const { refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
+  const { rows, refreshing, loadError, pendingDelete, running } = useSelector(subaccounts);
   useLoadWhenShown(subaccounts.load);
   // The wording of the service's refusal would tell a sub-account to try again later.
   const notice: Message = mayManage ? loadError : { text: '只有主账号可以管理子账号。', tone: 'neutral' };
@@ -47,7 +47,7 @@ export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClie
         <SubaccountMessage subaccounts={subaccounts} place="list" />
         <StatusLine message={notice} className={styles.message} />
       </div>
-      <SubaccountTable subaccounts={subaccounts} mayManage={mayManage} />
+      {(mayManage || rows.length > 0) && <SubaccountTable subaccounts={subaccounts} mayManage={mayManage} />}
       {creating && <CreateSubaccountDialog subaccounts={subaccounts} onClose={() => setCreating(false)} />}
       {pendingDelete && (
         <ConfirmDialog

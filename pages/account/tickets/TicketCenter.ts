@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { shallow } from 'zustand/vanilla/shallow';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
@@ -63,8 +64,8 @@ export const openReply = ({ open, replies }: TicketCenterState): ReplyDraft =>
 
 /** Throws for a refusal, which may arrive with status 200. A double click sends once. */
 async function accepted(sending: Promise<unknown>): Promise<void> {
-  const { success, message } = asPlainObject(await withMinimumDuration(sending));
-  if (success === false) throw new Error(String(message ?? ''));
+  const reply = await withMinimumDuration(sending);
+  if (asPlainObject(reply).success === false) throw new ApiRequestError(200, reply);
 }
 
 /** The account's support tickets, the open one, and the forms that add to them. */

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import type { LocalAssetFilter } from '../../../contracts/bridge/assetChannels';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { useSelector } from '../../base/useSelector';
 import { AssetPages } from '../../library/AssetPages';
-import { libraryFailureText } from '../../library/libraryFailureText';
 import { importIntoAssetLibrary } from '../../library/localAssets';
 
 /** The local library as the asset picker lists it, with an import that stores files under the given asset type. */
@@ -20,11 +20,11 @@ export function usePickerAssets(filter: LocalAssetFilter, importType: string) {
     try {
       const { canceled, errors } = await importIntoAssetLibrary({ type: importType, tags: ['创作画布'] });
       if (!canceled) {
-        setError(errors.map((text) => libraryFailureText(text, '导入失败')).join('；'));
+        setError(errors.map((text) => failureMessage(text, '导入失败').text).join('；'));
         await pages.reload();
       }
     } catch (failure) {
-      setError(libraryFailureText(failure, '导入失败'));
+      setError(failureMessage(failure, '导入失败').text);
     }
     setImporting(false);
   }

@@ -35,7 +35,7 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
       <section className={page.side} aria-label="口播设置">
         <div className={page.form}>{form}</div>
         <div className={page.foot}>
-          <StatusLine message={message.text} tone={message.tone} />
+          <StatusLine message={message} />
           {foot}
         </div>
       </section>

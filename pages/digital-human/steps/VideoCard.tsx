@@ -3,7 +3,7 @@ import type { ReactNode } from 'react';
 import { ProgressBar } from '../../ui/ProgressBar';
 import { Ring } from '../../ui/Ring';
 import { StatusChip } from '../../ui/StatusChip';
-import { GENERIC_FAILURE, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import { digitalHumanFailure, GENERIC_FAILURE } from '../digitalHumanErrors';
 import { MediaActionButton } from '../media/MediaActionButton';
 import { ResultPlayer } from '../media/ResultPlayer';
 import styles from '../Results.module.css';
@@ -24,7 +24,7 @@ interface VideoCardProps {
 export const TaskFailure = ({ task }: { task: DigitalHumanTask }) =>
   taskOutcome(task) === 'failed' && (
     <p className={styles.failure}>
-      {task.failure ? toUserFacingDigitalHumanError(task.failure) : GENERIC_FAILURE}
+      {task.failure ? digitalHumanFailure(task.failure).text : GENERIC_FAILURE}
     </p>
   );
 

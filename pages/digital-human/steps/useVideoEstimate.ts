@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react';
 import { pointsValueText } from '../../../contracts/values/points';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
-import { toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import { digitalHumanFailure } from '../digitalHumanErrors';
 import { readReplyText } from '../replyReaders';
 
 const DEBOUNCE_MS = 500;
@@ -44,7 +44,7 @@ export function useVideoEstimate(
       const estimate = await Promise.all(bodies.map((body) => client.estimateDigitalHumanTask(body))).then(
         readEstimate,
         (error) => ({
-          error: toUserFacingDigitalHumanError(error, '扣点预估失败，请稍后重试。'),
+          error: digitalHumanFailure(error, '扣点预估失败，请稍后重试。').text,
         }),
       );
       if (wanted) setAnswer({ key, estimate });

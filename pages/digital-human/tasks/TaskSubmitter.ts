@@ -1,9 +1,9 @@
-import { errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import type { Message } from '../../ui/Tone';
-import { isDefiniteRejection, isTimeoutError, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import { digitalHumanFailure, isDefiniteRejection, isTimeoutError } from '../digitalHumanErrors';
 import { type DigitalHumanTask, mergeTaskRecords, readTask, type TaskKind } from './DigitalHumanTask';
 import {
   type DigitalHumanPendingEntry,
@@ -75,8 +75,8 @@ export class TaskSubmitter {
         }
         pendingJournal.put(entry, scope);
       } catch (error) {
-        const text = kind === 'tts' ? '本地任务记录需修复，已保留原记录，本次未提交。' : errorText(error);
-        return { text, tone: 'error' };
+        const said = failureMessage(error);
+        return kind === 'tts' ? { ...said, text: '本地任务记录需修复，已保留原记录，本次未提交。' } : said;
       }
       sent.add(fileSignature);
       try {
@@ -112,7 +112,7 @@ export class TaskSubmitter {
 
   private reject(entry: DigitalHumanPendingEntry, error: unknown): Message {
     const { kind, body, fileSignature = '' } = entry;
-    const text = toUserFacingDigitalHumanError(error, TEXTS[kind].rejected);
+    const said = digitalHumanFailure(error, TEXTS[kind].rejected);
     this.sentInStoppedRun[kind].delete(fileSignature);
     this.close(entry);
     if (kind === 'video')
@@ -120,9 +120,9 @@ export class TaskSubmitter {
         ...readTask(kind, body),
         statusWord: 'failed',
         step: '提交失败',
-        failure: text,
+        failure: said.text,
       });
-    return { text, tone: 'error' };
+    return said;
   }
 
   private async lookUp({ kind }: DigitalHumanPendingEntry, error: unknown): Promise<Message> {

@@ -8,7 +8,7 @@ import { readStoredJson } from '../../base/readStoredJson';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import { type Message, noMessage } from '../../ui/Tone';
-import { isTransientError, toUserFacingDigitalHumanError } from '../digitalHumanErrors';
+import { digitalHumanFailure, isTransientError } from '../digitalHumanErrors';
 import {
   type DigitalHumanTask,
   findTaskByClientRequestId,
@@ -197,9 +197,7 @@ export class TaskTracker {
       this.backoff.finish(id, true);
       const { waiting, failed } = QUERY_TEXTS[kind];
       this.report(
-        isTransientError(error)
-          ? { text: waiting, tone: 'working' }
-          : { text: toUserFacingDigitalHumanError(error, failed), tone: 'error' },
+        isTransientError(error) ? { text: waiting, tone: 'working' } : digitalHumanFailure(error, failed),
       );
     }
     this.querying.delete(id);

@@ -83,7 +83,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
             刷新状态
           </Button>
         </div>
-        <StatusLine message={notice.text} tone={notice.tone} />
+        <StatusLine message={notice} />
       </div>
       {visible.length === 0 && (
         <EmptyState

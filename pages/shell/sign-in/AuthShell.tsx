@@ -74,7 +74,7 @@ function AuthForm({ view, phone, notice: firstNotice, onSwitch, onEnter }: AuthS
   return (
     <>
       <div className={classNames(said && styles.notice)}>
-        <StatusLine message={notice.text} tone={notice.tone} />
+        <StatusLine message={notice} />
       </div>
       {view === 'login' && <LoginForm {...form} onSwitch={onSwitch} onEnter={onEnter} />}
       {view === 'register' && <RegisterCard {...form} />}

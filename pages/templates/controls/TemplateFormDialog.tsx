@@ -29,7 +29,7 @@ export function TemplateFormDialog({
       {...dialog}
       footer={
         <div className={styles.footer}>
-          <StatusLine message={message.text} tone={message.tone} className={styles.message} />
+          <StatusLine message={message} className={styles.message} />
           <div className={styles.buttons}>
             <Button onClick={dialog.onClose}>取消</Button>
             <Button type="submit" form={formId} look="strong" busy={busy} busyText="保存中">

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { type Message, noMessage } from '../../ui/Tone';
 
 /** Runs the action of a dialog and holds its message. After a success, `onDone` follows once there was time to read. */
@@ -17,7 +17,7 @@ export function useSubmitMessage(readingMs: number, onDone: () => void) {
     if (busy || message.tone === 'success') return;
     setBusy(true);
     setMessage(noMessage);
-    setMessage(await action().catch((error): Message => ({ text: customerMessage(error), tone: 'error' })));
+    setMessage(await action().catch((error) => failureMessage(error)));
     setBusy(false);
   };
   return { busy, message, submit };

@@ -1,6 +1,6 @@
 import { Lock } from 'lucide-react';
 import { type SubmitEvent, useState } from 'react';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { type AccountSession, accountPhoneCandidate } from '../../api/AccountSession';
 import { publicApi } from '../../api/ApiClient';
 import { formValues } from '../../forms/formDrafts';
@@ -52,7 +52,7 @@ export function TemplateLockForm({ mode, session, onForgot, onDone }: TemplateLo
     try {
       onDone(await submitTemplateLock(mode, params, { client: publicApi, session }));
     } catch (failure) {
-      setError(customerMessage(failure));
+      setError(failureMessage(failure).text);
     }
     setBusy(false);
   };
