@@ -1,10 +1,10 @@
+import { isAt } from '../../pages/tasks/records/requestStage';
 import './ownDisplay';
 import { createHash, randomInt } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { cardState } from '../../pages/tasks/cards/cardState';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
 import { storedTasks } from './storedTasks';
@@ -34,7 +34,7 @@ function pictures(): Map<string, string> {
 
 async function cards(prompt: string) {
   const tasks = await storedTasks(client);
-  return tasks.filter(({ details }) => details?.pictureKey?.includes(prompt)).map(cardState);
+  return tasks.filter(({ details }) => details?.pictureKey?.includes(prompt));
 }
 
 /** Presses whenever no card says that the client is at work, until there is a picture. */
@@ -50,18 +50,18 @@ async function getPicture(prompt: string, isNewest: boolean): Promise<void> {
   const write = (text: string) => page.getByRole('textbox', { name: '生成提示词' }).fill(text);
   await write(prompt);
   for (let since = Date.now(); ; await wait(200)) {
-    const states = await cards(prompt);
-    if (states.some(({ step }) => step === 'done')) return;
+    const tasks = await cards(prompt);
+    if (tasks.some((task) => isAt(task, 'saved'))) return;
     // A request of the newest model that never arrived says so, and another text frees the form.
-    const lost = states.filter(({ message }) => message.startsWith('暂未查到原请求'));
-    const isAtWork = states.some(
-      (state) => ['running', 'saving', 'checking', 'unsaved'].includes(state.step) && !lost.includes(state),
+    const isLost = tasks.some((task) => isAt(task, 'missing'));
+    const isAtWork = tasks.some((task) =>
+      isAt(task, 'preparing', 'unanswered', 'running', 'saving', 'unsaved'),
     );
     if (isAtWork && Date.now() - since < ARRIVED_MS) continue;
     since = Date.now();
     if (isAtWork) await page.clock.fastForward('16:00');
     else {
-      if (lost.length > 0) await write(`${prompt}，换一只`);
+      if (isLost) await write(`${prompt}，换一只`);
       await page.getByRole('button', { name: /^(立即生成图片|继续生成)$/ }).click();
     }
   }

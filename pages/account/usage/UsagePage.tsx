@@ -4,7 +4,7 @@ import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useLoadWhenShown } from '../../base/useLoadWhenShown';
-import { isUnfinished } from '../../tasks/records/generationTaskStore';
+import { isUnfinished } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { DataTable } from '../../ui/DataTable';
 import { Page } from '../../ui/Page';

@@ -1,7 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { historyItemsFromPayload } from '../../api/taskReply';
-import { type GenerationTask, isCancelledGenerationQuote } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import { historyRecordKindLabel, taskKindLabel, usageLogTime } from '../../tasks/records/recordLabels';
 import { publicImageTaskStatus, publicTaskStatus, taskPointDisplay } from '../../tasks/records/taskDisplay';
 
@@ -52,7 +52,7 @@ export function localUsageRows(tasks: readonly GenerationTask[]): UsageRow[] {
       task.operator ?? '',
       taskKindLabel(task),
       String(task.outputCount ?? ''),
-      taskPointDisplay(status, chargedPoints, estimatedPoints, isVideo, isCancelledGenerationQuote(task)),
+      taskPointDisplay(status, chargedPoints, estimatedPoints, isVideo, isCancelledUnsent(task)),
       isVideo ? status : publicImageTaskStatus(status),
     ];
   });

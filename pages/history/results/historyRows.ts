@@ -2,7 +2,7 @@ import { type BusinessMode, normalizeHistoryBusinessMode } from '../../../contra
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { taskStatusFromRecord } from '../../api/taskReply';
-import { type GenerationTask, isCancelledGenerationQuote } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import {
   historyRecordKindLabel,
   readablePrompt,
@@ -79,7 +79,7 @@ export function localHistoryRow(task: GenerationTask): HistoryTableRow {
       task.chargedPoints,
       task.estimatedPoints,
       isVideo,
-      isCancelledGenerationQuote(task),
+      isCancelledUnsent(task),
     ),
     outputDir: task.outputDir || '-',
     ...statusAndLog(status, isVideo, task.message || code),

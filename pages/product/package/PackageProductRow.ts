@@ -1,5 +1,4 @@
-import { isCancelledUnsent } from '../../tasks/cards/cardPoints';
-import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isCancelledUnsent, isUnsaved } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { submissionStatusLabel } from '../../tasks/records/taskDisplay';
 import type { MessageReason } from '../../ui/Tone';

@@ -1,8 +1,12 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { isCancelledUnsent } from '../../tasks/cards/cardPoints';
 import { isSent } from '../../tasks/generation-v2/PendingImageRequest';
-import { type GenerationTask, isUnsaved, isUnsettled } from '../../tasks/records/GenerationTask';
+import {
+  type GenerationTask,
+  isCancelledUnsent,
+  isUnsaved,
+  isUnsettled,
+} from '../../tasks/records/GenerationTask';
 import {
   newPackageStep,
   type PackageStepRecord,

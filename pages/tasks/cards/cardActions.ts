@@ -4,6 +4,7 @@ import {
   isPoseSaveUnconfirmed,
 } from '../pose-receipts/poseTerminalReceipts';
 import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
+import { isAt } from '../records/requestStage';
 import type { CardState } from './cardState';
 
 /** One thing to do with a task from its card. */
@@ -36,7 +37,7 @@ const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support
  * its pictures. An open submission counts as ended when its stored result makes it replayable.
  */
 function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPlace): boolean {
-  const hasEnded = step === 'done' || step === 'failed' || step === 'unsaved';
+  const hasEnded = step === 'done' || step === 'failed' || step === 'unsaved' || isAt(task, 'missing');
   const isSettled = place.isReplayable || !OPEN_SUBMISSIONS.includes(task.generationSubmissionState);
   const isPossible = place.isReplayable || !hasFailedUnprepared(task);
   return place.canRegenerate && hasEnded && isSettled && isPossible && !isSplitSummary(task);

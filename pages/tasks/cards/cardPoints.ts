@@ -1,6 +1,6 @@
-import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
-import { type GenerationTask, isCancelledGenerationQuote, isSplitSummary } from '../records/GenerationTask';
+import { type GenerationTask, isCancelledUnsent, isSplitSummary } from '../records/GenerationTask';
+import { isAt } from '../records/requestStage';
 import { taskPointDisplay } from '../records/taskDisplay';
 
 /** Accepted by the legacy queue, which may still reject it. */
@@ -10,28 +10,23 @@ export const isRefundedImage = (task: GenerationTask): boolean =>
   task.page === 'multi_image' &&
   isQueued(task) &&
   task.details?.legacyLastConfirmedStatus === 'timeout_refunded' &&
-  isTaskFailed(task.status) &&
+  isAt(task, 'failed') &&
   task.chargedPoints === '0';
 
-const isRefundedPose = ({ page, status, details }: GenerationTask): boolean =>
-  page === 'pose_generation' &&
-  details?.legacyLastConfirmedStatus === 'timeout_refunded' &&
-  isTaskFailed(status);
+const isRefundedPose = (task: GenerationTask): boolean =>
+  task.page === 'pose_generation' &&
+  task.details?.legacyLastConfirmedStatus === 'timeout_refunded' &&
+  isAt(task, 'failed');
 
-/** Given up before anything was sent. */
-export const isCancelledUnsent = (task: GenerationTask): boolean =>
-  isCancelledGenerationQuote(task) ||
-  (task.status === '已取消生成' && !task.taskId && task.generationSubmissionState !== 'unknown');
-
-/** Failed before the service accepted it. */
-const hasFailedUnsent = ({ status, taskId, generationSubmissionState: state }: GenerationTask): boolean =>
-  isTaskFailed(status) && !taskId && state === 'unconfirmed';
+/** Nothing has left the computer. */
+const isUnsent = (task: GenerationTask): boolean =>
+  !task.taskId && task.generationSubmissionState === 'unconfirmed' && isAt(task, 'waiting', 'failed');
 
 export function pointsText(task: GenerationTask): string {
   if (task.details?.计费展示 && isSplitSummary(task)) return task.details.计费展示;
   if (awaitsSettlement(task)) return '正在核对实扣';
   if (isRefundedImage(task) || isRefundedPose(task)) return '0 点';
-  if (hasFailedUnsent(task)) return '未扣点';
+  if (isUnsent(task)) return '未扣点';
   const { page, status = '', chargedPoints, estimatedPoints } = task;
   const isVideo = page === 'video';
   const estimate = isVideo ? estimatedPoints : '';

@@ -175,9 +175,9 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
       generationSubmissionState: 'unknown',
       message: '暂未查到原请求，稍后自动查询；不会重复提交',
     },
-    'working 提交待确认',
-    '暂未查到原请求，稍后自动查询；不会重复提交。改动任意一项，即可重新生成',
-    '查看 详情',
+    'neutral 原请求待核查',
+    '服务端没有收到这次请求，没有扣点；可以重新生成',
+    '[详情] 查看 重新生成',
   ],
   [
     'lost sight of',
@@ -223,7 +223,7 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     },
     'neutral 原请求待核查',
     '',
-    '[详情] 查看',
+    '[详情] 查看 重新生成',
   ],
   [
     'waiting for its user',

@@ -1,6 +1,5 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react';
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
-import type { GenerationTask } from '../records/GenerationTask';
+import { type GenerationTask, isUnfinished } from '../records/GenerationTask';
 
 interface Cards {
   tasks: readonly GenerationTask[];
@@ -22,8 +21,8 @@ export function useSteadyScroll(scroller: RefObject<HTMLElement | null>, { tasks
   useLayoutEffect(() => {
     const { current: place } = scroller;
     const { current: anchor } = held;
-    const isOrder = newest?.id === selectedId && !isTaskDone(newest?.status) && !isTaskFailed(newest?.status);
-    if (place && isOrder && newest && !known.current.has(newest.id)) place.scrollTop = 0;
+    const isOrder = newest !== undefined && newest.id === selectedId && isUnfinished(newest);
+    if (place && isOrder && !known.current.has(newest.id)) place.scrollTop = 0;
     else if (place && anchor?.card.isConnected) place.scrollTop += anchor.card.offsetTop - anchor.top;
     known.current = new Set(tasks.map(({ id }) => id));
     // The cards are still at their old positions here; new ones aren't laid out yet.

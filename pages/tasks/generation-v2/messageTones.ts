@@ -1,6 +1,6 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { Tone } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
+import { isAt } from '../records/requestStage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** The tone of the message that comes with an event. */
@@ -17,8 +17,8 @@ export const EVENT_TONES: Readonly<Record<TaskLifecycleEvent['state'], Tone>> = 
 };
 
 /** The tone of a task's own message once its results have arrived. */
-export function resultTone({ status }: GenerationTask): Tone {
-  if (isTaskFailed(status)) return 'error';
-  if (status === '部分完成') return 'warning';
-  return isTaskDone(status) ? 'success' : 'working';
+export function resultTone(task: GenerationTask): Tone {
+  if (isAt(task, 'failed', 'unsaved')) return 'error';
+  if (task.status === '部分完成') return 'warning';
+  return isAt(task, 'saved') ? 'success' : 'working';
 }

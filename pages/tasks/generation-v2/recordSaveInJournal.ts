@@ -1,6 +1,6 @@
-import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import { currentAccountScope } from '../../base/accountScope';
 import { storedTask } from '../records/generationTaskStore';
+import { isAt } from '../records/requestStage';
 import type { SaveOutcome } from '../saving/saveResults';
 import { mergePendingImageRequests, readPendingImageRequests } from './imageJournal';
 import { pendingWorkflowForTask } from './imageWorkflows';
@@ -20,7 +20,7 @@ export function recordSaveInJournal(id: string, { savedPaths }: SaveOutcome): vo
   try {
     const entry = readPendingImageRequests(businessMode, scope, workflow).find((open) => open.id === id);
     if (!entry) return;
-    const word = isTaskDone(status) ? status : SAVE_FAILED;
+    const word = isAt(task, 'saved') ? status : SAVE_FAILED;
     const saved = { ...entry, outputDir, resultImages, message, status: word, details };
     mergePendingImageRequests(businessMode, [saved], scope, workflow);
   } catch {

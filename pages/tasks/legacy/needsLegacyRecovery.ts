@@ -1,4 +1,3 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import {
   displayWorkspaceLabel,
   type PageKey,
@@ -6,6 +5,7 @@ import {
 } from '../../../contracts/values/pages';
 import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from '../records/GenerationTask';
+import { isAt } from '../records/requestStage';
 import type { TaskTexts } from '../records/TaskUnderway';
 
 /** Pages whose every record is an image request without a recovery of its own. */
@@ -56,13 +56,13 @@ export const isQuiet = ({ updatedAt }: GenerationTask, now = surroundings.now())
   !(now - Date.parse(updatedAt ?? '') < QUIET_MS);
 
 /** A queued request whose outcome the service could not determine yet. */
-export const isUnderReview = ({ page, status, generationSubmissionState: state }: GenerationTask): boolean =>
-  page === 'multi_image' && status === '任务回执待核对' && state === 'support_required';
+export const isUnderReview = ({ page, taskId, generationSubmissionState: state }: GenerationTask): boolean =>
+  page === 'multi_image' && state === 'support_required' && Boolean(taskId);
 
 /** The pictures are there before the service has settled their price. */
 export function awaitsSettlement(task: GenerationTask): boolean {
   const settlement = task.details?.legacyImageSettlement;
-  const isOpen = settlement === 'pending' || (task.status === '待保存结果' && settlement !== 'confirmed');
+  const isOpen = settlement === 'pending' || (settlement !== 'confirmed' && isAt(task, 'saving'));
   return isOpen && isLegacyMultiImageTask(task);
 }
 
@@ -70,7 +70,7 @@ export function awaitsSettlement(task: GenerationTask): boolean {
 export function needsLegacyRecovery(task: GenerationTask, now = surroundings.now()): boolean {
   if (!isLegacyImageTask(task)) return false;
   if (task.generationSubmissionState === 'support_required' && !isUnderReview(task)) return false;
-  if (awaitsSettlement(task) || (isLegacyMultiImageTask(task) && task.status === '待保存结果')) return true;
+  if (awaitsSettlement(task) || (isLegacyMultiImageTask(task) && isAt(task, 'saving'))) return true;
   return isUnsettled(task) && isQuiet(task, now);
 }
 
@@ -81,11 +81,9 @@ export const neverSentTexts: TaskTexts = {
 
 /**
  * Whether a request was abandoned before it was sent, so nothing was charged. Records of earlier versions have no
- * flag for this and are recognised by their status text.
+ * submission state.
  */
 export function isLeftUnsent(task: GenerationTask, isLeftBehind: boolean): boolean {
-  const { taskId, generationSubmissionState: state, regenerateRequest, status = '' } = task;
-  if (taskId || isTaskDone(status) || isTaskFailed(status) || !isLegacyImageTask(task)) return false;
-  if (state === 'unconfirmed') return isLeftBehind || isQuiet(task);
-  return isLeftBehind && !state && !regenerateRequest && !/^(?:已?提交|生成)/.test(status);
+  if (!isAt(task, 'preparing') || !isLegacyImageTask(task)) return false;
+  return isLeftBehind || (task.generationSubmissionState === 'unconfirmed' && isQuiet(task));
 }

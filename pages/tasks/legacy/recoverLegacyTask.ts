@@ -3,6 +3,7 @@ import { isTransientRequestError } from '../../../contracts/errors/unknownOutcom
 import type { ApiClient } from '../../api/ApiClient';
 import { isSubmissionUnknownReceipt, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../records/GenerationTask';
+import { isAt } from '../records/requestStage';
 import { progressSince } from '../records/simulatedProgress';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isTaskSavePaused } from '../saving/saveTaskResults';
@@ -63,7 +64,7 @@ export async function recoverLegacyTask(
     if (isRunningStatus(status)) underway.note({ ...running, generationSubmissionState: undefined });
     return true;
   }
-  if (awaitsSettlement(task) && isTaskDone(task.status)) {
+  if (awaitsSettlement(task) && isAt(task, 'saved')) {
     noteCharge(underway, reply);
     return true;
   }

@@ -1,6 +1,6 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
-import { type GenerationTask, isSplitSummary, isUnsaved } from '../records/GenerationTask';
+import { type GenerationTask, isSplitSummary, isUnfinished, isUnsaved } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
+import { isAt } from '../records/requestStage';
 import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isQuiet, neverSentTexts } from './needsLegacyRecovery';
 
@@ -21,11 +21,9 @@ const SKU_TEXTS: typeof CLONE_TEXTS = {
 /** The status of a summary record, derived from its children. */
 function splitTaskWords(children: readonly GenerationTask[], count: number): TaskTexts {
   const texts = children[0]?.page === 'sku_image' ? SKU_TEXTS : CLONE_TEXTS;
-  const made = children.filter((task) => isTaskDone(task.status) || isUnsaved(task));
-  // A child under manual review is not waited for.
-  const hasFailed = ({ status, generationSubmissionState: state }: GenerationTask) =>
-    isTaskFailed(status) || state === 'support_required';
-  const failed = children.filter((task) => hasFailed(task) && !made.includes(task));
+  const made = children.filter((task) => isAt(task, 'saved', 'unsaved'));
+  // A child that only a person can settle is not waited for.
+  const failed = children.filter((task) => isAt(task, 'failed', 'cancelled', 'missing', 'review'));
   const ended = made.length + failed.length;
   const open = children.length - ended;
   if (open > 0) {
@@ -66,7 +64,7 @@ export function refreshSplitTasks(leftBehind: ReadonlySet<string> = new Set()): 
       .filter(({ details }) => details?.parentRequestId === summary.id && !details.replaySourceTaskId)
       .sort((a, b) => placeOf(a) - placeOf(b));
     const count = Math.max(children.length, Number(summary.outputCount) || 0);
-    const hasEnded = isTaskDone(summary.status) || isTaskFailed(summary.status);
+    const hasEnded = !isUnfinished(summary);
     // The list's limits have dropped some of its finished requests since.
     if (hasEnded && children.length < count) continue;
     if (children.length > 0) new TaskUnderway(summary).note(splitTaskWords(children, count));

@@ -5,7 +5,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { RuntimeStep } from './RuntimeStep';
-import { type RequestStage, stageOf, type TaskStatus } from './requestStage';
+import { isAt, type TaskStatus } from './requestStage';
 
 /**
  * How far a submission has come. `unconfirmed` is stored and not sent. `unknown` may have been sent: it is written
@@ -76,19 +76,17 @@ export interface GenerationTask {
   updatedAt?: string;
 }
 
-const OPEN_STAGES: readonly RequestStage[] = ['unanswered', 'running', 'saving', 'unsaved'];
-
 /**
  * Whether a request may have been sent and its results aren't safe yet. The service may charge it, and this record
  * may be the only trace of it.
  */
 export function isUnsettled(task: GenerationTask): boolean {
   const { taskId, generationSubmissionState: state, regenerateRequest } = task;
-  const stage = stageOf(task);
   // Without a task, the lookup has ended for good, so nothing would ever settle it.
-  if (stage === 'review') return Boolean(taskId);
+  if (isAt(task, 'review')) return Boolean(taskId);
   // A record that names no request can't be looked up.
-  return OPEN_STAGES.includes(stage) && Boolean(taskId || state || regenerateRequest);
+  const isTraceable = Boolean(taskId || state || regenerateRequest);
+  return isTraceable && isAt(task, 'unanswered', 'running', 'saving', 'unsaved');
 }
 
 /** The record of a whole press. It sends nothing; its requests name it in `details.parentRequestId`. */
@@ -101,18 +99,14 @@ export function withoutSplitSummaries(tasks: readonly GenerationTask[]): Generat
 }
 
 /** Its pictures are made and paid for, and not all of them are files yet. */
-export const isUnsaved = (task: GenerationTask): boolean => stageOf(task) === 'unsaved';
+export const isUnsaved = (task: GenerationTask): boolean => isAt(task, 'unsaved');
 
-/** A quote that the user gave up before anything was sent: it reads as cancelled, and costs nothing. */
-export function isCancelledGenerationQuote(task: GenerationTask): boolean {
-  const { generationRoute, taskId, generationSubmissionState: state, status } = task;
-  return (
-    generationRoute === 'v2' &&
-    !taskId &&
-    (state === 'unconfirmed' || state === 'quote_changed') &&
-    (status === '已放弃报价' || status === '已取消报价')
-  );
-}
+/** Something may still come of it without a new order. */
+export const isUnfinished = (task: GenerationTask): boolean =>
+  isAt(task, 'preparing', 'waiting', 'unanswered', 'missing', 'running', 'saving');
+
+/** The user gave it up before anything was sent: it costs nothing. */
+export const isCancelledUnsent = (task: GenerationTask): boolean => !task.taskId && isAt(task, 'cancelled');
 
 /** Legacy tasks of the image page, which any poller may save. */
 export function isLegacyMultiImageTask(task: GenerationTask): boolean {

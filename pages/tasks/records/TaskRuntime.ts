@@ -1,8 +1,8 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { MessageReason } from '../../ui/Tone';
 import type { GenerationTask } from './GenerationTask';
 import { pendingStep, type RuntimeStep, stepTime } from './RuntimeStep';
 import { recordMessage } from './recordMessage';
+import { isAt } from './requestStage';
 import { DEFAULT_STEP_LABELS, runtimeLogsForStoredTask } from './storedTaskSteps';
 
 const STATUS_LABELS = {
@@ -64,10 +64,10 @@ export const validationRuntime = (message: string): TaskRuntime => ({
   message,
 });
 
-function statusOfStoredTask({ status, taskId }: GenerationTask): TaskRuntime['status'] {
-  if (isTaskFailed(status)) return 'failed';
-  if (isTaskDone(status)) return 'completed';
-  return taskId ? 'generating' : 'submitted';
+function statusOfStoredTask(task: GenerationTask): TaskRuntime['status'] {
+  if (isAt(task, 'failed', 'cancelled', 'unsaved')) return 'failed';
+  if (isAt(task, 'saved')) return 'completed';
+  return task.taskId ? 'generating' : 'submitted';
 }
 
 export const runtimeFromStoredTask = (task: GenerationTask): TaskRuntime => ({

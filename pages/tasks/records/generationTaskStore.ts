@@ -1,4 +1,3 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import {
@@ -13,7 +12,7 @@ import {
 import { isoNow } from '../../base/isoNow';
 import { storageKeys } from '../../base/storageKeys';
 import { surroundings } from '../../base/surroundings';
-import { type GenerationTask, isUnsettled } from './GenerationTask';
+import { type GenerationTask, isUnfinished, isUnsettled } from './GenerationTask';
 import { isStoredImage } from './isStoredImageList';
 import { areTasksLost, clearTasksLost } from './lostTasks';
 import { keepMadePictures, madePictures } from './madePictures';
@@ -249,9 +248,6 @@ export const pageHistory = (
   businessMode: BusinessMode,
   tasks: readonly GenerationTask[] = pageTasks(page, businessMode),
 ): GenerationTask[] => [...tasks, ...madePictures(page, businessMode)];
-
-export const isUnfinished = ({ status }: GenerationTask): boolean =>
-  !isTaskDone(status) && !isTaskFailed(status);
 
 export const findActiveTask = (page: PageKey, businessMode: BusinessMode): GenerationTask | undefined =>
   pageTasks(page, businessMode).find(isUnfinished);

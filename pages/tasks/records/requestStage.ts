@@ -73,6 +73,7 @@ const STATUS_STAGES = {
   服务端正在核对: 'running',
   状态查询暂缓: 'running',
   状态查询暂不可用: 'running',
+  任务回执待核对: 'running',
   生成完成: 'saving',
   待保存结果: 'saving',
   保存中: 'saving',
@@ -92,7 +93,6 @@ const STATUS_STAGES = {
   已放弃报价: 'cancelled',
   已取消等待: 'review',
   提交已停止等待: 'review',
-  任务回执待核对: 'review',
   结果待核查: 'review',
   结果待确认: 'review',
   恢复失败: 'review',
@@ -111,7 +111,7 @@ function stageOfWord(word: string): RequestStage {
   return isTaskDone(word) ? 'saved' : 'running';
 }
 
-/** Stored as the message of a request that was not found. */
+/** The message of a request that was not found. Earlier versions stored nothing else about it. */
 export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
 
 const isMissing = ({ taskId, generationSubmissionState: state, message, details }: GenerationTask): boolean =>
@@ -136,3 +136,6 @@ export function stageOf(task: GenerationTask): RequestStage {
   // Earlier versions stored a request without a submission state.
   return regenerateRequest ? 'unanswered' : told;
 }
+
+export const isAt = (task: GenerationTask, ...stages: RequestStage[]): boolean =>
+  stages.includes(stageOf(task));

@@ -1,4 +1,3 @@
-import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordsIn } from '../../../contracts/values/records';
 import { StoredList } from '../../base/StoredList';
 import { writeWithReserve } from '../../base/storageReserve';
@@ -7,6 +6,7 @@ import { writeIfRoom } from '../../base/writeIfRoom';
 import type { GenerationTask } from './GenerationTask';
 import { markTasksLost } from './lostTasks';
 import { readStoredTask } from './readStoredTask';
+import { isAt } from './requestStage';
 import { salvageTaskList } from './salvageTaskList';
 
 /**
@@ -77,8 +77,8 @@ function listAt(key: string): KnownList {
 function write(list: KnownList, tasks: readonly GenerationTask[]): boolean {
   const store = () => list.stored.write(tasks.map((task) => texts.get(task) ?? JSON.stringify(task)));
   // The reserve is for outcomes, not for the records of new requests.
-  const isOutcome = ({ id, taskId, status }: GenerationTask) =>
-    list.storedIds.has(id) || taskId || isTaskFailed(status);
+  const isOutcome = (task: GenerationTask) =>
+    list.storedIds.has(task.id) || task.taskId || isAt(task, 'failed', 'cancelled');
   if (!(tasks.every(isOutcome) ? writeWithReserve(store) : store())) return false;
   Object.assign(list, { tasks, storedIds: idsOf(tasks), isAhead: false });
   return true;

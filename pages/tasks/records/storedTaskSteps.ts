@@ -1,6 +1,6 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { GenerationTask } from './GenerationTask';
 import { pendingStep, type RuntimeStep, stepTime } from './RuntimeStep';
+import { isAt } from './requestStage';
 import { publicTaskCode } from './taskDisplay';
 
 export const DEFAULT_STEP_LABELS = ['读取素材', '上传素材', '提交任务', '等待服务端返回', '本地处理结果'];
@@ -30,14 +30,14 @@ type Position = [index: number, status: RuntimeStep['status'], detail?: string];
 
 /** The step that the record has reached. Each line counts only when none above it does. */
 function reachedStep(task: GenerationTask): Position | null {
-  const { status = '', message, taskId } = task;
+  const { status, message, taskId } = task;
   const progress = taskProgress(task);
-  if (isTaskFailed(status)) {
+  if (isAt(task, 'failed', 'cancelled', 'unsaved')) {
     const place = progress < 35 ? 1 : progress < 50 ? 2 : progress < 95 ? 3 : 4;
     return [place, 'failed', message || '任务失败'];
   }
-  if (isTaskDone(status)) return [4, 'done', message || '已完成'];
-  if (status.includes('保存') || task.resultImages?.length) {
+  if (isAt(task, 'saved')) return [4, 'done', message || '已完成'];
+  if (isAt(task, 'saving') || task.resultImages?.length) {
     return [4, 'active', message || '正在保存本地结果'];
   }
   if (progress >= 55) return [3, 'active', message || '正在等待服务端返回'];

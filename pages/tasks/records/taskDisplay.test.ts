@@ -3,7 +3,7 @@ import { openTestPage } from '../../api/testing/openTestPage';
 import { aTask } from '../testing/aTask';
 import {
   type GenerationTask,
-  isCancelledGenerationQuote,
+  isCancelledUnsent,
   isLegacyMultiImageTask,
   isSamePoseTaskIdentity,
 } from './GenerationTask';
@@ -150,8 +150,8 @@ it('knows a quote that was given up', () => {
     generationSubmissionState: 'unconfirmed',
     status: '已放弃报价',
   } as const;
-  expect(isCancelledGenerationQuote(aTask(quote))).toBe(true);
-  expect(isCancelledGenerationQuote(aTask({ ...quote, taskId: 'v2_1' }))).toBe(false);
+  expect(isCancelledUnsent(aTask(quote))).toBe(true);
+  expect(isCancelledUnsent(aTask({ ...quote, taskId: 'v2_1' }))).toBe(false);
 });
 
 it('knows the older tasks that anybody may save', () => {

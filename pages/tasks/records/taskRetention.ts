@@ -1,6 +1,5 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { pageWide, surroundings } from '../../base/surroundings';
-import { type GenerationTask, isUnsettled } from './GenerationTask';
+import { type GenerationTask, isSplitSummary, isUnfinished, isUnsettled } from './GenerationTask';
 import { isTaskClaimed } from './taskClaims';
 
 export const RETENTION_MS = 48 * 60 * 60_000;
@@ -40,8 +39,7 @@ function newestBatchGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
 
 /** A summary is computed from all requests of its press, for as long as one of them can still change. */
 function openSplitGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
-  const isRunning = ({ status, details }: GenerationTask) =>
-    details?.taskRole === 'split_summary' && !isTaskDone(status) && !isTaskFailed(status);
+  const isRunning = (task: GenerationTask) => isSplitSummary(task) && isUnfinished(task);
   const open = new Set([
     ...tasks.filter(isRunning).map(({ id }) => id),
     ...tasks.filter(isUnsettled).map(({ details }) => details?.parentRequestId),

@@ -1,7 +1,7 @@
 import { pageWide, surroundings } from '../../base/surroundings';
 import { type ReadableStore, useSelector } from '../../base/useSelector';
-import type { GenerationTask } from './GenerationTask';
-import { isUnfinished, loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from './generationTaskStore';
+import { type GenerationTask, isUnfinished } from './GenerationTask';
+import { loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from './generationTaskStore';
 
 /** `storage` reports writes by another window. */
 const EVENTS = [TASK_STORE_CHANGE_EVENT, 'storage'];

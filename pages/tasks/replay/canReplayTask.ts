@@ -1,4 +1,3 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import {
   assertGenerationV2TerminalReceipt,
@@ -14,14 +13,15 @@ import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { hasPoseTerminalOutcome } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
-import { REPEATING, stageOf } from '../records/requestStage';
+import { isOrdered } from '../records/orderedPictures';
+import { isAt, REPEATING, stageOf } from '../records/requestStage';
 
 /** Requests being regenerated, by account and id. */
 const replayedSources = pageWide(() => new Set<string>());
 
 const sourceName = (task: GenerationTask): string => `${taskAccountScope(task)}:${task.id}`;
 
-/** Makes `canReplayTask` refuse the source while it is being regenerated, and at least for a double click. */
+/** Makes `replayRefusal` refuse the source while it is being regenerated, and at least for a double click. */
 export async function onceForSource(source: GenerationTask, replay: () => Promise<void>): Promise<void> {
   const name = sourceName(source);
   replayedSources().add(name);
@@ -32,29 +32,37 @@ export async function onceForSource(source: GenerationTask, replay: () => Promis
   }
 }
 
-/** Whether one picture can be regenerated from a finished task's stored request. */
-export function canReplayTask(
+/** Why no single picture can be regenerated from a task's stored request now. */
+export type ReplayRefusal = 'incomplete' | 'not over' | 'being made';
+
+export function replayRefusal(
   task: GenerationTask,
   tasks: readonly GenerationTask[] = loadGenerationTasks(),
-): boolean {
+): ReplayRefusal | undefined {
   const { regenerateRequest: request, outputDir, page = '' } = task;
-  if (!request || !outputDir?.trim() || /^video(?:Batch$|_|$)/.test(page)) return false;
-  return (
-    (hasPoseTerminalOutcome(task) || hasSettled(task, request)) &&
-    !asksForVideo(task, request.payload) &&
-    !replayedSources().has(sourceName(task)) &&
-    !tasks.some((other) => other.details?.replaySourceTaskId === task.id && isBeingMade(other)) &&
-    !isMadeAgain(task, tasks) &&
-    !isCollage(task, request.payload) &&
-    canSendAgain(task, request)
-  );
+  if (!request || !outputDir?.trim() || /^video(?:Batch$|_|$)/.test(page)) return 'incomplete';
+  if (asksForVideo(task, request.payload) || isCollage(task, request.payload) || !canSendAgain(task, request))
+    return 'incomplete';
+  if (!hasPoseTerminalOutcome(task) && !isOver(task, request)) return 'not over';
+  const isMadeNow =
+    replayedSources().has(sourceName(task)) ||
+    tasks.some((other) => other.details?.replaySourceTaskId === task.id && isBeingMade(other)) ||
+    isMadeAgain(task, tasks);
+  return isMadeNow ? 'being made' : undefined;
 }
 
-function hasSettled(task: GenerationTask, request: RegenerateRequest): boolean {
-  const { status, generationSubmissionState: state, generationTerminalReceipt: receipt } = task;
-  const isOver = isTaskDone(status) || isTaskFailed(status);
+export const canReplayTask = (task: GenerationTask, tasks?: readonly GenerationTask[]): boolean =>
+  replayRefusal(task, tasks) === undefined;
+
+function isOver(task: GenerationTask, request: RegenerateRequest): boolean {
+  if (isAt(task, 'missing')) return true;
+  const { generationSubmissionState: state, generationTerminalReceipt: receipt } = task;
   const isOpen = state !== undefined && state !== 'rejected';
-  return isOver && (!isOpen || hasFinalReceipt(task, request)) && (!receipt || receipt.terminal === true);
+  return (
+    isAt(task, 'saved', 'unsaved', 'failed', 'cancelled') &&
+    (!isOpen || hasFinalReceipt(task, request)) &&
+    (!receipt || receipt.terminal === true)
+  );
 }
 
 /** A v2 request for one picture stays marked as possibly sent; its receipt shows that it has ended. */
@@ -84,15 +92,14 @@ function isMadeAgain(task: GenerationTask, tasks: readonly GenerationTask[]): bo
   const { id, page, businessMode, details } = task;
   const pictureKey = details?.pictureKey;
   if (!pictureKey || REPEATING[stageOf(task)] !== 'anew') return false;
-  return tasks.some(
-    (other) =>
-      other.details?.pictureKey === pictureKey &&
-      other.id !== id &&
-      other.page === page &&
-      other.businessMode === businessMode &&
-      // The page's next press sends an unsent request.
-      (isBeingMade(other) || stageOf(other) === 'waiting'),
-  );
+  const isSamePicture = (other: GenerationTask) =>
+    other.details?.pictureKey === pictureKey &&
+    other.id !== id &&
+    other.page === page &&
+    other.businessMode === businessMode;
+  // The page's next press sends an unsent request.
+  const isOrderedAgain = (other: GenerationTask) => isBeingMade(other) || isAt(other, 'waiting');
+  return isOrdered(task) || tasks.some((other) => isSamePicture(other) && isOrderedAgain(other));
 }
 
 /** One picture of a collage can't be made alone. */

@@ -1,5 +1,4 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import { assertReferenceUrlsFresh } from '../../../contracts/pose/poseReferences';
 import { httpUrlList } from '../../../contracts/values/addresses';
@@ -17,8 +16,7 @@ import { submitLegacyPageRequest } from '../legacy/legacyPageRequest';
 import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
-import { isOrdered } from '../records/orderedPictures';
-import { canReplayTask, onceForSource } from './canReplayTask';
+import { onceForSource, replayRefusal } from './canReplayTask';
 import { replayFileNames } from './replayFileNames';
 import { replayRoute } from './replayRoute';
 
@@ -81,11 +79,11 @@ export async function replayTask(
 ): Promise<void> {
   const isCurrent = makeScopeGuard(accountScopeOf(session));
   const isOwn = isCurrent() && taskAccountScope(task) === accountScopeOf(session);
-  if (!session.access_token || !isOwn || !canReplayTask(task)) {
+  const refusal = replayRefusal(task);
+  if (refusal === 'being made') throw new UserRefusal('这张图片正在重新生成，结果会自动更新');
+  if (!session.access_token || !isOwn || refusal) {
     throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
   }
-  if (isTaskFailed(task.status) && isOrdered(task))
-    throw new UserRefusal('这张图片正在重新生成，结果会自动更新');
   const source = storedTask(task.id) ?? (findPoseTerminalReceipt(task) && task);
   const request = source?.regenerateRequest;
   if (!request || !isSameJson(request, task.regenerateRequest)) {

@@ -2,6 +2,7 @@ import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
 import { saveCardResults } from '../../../pages/tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
+import { isAt } from '../../../pages/tasks/records/requestStage';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowSession, SignIn } from '../Flow';
@@ -14,7 +15,7 @@ import { promptOf, type Wish } from './Wish';
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
 /** A Vessa 3.5 request can stay in this state for good. The user then changes a value in the form. */
-const isNotFound = (task: GenerationTask): boolean => cardState(task).message.startsWith('暂未查到原请求');
+const isNotFound = (task: GenerationTask): boolean => isAt(task, 'missing');
 
 const stepOf = (task: GenerationTask): CardStep => cardState(task).step;
 const isDone = (task: GenerationTask): boolean => stepOf(task) === 'done';
