@@ -32,7 +32,10 @@ test.each<[string, unknown, boolean]>([
     thrownBy(() => assertNoRelayFailure({ data: { taskId: 't1' }, msg: '系统错误' })),
     true,
   ],
-  ['a refusal that names a task', failure(400, { task_id: 't1' }), true],
+  ['a refusal that names a task', failure(400, { detail: 'x', task_id: 't1' }), true],
+  ['a refusal of another request', failure(400, { detail: 'x', client_request_id: 'r2' }), true],
+  ['a refusal that names this request', failure(400, { detail: 'x', client_request_id: 'r1' }), false],
+  ["a gateway's own JSON", failure(403, { message: 'Forbidden' }), true],
   ['an envelope that says "try later"', failure(200, { code: 429 }), true],
   ['a plain refusal', failure(200, { allowed: false, charged: false }), false],
   ['the same within data', failure(200, { data: { allowed: false, charged: false } }), false],
@@ -41,18 +44,19 @@ test.each<[string, unknown, boolean]>([
   ['a bare 425', failure(425), true],
   ['a bare 429', failure(429, { detail: '请求过于频繁' }), true],
   ["the service's own 429", failure(429, { allowed: false, charged: false }), false],
-  ['404', failure(404), false],
+  ['404 without a word', failure(404), true],
   ['422', failure(422, { detail: 'x' }), false],
   ['an error of the page itself', new Error('x'), false],
 ])('a submission ended by %s may be charged: %j -> %s', (_, error, unknown) => {
-  expect(isUnknownSubmitOutcome(error, true)).toBe(unknown);
-  expect(isUnknownSubmitOutcome(error, false)).toBe(false);
+  expect(isUnknownSubmitOutcome(error, true, 'r1')).toBe(unknown);
+  expect(isUnknownSubmitOutcome(error, false, 'r1')).toBe(false);
 });
 
 test('the service can report an unknown outcome explicitly', () => {
   const payload = { error_code: '', code: 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN', terminal: false };
   expect(isUnknownSubmitOutcome(failure(502, payload))).toBe(true);
-  expect(isUnknownSubmitOutcome(failure(400, { ...payload, terminal: true }), true)).toBe(false);
+  const refusal = { ...payload, terminal: true, detail: '请求未受理' };
+  expect(isUnknownSubmitOutcome(failure(400, refusal), true)).toBe(false);
 });
 
 test.each<[unknown, boolean]>([

@@ -1,5 +1,5 @@
 import { recordText } from '../values/fieldText';
-import { asPlainObject, record } from '../values/records';
+import { asPlainObject } from '../values/records';
 import { WordedError } from './WordedError';
 
 /**
@@ -57,36 +57,52 @@ export function isLegacyOutcomeUnknown(payload: unknown): boolean {
   return (reply.error_code || reply.code) === 'LEGACY_UPSTREAM_OUTCOME_UNKNOWN' && reply.terminal === false;
 }
 
-/**
- * Whether a failed submission may have been accepted, and charged, all the same. `mayHaveBeenSent` is true
- * from the moment in which the request was handed to the transport.
- */
-export function isUnknownSubmitOutcome(error: unknown, mayHaveBeenSent = false): boolean {
-  const failure = record(error);
-  if (!failure) return false;
-  const { status, payload } = failure;
-  if (isLegacyOutcomeUnknown(payload)) return true;
-  if (!mayHaveBeenSent) return false;
-  if (namesTask(payload) || asPlainObject(payload).code === 'invalid_json') return true;
-  if (typeof status !== 'number') return false;
-  if (status >= 200 && status < 300) return !isPlainRefusal(payload);
-  // A gateway can send these, or a redirect, after the service has accepted the request.
-  if (status === 425 || status === 429) return !isPlainRefusal(payload);
-  return status < 400 || status === 408 || status >= 500;
-}
-
+/** The reply itself and what it wraps. */
 const replyLevels = (payload: unknown) => [
   asPlainObject(payload),
   asPlainObject(asPlainObject(payload).data),
 ];
 
+/** Whether a reply names another request than this one. Most name none. */
+export const isForOtherRequest = (reply: unknown, requestId: string): boolean =>
+  replyLevels(reply).some((level) => {
+    const named = recordText(level, ['client_request_id', 'clientRequestId']);
+    return named !== '' && requestId !== '' && named !== requestId;
+  });
+
 const namesTask = (payload: unknown): boolean =>
   replyLevels(payload).some((level) => recordText(level, ['task_id', 'taskId']) !== '');
 
-/** An answered refusal that says for certain that nothing was accepted. */
-function isPlainRefusal(payload: unknown): boolean {
-  if (replyLevels(payload).some(({ allowed, charged }) => allowed === false && charged === false))
-    return true;
-  const code = Number(recordText(payload, ['code']));
-  return code >= 400 && code <= 499 && ![408, 425, 429].includes(code);
+const deniesCharge = (payload: unknown): boolean =>
+  replyLevels(payload).some(({ allowed, charged }) => allowed === false && charged === false);
+
+/**
+ * Whether the service itself has answered that it refuses this request. A gateway can answer with the same statuses
+ * after the service has accepted it, so anything else has to be looked up. Which statuses are final is up to the flow.
+ */
+export function isServiceRefusal(error: unknown, requestId = ''): boolean {
+  const { status, payload } = asPlainObject(error);
+  if (namesTask(payload) || isForOtherRequest(payload, requestId)) return false;
+  const { detail, code } = asPlainObject(payload);
+  const sentence = typeof detail === 'string' ? detail : recordText(asPlainObject(detail), ['message']);
+  const isRefusingCode = status === 200 && Number(code) >= 400 && Number(code) <= 499;
+  return sentence.trim() !== '' || deniesCharge(payload) || isRefusingCode;
+}
+
+/** The service may have accepted the request before it ran out of time for an answer. */
+const BUSY = [408, 425, 429];
+
+/**
+ * Whether a failed submission may have been accepted, and charged, all the same. `mayHaveBeenSent` is true
+ * from the moment in which the request was handed to the transport.
+ */
+export function isUnknownSubmitOutcome(error: unknown, mayHaveBeenSent = false, requestId = ''): boolean {
+  const { status, payload } = asPlainObject(error);
+  if (isLegacyOutcomeUnknown(payload)) return true;
+  // An error of the page itself has no status.
+  if (!mayHaveBeenSent || typeof status !== 'number') return false;
+  if (!isServiceRefusal(error, requestId)) return true;
+  const answer = status === 200 ? Number(asPlainObject(payload).code) : status;
+  const isFinal = answer >= 400 && answer < 500 && !BUSY.includes(answer);
+  return !isFinal && !(deniesCharge(payload) && status !== 408 && status < 500);
 }

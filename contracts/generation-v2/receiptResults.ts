@@ -1,6 +1,6 @@
 import { UserRefusal } from '../errors/customerMessage';
 import { type PlainRecord, record } from '../values/records';
-import { assetUrl, isGiven, isIntegerWithin } from './fieldChecks';
+import { assetUrl, isIntegerWithin } from './fieldChecks';
 
 export interface ReceiptOutput {
   index: number;
@@ -27,7 +27,7 @@ export function receiptResults(
   const listed = data.result_urls ?? [];
   if (!Array.isArray(listed) || listed.length > count) throw new UserRefusal('终态凭据结果数量无效');
   let urls = listed.map(assetUrl);
-  const outputs = isGiven(data, 'outputs') ? readOutputs(data.outputs, count) : undefined;
+  const outputs = data.outputs ? readOutputs(data.outputs, count) : undefined;
   if (outputs) {
     const indexed = outputs.flatMap((output) => output.result_url ?? []);
     const isSame = urls.length === indexed.length && urls.every((url, place) => url === indexed[place]);
@@ -57,7 +57,8 @@ function readOutputs(value: unknown, count: number): ReceiptOutput[] {
 }
 
 function readOutput(value: unknown, count: number): ReceiptOutput {
-  const { index, status, result_url: url, error_code: code } = record(value) ?? {};
+  const { index, status, result_url, error_code: code } = record(value) ?? {};
+  const url = result_url ?? undefined;
   if (!isIntegerWithin(index, 0, count - 1) || (status !== 'completed' && status !== 'failed')) {
     throw new UserRefusal('终态凭据输出索引或状态无效');
   }

@@ -176,6 +176,22 @@ describe('a terminal receipt', () => {
     expect(() => build(reply)).toThrow(message);
   });
 
+  test('a null counts as a field that is left out', () => {
+    const empty = { output_count: null, charged_points: null, partial_success: null };
+    const outputs = [0, 1, 2, 3].map(done);
+    expect(build(aReply(empty, { outputs }))).toEqual(build(aReply({ charged_points: undefined })));
+    const receipt = build(
+      aReply(
+        { partial_success: true },
+        { result_urls: null, outputs: [...outputs.slice(1), { ...failed(0), result_url: null }] },
+      ),
+    );
+    expect(receipt.data.result_urls).toEqual([1, 2, 3].map(url));
+    expect(
+      build(aReply({ output_count: 1 }, { result_urls: [url(0)], outputs: null }), single).data.outputs,
+    ).toBe(undefined);
+  });
+
   const single = { ...image, output_count: 1 };
   test('with one output needs no index, and never holds a failed result', () => {
     const reply = results([url(0)], undefined, { output_count: 1 });

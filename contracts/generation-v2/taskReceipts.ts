@@ -170,9 +170,12 @@ export function buildGenerationV2TerminalReceipt(
   const { model, client_request_id: requestId, output_count: count } = request;
   if (!requestId) throw new UserRefusal('终态凭据缺少原请求身份');
   const reply = assertGenerationV2Task(response, expectedTaskId, model, requestId);
-  const { status, charged_points: points, partial_success: partial = false } = reply;
+  const { status } = reply;
+  // The service may give null for a field that it leaves out.
+  const points = reply.charged_points ?? undefined;
+  const partial = reply.partial_success ?? false;
   const isFinished = status === 'completed' || status === 'failed';
-  if (!isFinished || (reply.output_count !== undefined && reply.output_count !== count)) {
+  if (!isFinished || (reply.output_count ?? count) !== count) {
     throw new UserRefusal('终态凭据与原输出任务不一致');
   }
   if (points !== undefined && !isPointsValue(points)) throw new UserRefusal('终态凭据点数格式无效');

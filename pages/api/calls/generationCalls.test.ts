@@ -61,7 +61,7 @@ test.each<[string, [number, unknown], { status: number; isUnknown: boolean }]>([
     { status: 200, isUnknown: false },
   ],
   ['a refusal that names a task', [200, { allowed: false, task_id: 't1' }], { status: 200, isUnknown: true }],
-  ['a failure of the relay', [200, { message: '系统错误' }], { status: 422, isUnknown: false }],
+  ['a failure of the relay', [200, { message: '系统错误' }], { status: 422, isUnknown: true }],
   ['the same beside a task', [200, { message: '系统错误', task_id: 't1' }], { status: 422, isUnknown: true }],
 ])('an older submission ended by %s', async (_, answer, failure) => {
   const { sent } = fakeService({ [SUBMIT]: answer });

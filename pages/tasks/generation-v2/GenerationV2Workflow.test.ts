@@ -198,7 +198,18 @@ test('what is being prepared can be given up until it leaves', async () => {
   expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '已取消未提交的生成请求' } });
   expect(loadGenerationTasks()).toMatchObject([{ status: '已取消生成' }]);
 
-  await press(workflow, aPendingRequest({ ...inForm, id: 'sent' })).done;
+  let accept = (_reply: unknown) => {};
+  api.submitGenerationV2.mockImplementationOnce(async (body, beforeSend) => {
+    beforeSend?.(structuredClone(body) as never);
+    return new Promise((resolve) => (accept = resolve)) as never;
+  });
+  const { done: sent } = press(workflow, aPendingRequest({ ...inForm, id: 'sent' }));
+  await seconds(0);
+  expect(workflow.getState().pending).toMatchObject([{ generationSubmissionState: 'unknown' }]);
+  await workflow.cancelPending();
+  expect(workflow.getState().message.text).toBe('已发出的任务不能放弃，系统会继续查询结果');
+  accept(aReceipt('sent'));
+  await sent;
   await workflow.cancelPending();
   expect(workflow.getState()).toMatchObject({
     message: { text: '已发出的任务不能放弃，系统会继续查询结果' },
@@ -499,4 +510,57 @@ test('a finished task is saved again into the folder that the user chose', async
   saved = [];
   await workflow.saveTask({ ...task, outputDir: '/other' });
   expect(saved).toEqual([expect.stringMatching(/^\/other /)]);
+});
+
+describe('an order of several pictures', () => {
+  const keys = ['a', 'b', 'c'];
+  const build = vi.fn(async (asked: readonly string[]) =>
+    asked.map((key) => aPendingRequest({ id: `poster-${key}`, details: { pictureKey: key } })),
+  );
+  const sentIds = () =>
+    api.submitGenerationV2.mock.calls.map(([body]) => (body as GenerationV2Body).client_request_id);
+  beforeEach(() => void build.mockClear());
+
+  test('sends the others when one is refused, and continues those that the service had no time for', async () => {
+    const workflow = open();
+    api.quoteGenerationV2
+      .mockRejectedValueOnce(new ApiRequestError(422, { detail: '素材无效' }, '素材无效'))
+      .mockRejectedValueOnce(new ApiRequestError(503, {}, '服务繁忙'));
+    await workflow.beginQuote(build, { asked: keys });
+    expect(sentIds()).toEqual(['poster-c']);
+    expect(workflow.getState().message.text).toBe('2 张未提交：素材无效');
+
+    await workflow.beginQuote(build, { asked: keys });
+    expect(build.mock.calls).toEqual([[keys], [['a']]]);
+    expect(sentIds()).toEqual(['poster-c', 'poster-b', 'poster-a']);
+  });
+
+  test('is stopped by an edit only until it is priced, and by 取消 until each request leaves', async () => {
+    const workflow = open();
+    let leave = () => {};
+    api.submitGenerationV2.mockImplementation(async (body, beforeSend) => {
+      await new Promise<void>((resolve) => (leave = resolve));
+      beforeSend?.(structuredClone(body) as never);
+      return aReceipt((body as GenerationV2Body).client_request_id ?? '') as never;
+    });
+    const early = workflow.beginQuote(build, { asked: ['a'] });
+    workflow.invalidateQuote();
+    await early;
+    expect(workflow.getState().pending).toEqual([]);
+
+    const order = workflow.beginQuote(build, { asked: ['a'] });
+    await seconds(0);
+    workflow.invalidateQuote();
+    leave();
+    await order;
+    expect(workflow.getState().pending).toMatchObject([{ taskId: 'v2_poster-a' }]);
+
+    const other = workflow.beginQuote(build, { asked: ['b'] });
+    await seconds(0);
+    await workflow.cancelPending();
+    leave();
+    await other;
+    expect(workflow.getState().pending).toMatchObject([{ taskId: 'v2_poster-a' }]);
+    expect(workflow.getState().message.text).toBe('已取消未提交的生成请求');
+  });
 });

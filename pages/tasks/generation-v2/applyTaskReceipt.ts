@@ -27,10 +27,11 @@ const paused = (message: string, end?: GenerationV2TerminalReceipt): Progress =>
 });
 
 function progressOf(entry: PendingImageRequest, receipt: GenerationV2TaskReceipt): Progress {
-  if (receipt.status === 'needs_review' || receipt.error_code === 'SUBMIT_OUTCOME_UNKNOWN') {
-    return paused('生成服务尚未确认受理，系统正在查询；不会重复生成');
-  }
   if (!receipt.terminal) {
+    // A task that was settled later can keep the code.
+    if (receipt.status === 'needs_review' || receipt.error_code === 'SUBMIT_OUTCOME_UNKNOWN') {
+      return paused('生成服务尚未确认受理，系统正在查询；不会重复生成');
+    }
     return { state: 'accepted', status: '生成中', message: '任务已受理，正在等待生成' };
   }
   try {

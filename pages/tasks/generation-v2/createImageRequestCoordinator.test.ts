@@ -152,6 +152,12 @@ test.each<[string, unknown, string, Partial<PendingImageRequest>]>([
     { details: { generationProtocolError: 'TASK_PROTOCOL_UNVERIFIED' } },
   ],
   [
+    'a computer without a connection',
+    new ApiRequestError(400, { code: 'not-connected', detail: '网络未连接' }, '网络未连接'),
+    'awaiting_confirmation',
+    { generationSubmissionState: 'quote_changed', status: '待确认报价', message: '网络未连接' },
+  ],
+  [
     'another price',
     refusal(409, { error_code: 'QUOTE_CHANGED' }),
     'quote_changed',
@@ -169,7 +175,8 @@ test.each<[string, unknown, string, Partial<PendingImageRequest>]>([
   await vi.advanceTimersByTimeAsync(180_000);
   expect(await events).toMatchObject([{ state }]);
   expect(list.read()).toMatchObject([{ ...SENT, status: '等待恢复', ...changes }]);
-  if (state === 'quote_changed') expect(await quote(list.read(), 0)).toMatchObject({ totalPoints: '1.00' });
+  if (changes.generationSubmissionState)
+    expect(await quote(list.read(), 0)).toMatchObject({ totalPoints: '1.00' });
   else await expect(quote(list.read(), 0)).rejects.toThrow('不能重复提交同一批次');
 });
 
@@ -238,6 +245,12 @@ const partly = (fields: object) => {
 test.each<[string, unknown, string, Partial<PendingImageRequest>]>([
   ['running', aReceipt(ID), 'accepted', { status: '生成中', progress: 55 }],
   ['under review', aReceipt(ID, { status: 'needs_review' }), 'query_paused', { status: '等待恢复' }],
+  [
+    'finished after a review',
+    { ...aResult(ID), error_code: 'SUBMIT_OUTCOME_UNKNOWN' },
+    'result_ready',
+    { status: '待保存结果' },
+  ],
   ['finished', aResult(ID), 'result_ready', { status: '待保存结果', progress: 100, chargedPoints: '1' }],
   [
     'finished without an address',

@@ -113,6 +113,12 @@ describe('a request that was sent', () => {
       'waiting',
       { status: '等待恢复', generationSubmissionState: 'unknown' },
     ],
+    [
+      'gets the reply of another request',
+      [{ ...running, client_request_id: 'request-2' }],
+      'waiting',
+      { generationSubmissionState: 'unknown' },
+    ],
     ['is accepted without a task', [{ success: true }], 'waiting', { generationSubmissionState: 'unknown' }],
     [
       'is answered in a way that proves nothing',

@@ -1,5 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
+import { isForOtherRequest, isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { generationV2ErrorCode } from '../../../contracts/generation-v2/taskReceipts';
 import { isSameJson } from '../../../contracts/values/records';
 import { holdReserve } from '../../base/storageReserve';
@@ -49,12 +49,15 @@ export async function sendStoredRequest(
       mayHaveLeft = true;
     });
     const reply = await withTimeout(replyLimit(request), sending);
-    return underway.isCurrent() ? { kind: 'answered', reply } : { kind: 'left' };
+    if (!underway.isCurrent()) return { kind: 'left' };
+    const isOurs = !isForOtherRequest(reply, underway.task.id);
+    return isOurs ? { kind: 'answered', reply } : { kind: 'unknown', error: undefined };
   } catch (error) {
     if (!underway.isCurrent()) return { kind: 'left' };
     const isUnverified = mayHaveLeft && generationV2ErrorCode(error) === 'TASK_PROTOCOL_UNVERIFIED';
     return {
-      kind: isUnverified || isUnknownSubmitOutcome(error, mayHaveLeft) ? 'unknown' : 'refused',
+      kind:
+        isUnverified || isUnknownSubmitOutcome(error, mayHaveLeft, underway.task.id) ? 'unknown' : 'refused',
       error,
     };
   }
