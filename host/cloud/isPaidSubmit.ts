@@ -4,3 +4,9 @@ const PAID_ACTION =
 
 export const isPaidSubmit = (method: string, url: URL): boolean =>
   method.toUpperCase() === 'POST' && PAID_ACTION.test(url.pathname);
+
+/** The posts that may be repeated at another address: a redirect can come after the service has accepted a request. */
+const REPEATABLE_POST = /\/(?:login|quote|estimate|upload\/(?:prepare|complete))\/?$/;
+
+export const followsRedirects = (method: string, url: URL): boolean =>
+  method.toUpperCase() !== 'POST' || REPEATABLE_POST.test(url.pathname);

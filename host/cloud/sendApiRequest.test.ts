@@ -141,7 +141,10 @@ test.each([
   ['/client/generation/white-bg/submit', 307, false],
   ['/client/generation-v2/submit', 308, false],
   ['/client/digital-human/tts/tasks', 307, false],
+  ['/client/some-new-flow/order', 307, false],
   ['/client/generation/quote', 307, true],
+  ['/client/digital-human/estimate', 307, true],
+  ['/client/upload/complete', 307, true],
   ['/account/login', 307, true],
 ])('a POST to %s that is answered %i follows the redirect: %s', async (path, status, isFollowed) => {
   const seen: unknown[] = [];

@@ -3,7 +3,7 @@ import type { HostContext } from '../bridge/HostContext';
 import { errorCode } from '../files/errorCode';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
-import { isPaidSubmit } from './isPaidSubmit';
+import { followsRedirects, isPaidSubmit } from './isPaidSubmit';
 import { maskText } from './maskText';
 import { neverConnected, notConnected } from './neverConnected';
 import { privateValues } from './privateValues';
@@ -43,8 +43,7 @@ export async function sendApiRequest(
     };
     await recordsSaved(host.desktop, method);
     limit = limitOf(request, url);
-    // The service may have accepted it already: following would post it again, or report another page's status.
-    const redirect = isPaidSubmit(method, url) ? 'manual' : 'follow';
+    const redirect = followsRedirects(method, url) ? 'follow' : 'manual';
     const reply = await host.cloud.fetch(url, {
       method,
       headers,

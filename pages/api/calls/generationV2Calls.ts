@@ -30,10 +30,15 @@ import type { ServiceConnection } from '../transport/ServiceConnection';
 const CAPABILITIES_TIMEOUT_MS = 12_000;
 const CAPABILITIES_RETRY_MS = 250;
 const LOOKUP_TIMEOUT_MS = 15_000;
+/**
+ * The host then closes the connection, so a request that is still unknown to the service half a minute later can no
+ * longer arrive.
+ */
+const SUBMIT_TIMEOUT_MS = 150_000;
 
 const envelopeKept = { unwrap: false } as const;
 
-/** Capabilities, quotes and tasks of generation-v2. Quote and submit have no timeout. */
+/** Capabilities, quotes and tasks of generation-v2. Quotes have no timeout. */
 export const generationV2Calls = (service: ServiceConnection) => ({
   async getGenerationV2Capabilities({ model = '' } = {}): Promise<GenerationV2Capabilities> {
     const isVideo = model === 'video_minimax_h3';
@@ -63,7 +68,8 @@ export const generationV2Calls = (service: ServiceConnection) => ({
     const body = buildGenerationV2Body(request, 'submit');
     const text = serializeGenerationV2Body(body);
     beforeSend?.(structuredClone(body));
-    const reply = await service.post(GENERATION_V2_SUBMIT_PATH, text, envelopeKept);
+    const options = { ...envelopeKept, timeoutMs: SUBMIT_TIMEOUT_MS };
+    const reply = await service.post(GENERATION_V2_SUBMIT_PATH, text, options);
     return checkedReply(reply, () => assertGenerationV2Task(reply, '', body.model, body.client_request_id));
   },
 

@@ -29,7 +29,7 @@ export interface RequestOptions {
 
 const pathOf = (url: string): string => (URL.canParse(url) ? new URL(url).pathname : url);
 
-/** `/client/generation-v2/` doesn't match: its calls have no timeout. */
+/** `/client/generation-v2/` doesn't match: its calls set their own limits. */
 export const isGenerationPath = (url: string): boolean => pathOf(url).includes('/client/generation/');
 
 /** Sign-in, sub-accounts, recharges, tickets and notices. */
