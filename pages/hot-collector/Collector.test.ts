@@ -41,6 +41,7 @@ test('the local library shows while the pull is still running', async () => {
   await expect.poll(() => collector.getState().products).toHaveLength(3);
   expect(collector.getState()).toMatchObject({
     pull: 'running',
+    running: 0,
     status: { text: '正在从云端同步爆款数据到本地；本地爆款库已读取', tone: 'working' },
   });
 });
@@ -69,7 +70,7 @@ test('a refused pull stays due and keeps its text in front of the load', async (
 
 test.each([
   ['failed', '批次不存在', '当前批次云端无记录，本地已删除；本地爆款库已读取', 2],
-  ['success', '批次不存在', '批次不存在', 1],
+  ['success', '批次不存在', '当前批次云端无记录，本地已删除；本地爆款库已读取', 2],
   ['failed', '服务维护中', '服务维护中', 1],
 ])('deleting a %s batch when the service says %s', async (syncStatus, detail, text, calls) => {
   const { collector, deletions } = await opened({ syncStatus, cloudReply: reply(404, { detail }) });
@@ -81,15 +82,16 @@ test.each([
   );
 });
 
-test('clearing names the batch by its cloud id, and spares the library when the service fails', async () => {
+test('clearing removes what the list shows, names the batch by its cloud id, and spares the library when the service fails', async () => {
   const { collector, deletions, batches } = await opened({ cloudReply: reply(500, {}) });
-  collector.changeFilter({ batchId: '1' });
+  collector.changeFilter({ batchId: '1', keyword: '保温杯' });
   batches.pop();
   await collector.loadCollector();
+  collector.changeFilter({ batchId: '', keyword: '' });
   await collector.clearFiltered();
   await collector.clearAll();
   expect(deletions).toEqual([
-    expect.stringMatching(/^cloud .*batch_id=cloud-1&/),
+    expect.stringMatching(/^cloud .*keyword=%E4%BF%9D.*batch_id=cloud-1&/),
     'cloud /client/hot-products',
   ]);
 });

@@ -32,6 +32,8 @@ export class Collector {
   #facetKey = '';
   /** Stored when the batch is chosen: it may leave the list later, and the service doesn't know its local id. */
   #selectedCloudBatchId = '';
+  /** What the list shows; the filter may have been changed since. */
+  #listed: { query: HotProductFilter; cloudBatchId: string } | null = null;
 
   constructor(accessToken: string) {
     this.isLoggedIn = accessToken !== '';
@@ -47,12 +49,9 @@ export class Collector {
     void this.#refreshBridgeStatus();
     // A pull can take minutes, and the local library is there already.
     void this.loadCollector(1, { text: PULLING, tone: 'working' });
-    await this.#run(PULL_FAILED, async () => {
-      await this.loadCollector(
-        1,
-        await this.#pullFromCloud().catch((error) => collectorErrorText(error, PULL_FAILED)),
-      );
-    });
+    if (!this.isLoggedIn) return;
+    const outcome = await this.#pullFromCloud().catch((error) => collectorErrorText(error, PULL_FAILED));
+    await this.loadCollector(undefined, outcome);
   }
 
   /** Of overlapping loads, only the latest is shown. `outcome` stays in front of the load's own status. */
@@ -62,6 +61,7 @@ export class Collector {
       this.getState().products.length > 0 ? '读取爆款库失败，当前列表为上次结果' : '读取爆款库失败';
     return this.#run(fallback, async () => {
       const query = currentQuery(this.getState());
+      const cloudBatchId = this.#selectedCloudBatchId;
       this.#set({ page, loadFailed: false, ...(outcome && { status: outcome }) });
       try {
         const [batches, list] = await Promise.all([
@@ -69,6 +69,7 @@ export class Collector {
           readSortedPage(this.#local, query, page),
         ]);
         if (load !== this.#latestLoad) return;
+        this.#listed = { query, cloudBatchId };
         this.#set({ ...list, batches: batches.items, status: loadedText(list.total, outcome) });
         void this.#loadFacets(query, list.total);
       } catch (error) {
@@ -127,7 +128,7 @@ export class Collector {
       const text = await this.#cloud.deleteBatch(batch.clientBatchId).then(
         () => '当前批次已从云端和本地删除',
         (error: Error) => {
-          if (batch.cloudSyncStatus === 'success' || !error.message.includes('不存在')) throw error;
+          if (!error.message.includes('不存在')) throw error;
           return '当前批次云端无记录，本地已删除';
         },
       );
@@ -137,13 +138,12 @@ export class Collector {
     });
   }
 
+  /** Removes what the list shows. */
   clearFiltered(): Promise<void> {
     return this.#run('清空失败，请稍后重试', async () => {
-      const query = currentQuery(this.getState());
-      const reply = await this.#cloud.clearProducts({
-        ...query,
-        batchId: this.#selectedCloudBatchId,
-      });
+      if (!this.#listed) return;
+      const { query, cloudBatchId } = this.#listed;
+      const reply = await this.#cloud.clearProducts({ ...query, batchId: cloudBatchId });
       await this.#local.clearProducts(query);
       await this.#reloadAfterRemoval(`当前筛选结果已从云端和本地清空，${cloudDeleteSummary(reply)}`);
     });

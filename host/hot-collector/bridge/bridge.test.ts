@@ -51,7 +51,7 @@ test('only an explicit approval pairs an extension', async () => {
     (await bridge(route, undefined, { origin })).httpStatus;
   expect([await ask('health'), await ask('status', newOrigin.replace(/b$/, 'q'))]).toEqual([200, 403]);
   expect(host.desktop.dialogsShown).toEqual([]);
-  expect(await ask('status')).toBe(403);
+  expect(await ask('status', newOrigin.replace(/b$/, 'c'))).toBe(403);
   host.desktop.answers.message.push(1);
   expect(await ask('status')).toBe(200);
   expect(JSON.parse(await readFile(join(host.userData, pairingsFile), 'utf8'))).toContain(newOrigin);
@@ -102,4 +102,21 @@ test('a port in use is reported in the state', async () => {
     running: false,
     error: `端口 ${port} 已被占用，爆款采集插件桥接启动失败`,
   });
+});
+
+test('one dialog is open at a time, and a refused extension does not bring it back at its next poll', async () => {
+  const answers: ((trust: boolean) => void)[] = [];
+  const pairing = createExtensionPairing(new Set(), {
+    confirm: () => new Promise((answer) => answers.push(answer)),
+    persist: async () => {},
+  });
+  const first = pairing.request(newOrigin);
+  await pairing.request(pairedOrigin);
+  expect(answers).toHaveLength(1);
+  answers[0]?.(false);
+  await first;
+  await pairing.request(newOrigin);
+  expect(answers).toHaveLength(1);
+  void pairing.request(pairedOrigin);
+  expect(answers).toHaveLength(2);
 });

@@ -5,8 +5,11 @@ interface PairingSteps {
   persist(origins: () => string[]): Promise<void>;
 }
 
+/** How long a refused extension isn't asked about again: extensions poll. */
+const REFUSAL_MS = 5 * 60_000;
+
 export interface ExtensionPairing {
-  /** Afterwards the origin is in the set exactly when the user approved it and the approval is saved. */
+  /** One dialog at a time. Afterwards the origin is in the set exactly when the user approved it and the approval is saved. */
   request(origin: string): Promise<void>;
   /** Takes effect at once, also for dialogs that are still open, and even when saving fails. */
   revoke(): Promise<void>;
@@ -16,8 +19,10 @@ export function createExtensionPairing(
   approved: Set<string>,
   { confirm, persist }: PairingSteps,
 ): ExtensionPairing {
-  /** Overlapping requests of one extension share a dialog. */
-  const asking = new Map<string, Promise<void>>();
+  /** Overlapping requests of one extension share the dialog; those of others are refused meanwhile. */
+  let asking: { origin: string; answer: Promise<void> } | null = null;
+  /** When each refused extension may ask again. */
+  const refused = new Map<string, number>();
   /** Approved by the user, but not yet saved. */
   const saving = new Set<string>();
   const save = () => persist(() => [...new Set([...approved, ...saving])]);
@@ -25,7 +30,9 @@ export function createExtensionPairing(
 
   async function ask(origin: string): Promise<void> {
     const before = revocations;
-    if (!(await confirm(origin)) || revocations !== before) return;
+    const isTrusted = await confirm(origin);
+    if (!isTrusted) refused.set(origin, Date.now() + REFUSAL_MS);
+    if (!isTrusted || revocations !== before) return;
     saving.add(origin);
     try {
       await save();
@@ -36,9 +43,13 @@ export function createExtensionPairing(
   }
 
   return {
-    request(origin) {
-      const answer = asking.get(origin) ?? ask(origin).finally(() => asking.delete(origin));
-      asking.set(origin, answer);
+    async request(origin) {
+      if (asking) return asking.origin === origin ? asking.answer : undefined;
+      if (Date.now() < (refused.get(origin) ?? 0)) return;
+      const answer = ask(origin).finally(() => {
+        asking = null;
+      });
+      asking = { origin, answer };
       return answer;
     },
     revoke() {

@@ -5,11 +5,13 @@ import {
   type HotCollectorSession,
   NOT_LOGGED_IN_MESSAGE,
 } from '../collectorSession';
-import { isSensitiveKey } from '../localFields';
+import { hotProductPayloadItems, isSensitiveKey } from '../localFields';
 import { type BridgeReply, bridgeRefusal } from './BridgeReply';
 import type { CaptureRoute } from './captureRoutes';
 
 const hotCollectorMaxBridgeBodyBytes = 50 * 1024 * 1024;
+/** Far more than any ranking has. Short rows would pass the byte limit by the million. */
+const MOST_ROWS = 100_000;
 
 /** Checks a posted batch and passes it to its route. The extension may never send a login or browser session. */
 export async function serveCapture(
@@ -43,7 +45,10 @@ export async function serveCapture(
       '插件同步数据不能包含 token、Cookie 或浏览器会话字段',
     );
   }
-  return route.serve(asPlainObject(body), session);
+  const capture = asPlainObject(body);
+  if (hotProductPayloadItems(capture).length > MOST_ROWS)
+    return bridgeRefusal(413, 'too_many_products', route.tooLarge);
+  return route.serve(capture, session);
 }
 
 /** Null as soon as the body passes the limit. The rest is discarded, so that the sender still receives the refusal. */

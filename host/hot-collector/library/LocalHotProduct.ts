@@ -30,6 +30,10 @@ export interface LocalHotProductBatch {
   cloud_skipped_count: number;
   cloud_batch_ids: readonly string[];
   cloud_synced_at?: string;
+  /** Serial numbers of the products that were stored, but not yet accepted by the service. */
+  cloud_missing_ids?: readonly string[];
+  /** Keys of the rows that the user deleted: neither a pull nor a repeated capture brings them back. */
+  deleted_keys?: readonly string[];
 }
 
 /** One row of a ranking. Its metrics are texts, as the market displayed them. */

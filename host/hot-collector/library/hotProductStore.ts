@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asArray, asPlainObject, record } from '../../../contracts/values/records';
+import { errorCode } from '../../files/errorCode';
 import { jsonListPieces } from '../../files/jsonListPieces';
 import { ParsedFileCache } from '../../files/ParsedFileCache';
 import { queuePerKey, replaceFile } from '../../files/replaceFile';
@@ -21,11 +22,27 @@ export const hotProductsLocalStorePath = (owner: { userData: string }): string =
 
 const emptyHotProductStore: HotProductStore = { nextBatchId: 1, nextProductId: 1, batches: [], products: [] };
 
-const stores = new ParsedFileCache(async (path) => parseStore(await readFile(path, 'utf8')));
+/** A text of more than about 536 million characters can't be read back. */
+const MOST_CHARACTERS = 400_000_000;
+const TOO_LARGE = 'ERR_STRING_TOO_LONG';
 
-/** Never fails: an unreadable library reads as empty. Readers share the result, and a change produces a new one. */
+const stores = new ParsedFileCache(async (path) => parseStore(await readLibraryText(path)));
+
+/** A library that is too large gets an error code, since it isn't damaged. */
+const readLibraryText = (path: string): Promise<string> =>
+  readFile(path, 'utf8').catch((error) => {
+    if (errorCode(error) && errorCode(error) !== TOO_LARGE) throw error;
+    throw Object.assign(new Error('本机爆款库过大，无法读取，请联系客服处理', { cause: error }), {
+      code: TOO_LARGE,
+    });
+  });
+
+/** An unreadable library reads as empty. Readers share the result, and a change produces a new one. */
 export const readHotProductStore = (owner: { userData: string }): Promise<Readonly<HotProductStore>> =>
-  stores.read(hotProductsLocalStorePath(owner)).catch(() => emptyHotProductStore);
+  stores.read(hotProductsLocalStorePath(owner)).catch((error) => {
+    if (errorCode(error) === TOO_LARGE) throw error;
+    return emptyHotProductStore;
+  });
 
 /**
  * Runs one change at a time. `change` edits a draft whose batches are copies, and replaces its lists to add or
@@ -43,7 +60,7 @@ export function changeHotProductStore<Result>(
     const draft = { ...store, batches: store.batches.map((batch) => ({ ...batch })) };
     const result = change(draft);
     if (result === null) return result;
-    await replaceFile(path, storePieces(draft), { check });
+    await replaceFile(path, upTo(MOST_CHARACTERS, storePieces(draft)), { check });
     await stores.written(path, draft);
     check();
     return result;
@@ -73,6 +90,15 @@ function parseStore(text: string): HotProductStore {
     batches: records(stored.batches),
     products: records(stored.products),
   };
+}
+
+export function* upTo(mostCharacters: number, pieces: Iterable<string>): Generator<string> {
+  let characters = 0;
+  for (const piece of pieces) {
+    characters += piece.length;
+    if (characters > mostCharacters) throw new Error('本机爆款库已满，请先清理旧的采集数据');
+    yield piece;
+  }
 }
 
 function* storePieces(store: HotProductStore): Generator<string> {

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { captureHotCollectorSession } from '../collectorSession';
 import { rows, testCollector } from '../testing/testCollector';
-import { hotProductsLocalStorePath } from './hotProductStore';
+import { hotProductsLocalStorePath, upTo } from './hotProductStore';
 import { saveLocalHotProductBatch } from './saveLocalHotProductBatch';
 
 async function library() {
@@ -37,6 +37,7 @@ test('a save reads loosely named rows, drops duplicates and writes indented JSON
     batch: { id: '1', item_count: 202, duplicate_count: 1, rank_type: '热销榜', category: '杯壶' },
   });
   const { products } = await store();
+  expect(products[0]).toMatchObject({ rank_type: '热销榜', category: '杯壶' });
   expect(products.at(-1)).toMatchObject({
     id: '1',
     title: '保温 杯',
@@ -142,4 +143,9 @@ test("a deletion by serial number spares a newer batch whose client's id is that
   await save({ client_batch_id: '1', products: rows(2) });
   await local('DELETE', '/batches/1');
   expect((await store()).batches).toMatchObject([{ id: '2', item_count: 2 }]);
+});
+
+test('a library that could not be read back is not written', () => {
+  expect([...upTo(4, ['ab', 'cd'])]).toEqual(['ab', 'cd']);
+  expect(() => [...upTo(3, ['ab', 'cd'])]).toThrow('本机爆款库已满');
 });

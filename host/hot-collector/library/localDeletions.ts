@@ -1,4 +1,4 @@
-import { localNumber } from '../localFields';
+import { localDedupeKey, localNumber } from '../localFields';
 import { findBatch, type HotProductStore } from './hotProductStore';
 import { matchingProducts, readLocalQuery } from './localQuery';
 
@@ -20,6 +20,7 @@ export function deleteLocalHotProduct(draft: HotProductStore, id: string) {
   if (batch) {
     batch.inserted_count = Math.max(0, localNumber(batch.inserted_count) - 1);
     batch.item_count = Math.max(0, localNumber(batch.item_count) - 1);
+    batch.deleted_keys = [...(batch.deleted_keys ?? []), localDedupeKey(batch.batch_id, target.product_url)];
   }
   return { deleted: target !== undefined, product_id: id };
 }

@@ -9,23 +9,11 @@ import {
   localString,
 } from '../localFields';
 import { productUrlOf, readCapturedRow, readFilterSnapshot, readRankingPage } from './capturedRows';
+import { missingInCloud } from './cloudState';
 import { changeHotProductStore, type HotProductStore, productsOfBatch } from './hotProductStore';
-import {
-  type CloudSyncStatus,
-  DEFAULT_PLATFORM,
-  type LocalHotProduct,
-  type LocalHotProductBatch,
-} from './LocalHotProduct';
+import { DEFAULT_PLATFORM, type LocalHotProduct, type LocalHotProductBatch } from './LocalHotProduct';
 
 const WAITING_MESSAGE = '本地数据已保留，等待同步云端';
-
-/** A batch's cloud state before a save changed it. */
-export interface EarlierCloudState {
-  status: CloudSyncStatus;
-  message: string;
-  /** Products with a lower serial number were stored before the save. */
-  nextProductId: number;
-}
 
 export interface HotProductSaveResult {
   batch: LocalHotProductBatch;
@@ -33,7 +21,8 @@ export interface HotProductSaveResult {
   duplicates: number;
   /** Rows without a product address. */
   skipped: number;
-  earlier: EarlierCloudState;
+  /** The batch as it was before the save. */
+  earlier: LocalHotProductBatch;
 }
 
 export const saveLocalHotProductBatch = (
@@ -45,17 +34,19 @@ export const saveLocalHotProductBatch = (
 /** Adds the rows to the batch that the request names, or to a new one. A batch holds each address once. */
 export function addHotProductBatch(draft: HotProductStore, request: PlainRecord): HotProductSaveResult {
   const now = new Date().toISOString();
-  const page = readRankingPage(request);
   const batch = openBatch(draft, request, now);
-  const earlier = {
-    status: batch.cloud_sync_status,
-    message: batch.cloud_message,
-    nextProductId: draft.nextProductId,
-  };
-
+  const earlier = { ...batch };
   const { batch_id } = batch;
+  const given = readRankingPage(request);
+  const page = {
+    rank_type: given.rank_type || batch.rank_type,
+    category: given.category || batch.category,
+    source_page: given.source_page || batch.source_page,
+    page_url: given.page_url || batch.page_url,
+  };
   const stored = productsOfBatch(draft, batch);
   const known = new Set(stored.map((product) => localDedupeKey(batch_id, product.product_url)));
+  for (const key of batch.deleted_keys ?? []) known.add(key);
   const defaults = {
     ...page,
     batch_id,
@@ -77,22 +68,23 @@ export function addHotProductBatch(draft: HotProductStore, request: PlainRecord)
       );
     }
   }
+  const missing = missingInCloud(draft, batch).concat(added);
   draft.products = added.concat(draft.products);
 
   Object.assign(batch, {
     batch_time: localString(request.batch_time, 60) || batch.batch_time || now,
     platform: localString(request.platform, 40) || batch.platform || DEFAULT_PLATFORM,
-    rank_type: page.rank_type || batch.rank_type || (added[0]?.rank_type ?? ''),
-    category: page.category || batch.category || (added[0]?.category_path ?? ''),
-    source_page: page.source_page || batch.source_page,
-    page_url: page.page_url || batch.page_url,
+    ...page,
+    rank_type: page.rank_type || (added[0]?.rank_type ?? ''),
+    category: page.category || (added[0]?.category_path ?? ''),
     item_count: stored.length + added.length,
     inserted_count: localNumber(batch.inserted_count) + added.length,
     duplicate_count: localNumber(batch.duplicate_count) + duplicates,
     skipped_count: localNumber(batch.skipped_count) + skipped,
     updated_at: now,
-    cloud_sync_status: earlier.status === 'success' && added.length === 0 ? 'success' : 'pending',
-    cloud_message: (added.length === 0 && earlier.message) || WAITING_MESSAGE,
+    cloud_sync_status: earlier.cloud_sync_status === 'success' && added.length === 0 ? 'success' : 'pending',
+    cloud_message: (added.length === 0 && earlier.cloud_message) || WAITING_MESSAGE,
+    cloud_missing_ids: missing.map(({ id }) => id),
   } satisfies Partial<LocalHotProductBatch>);
   return { batch, inserted: added.length, duplicates, skipped, earlier };
 }

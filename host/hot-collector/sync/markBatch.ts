@@ -1,8 +1,7 @@
-import { productUrlOf } from '../library/capturedRows';
-import { type HotProductStore, productsOfBatch } from '../library/hotProductStore';
+import { noteRowsInCloud } from '../library/cloudState';
+import type { HotProductStore } from '../library/hotProductStore';
 import type { LocalHotProductBatch } from '../library/LocalHotProduct';
-import type { EarlierCloudState } from '../library/saveLocalHotProductBatch';
-import { localDedupeKey, localString } from '../localFields';
+import { localString } from '../localFields';
 import { RETRY_HINT } from './pushBatch';
 import { cloudCountsOf, type HotProductCloudSyncResult, syncStatusOf } from './syncResults';
 
@@ -11,14 +10,14 @@ interface Transfer {
   batchId: string;
   rows: readonly unknown[];
   /** Absent when no save came before the transfer. */
-  earlier?: EarlierCloudState;
+  earlier?: LocalHotProductBatch;
 }
 
 /** Null when the batch was deleted meanwhile. */
 const batchIn = (draft: HotProductStore, batchId: string) =>
   draft.batches.find((batch) => batch.batch_id === batchId) ?? null;
 
-/** Records the outcome of a transfer. A batch becomes `success` only when the service has all its stored rows. */
+/** Records the outcome of a transfer. */
 export function markHotProductBatchCloudSyncResult(
   draft: HotProductStore,
   transfer: Transfer,
@@ -28,12 +27,12 @@ export function markHotProductBatchCloudSyncResult(
   if (!batch) return null;
   const status = syncStatusOf(result);
   batch.updated_at = new Date().toISOString();
-  if (status === 'success' && !coversBatch(draft, batch, transfer)) {
+  if (status === 'success' && !noteRowsInCloud(draft, batch, transfer.rows)) {
     const { earlier } = transfer;
     // The save before the transfer reset a failed batch to "pending".
-    if (earlier?.status === 'failed' && batch.cloud_sync_status === 'pending') {
-      batch.cloud_sync_status = earlier.status;
-      batch.cloud_message = earlier.message;
+    if (earlier?.cloud_sync_status === 'failed' && batch.cloud_sync_status === 'pending') {
+      batch.cloud_sync_status = earlier.cloud_sync_status;
+      batch.cloud_message = earlier.cloud_message;
     }
     return batch;
   }
@@ -61,18 +60,5 @@ export function markHotProductBatchCloudSyncFailed(
       cloud_message: message.includes('本地数据已保留') ? message : `${message}，${RETRY_HINT}`,
       updated_at: new Date().toISOString(),
     })
-  );
-}
-
-function coversBatch(
-  draft: HotProductStore,
-  batch: LocalHotProductBatch,
-  { rows, earlier }: Transfer,
-): boolean {
-  const keyOf = (row: unknown) => localDedupeKey(batch.batch_id, productUrlOf(row));
-  const transferred = new Set(rows.map(keyOf));
-  const syncedBelow = earlier?.status === 'success' ? earlier.nextProductId : 0;
-  return productsOfBatch(draft, batch).every(
-    (product) => Number(product.id) < syncedBelow || transferred.has(keyOf(product)),
   );
 }

@@ -1,4 +1,6 @@
+import { stat } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { hotProductsLocalStorePath } from '../library/hotProductStore';
 import { rows, testCollector } from '../testing/testCollector';
 
 test('a failed batch stays failed until one transfer covers all its rows', async () => {
@@ -42,6 +44,13 @@ test('a failed batch stays failed until one transfer covers all its rows', async
   expect(await state()).toEqual([['success', '云端同步成功']]);
 });
 
+test('a batch is synced once the service has accepted each of its captures', async () => {
+  const { bridge, store } = await testCollector();
+  const post = (from: number) => bridge('batches', { batch_id: 'b', products: rows(3, from) });
+  await Promise.all([post(0), post(3), post(6)]);
+  expect((await store()).batches).toMatchObject([{ item_count: 9, cloud_sync_status: 'success' }]);
+});
+
 test('an account switch during a push sends nothing with the next login', async () => {
   const { cloud, bridge, signIn, store } = await testCollector();
   cloud.answer = async () => {
@@ -57,7 +66,7 @@ test('an account switch during a push sends nothing with the next login', async 
 });
 
 test('a pull pages through the products, passes its filters on and adds nothing twice', async () => {
-  const { cloud, local, store } = await testCollector();
+  const { host, cloud, local, store } = await testCollector();
   cloud.answer = ({ url }) => {
     if (url.pathname.endsWith('batches'))
       return [200, { batches: [{ id: 7, clientBatchId: 'b', 榜单: '热销' }] }];
@@ -68,7 +77,14 @@ test('a pull pages through the products, passes its filters on and adds nothing 
   const pull = () => local('POST', '/cloud-to-local-sync', { query: { timeRange: '7d', keyword: 'cup' } });
   expect(await pull()).toMatchObject({ local_inserted_count: 201, message: '已从云端同步 201 条商品到本地' });
   expect(cloud.calls.at(-1)?.url.search).toBe('?page=2&limit=200&time_range=7d&keyword=cup&q=cup&batch_id=7');
+  const path = hotProductsLocalStorePath(host);
+  const { ino } = await stat(path);
   expect(await pull()).toMatchObject({ local_inserted_count: 0, local_duplicate_count: 201 });
+  expect((await stat(path)).ino).toBe(ino);
+
+  await local('DELETE', '/1');
+  expect(await pull()).toMatchObject({ local_inserted_count: 0 });
+  expect((await store()).products).toHaveLength(200);
   expect((await store()).batches).toMatchObject([
     { client_batch_id: 'b', rank_type: '热销', cloud_sync_status: 'success' },
   ]);

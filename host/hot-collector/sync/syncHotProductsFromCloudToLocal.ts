@@ -4,9 +4,10 @@ import {
   type HotProductFilter,
   hotProductFilterParams,
 } from '../../../contracts/hot-collector/HotProductFilter';
+import type { PlainRecord } from '../../../contracts/values/records';
 import { maskText } from '../../cloud/maskText';
 import { type HotCollectorSession, NOT_LOGGED_IN_MESSAGE } from '../collectorSession';
-import { changeHotProductStore } from '../library/hotProductStore';
+import { changeHotProductStore, type HotProductStore } from '../library/hotProductStore';
 import { addHotProductBatch } from '../library/saveLocalHotProductBatch';
 import { localNumber, localValue } from '../localFields';
 import { cloudHotProductItemToLocal, readCloudBatch, readPullFilter } from './cloudRecords';
@@ -41,8 +42,8 @@ export async function syncHotProductsFromCloudToLocal(request: unknown, session:
 
   const filter = readPullFilter(request);
   try {
-    for await (const batch of cloudList(batchList, filter, session))
-      batches.push(await importBatch(batch, filter, session));
+    for await (const page of cloudPages(batchList, filter, session))
+      batches.push(...(await importBatches(page, filter, session)));
   } catch (error) {
     if (!(error instanceof CloudRefusal)) throw error;
     return failure(
@@ -78,36 +79,58 @@ function summarize(batches: PulledBatch[]) {
   };
 }
 
-async function importBatch(
-  value: unknown,
+interface FetchedBatch {
+  request: Omit<ReturnType<typeof readCloudBatch>, 'queryId'>;
+  rows: PlainRecord[];
+}
+
+/** Stores a page of batches in one change, since each writes the whole library. */
+async function importBatches(
+  page: unknown[],
   filter: HotProductFilter,
   session: HotCollectorSession,
-): Promise<PulledBatch> {
-  const { queryId, ...request } = readCloudBatch(value);
-  const cloudId = request.client_batch_id;
-  const products = await fetchCloudHotProductsForBatch({ ...filter, batchId: queryId }, session);
-  if (products.length === 0) {
-    return {
-      batch_id: cloudId,
-      ...asLocalCounts({ inserted: 0, duplicates: 0, skipped: 0 }),
-      product_count: 0,
-      status: 'empty',
-    };
+): Promise<PulledBatch[]> {
+  const fetched: FetchedBatch[] = [];
+  let pulled: PulledBatch[] = [];
+  try {
+    for (const value of page) {
+      const { queryId, ...request } = readCloudBatch(value);
+      const products = await fetchCloudHotProductsForBatch({ ...filter, batchId: queryId }, session);
+      const rows = products.map((product) => cloudHotProductItemToLocal(product, request.batch_time));
+      fetched.push({ request, rows });
+    }
+  } finally {
+    // After a failure, what came before it is kept.
+    await changeHotProductStore(session, (draft) => {
+      const outcomes = fetched.map((batch) => importBatch(draft, batch));
+      pulled = outcomes.map(({ batch }) => batch);
+      return outcomes.some(({ isChanged }) => isChanged) || null;
+    });
   }
-  const rows = products.map((product) => cloudHotProductItemToLocal(product, request.batch_time));
-  return changeHotProductStore(session, (draft) => {
-    const saved = addHotProductBatch(draft, { ...request, products: rows });
-    const batchId = saved.batch.batch_id;
+  return pulled;
+}
+
+function importBatch(
+  draft: HotProductStore,
+  { request, rows }: FetchedBatch,
+): { batch: PulledBatch; isChanged: boolean } {
+  const cloudId = request.client_batch_id;
+  if (rows.length === 0) {
+    const counts = asLocalCounts({ inserted: 0, duplicates: 0, skipped: 0 });
+    return { batch: { batch_id: cloudId, ...counts, product_count: 0, status: 'empty' }, isChanged: false };
+  }
+  const saved = addHotProductBatch(draft, { ...request, products: rows });
+  const { batch, earlier, inserted } = saved;
+  const batchId = batch.batch_id;
+  const isChanged = inserted > 0 || earlier.cloud_sync_status !== 'success';
+  if (isChanged) {
     const outcome = { ok: true, message: '已从云端同步到本地', cloud_batch_ids: [cloudId] };
-    markHotProductBatchCloudSyncResult(draft, { batchId, rows, earlier: saved.earlier }, outcome);
-    return {
-      batch_id: batchId,
-      cloud_batch_id: cloudId,
-      ...asLocalCounts(saved),
-      product_count: rows.length,
-      status: 'success',
-    };
-  });
+    markHotProductBatchCloudSyncResult(draft, { batchId, rows, earlier }, outcome);
+  } else {
+    Object.assign(batch, earlier);
+  }
+  const counts = { cloud_batch_id: cloudId, ...asLocalCounts(saved), product_count: rows.length };
+  return { batch: { batch_id: batchId, ...counts, status: 'success' }, isChanged };
 }
 
 async function fetchCloudHotProductsForBatch(
@@ -116,15 +139,15 @@ async function fetchCloudHotProductsForBatch(
 ): Promise<unknown[]> {
   const products: unknown[] = [];
   try {
-    for await (const product of cloudList(productList, filter, session)) products.push(product);
+    for await (const page of cloudPages(productList, filter, session)) products.push(...page);
   } catch (error) {
     throw error instanceof CloudRefusal ? new Error(error.describe('云端商品接口')) : error;
   }
   return products;
 }
 
-/** The records of a list, fetched one page after another. */
-async function* cloudList(list: typeof batchList, filter: HotProductFilter, session: HotCollectorSession) {
+/** The pages of a list, fetched one after another. */
+async function* cloudPages(list: typeof batchList, filter: HotProductFilter, session: HotCollectorSession) {
   let fetched = 0;
   for (let page = 1; page <= MAX_PAGES; page += 1) {
     const query = new URLSearchParams([
@@ -134,7 +157,7 @@ async function* cloudList(list: typeof batchList, filter: HotProductFilter, sess
     ]);
     const reply = await requestCloudJson(session, `${list.path}?${query}`);
     const records = listFromPayload(reply, [list.key, 'items', 'results', 'data']);
-    yield* records;
+    yield records;
     fetched += records.length;
     const total = localValue(collectorPayload(reply), HOT_PRODUCT_FIELD_NAMES.total);
     if (records.length < list.pageSize || (total !== undefined && fetched >= localNumber(total))) return;

@@ -22,6 +22,17 @@ export const normalizeNumberRange = (text: string): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
+/** The normalized range as people read it: "1000000 - 2500000" gives "100万-250万". */
+export const displayNumberRange = (range: string): string =>
+  range.replace(/\d+(?:\.\d+)?/g, (number) => inUnits(Number(number))).replace(/ - /g, '-');
+
+export const displayPriceRange = (range: string): string => displayNumberRange(range).replace(/^(?=\d)/, '¥');
+
+function inUnits(number: number): string {
+  if (number >= 1e8) return `${plainNumberText(number / 1e8)}亿`;
+  return number >= 1e4 ? `${plainNumberText(number / 1e4)}万` : plainNumberText(number);
+}
+
 /** NaN when the text holds no number. */
 export const firstNumberValue = (text: string): number =>
   Number(/-?\d+(?:\.\d+)?/.exec(normalizeNumberRange(text))?.[0]);

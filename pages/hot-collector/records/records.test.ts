@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { formatCollectorTime } from './collectorTime';
 import { exportFileName, hotProductsCsv, hotProductsJson } from './exportContent';
 import { parseHotProduct } from './HotProduct';
-import { normalizeNumberRange } from './numberRanges';
+import { displayPriceRange, normalizeNumberRange } from './numberRanges';
 import { sortHotProducts } from './sortHotProducts';
 
 test.each([
@@ -13,6 +13,13 @@ test.each([
   ['¥1,299.00', '1299.00'],
   ['1亿+', '100000000+'],
 ])('the range %s reads as %s', (text, plain) => expect(normalizeNumberRange(text)).toBe(plain));
+
+test.each([
+  ['1000000 - 2500000', '¥100万-250万'],
+  ['7500-15000', '¥7500-1.5万'],
+  ['59-89', '¥59-89'],
+  ['面议', '面议'],
+])('the price range %s is shown as %s', (range, shown) => expect(displayPriceRange(range)).toBe(shown));
 
 test.each([
   ['', '-'],

@@ -4,6 +4,7 @@ import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { formatCollectorTime } from '../records/collectorTime';
 import { firstOnListLabel, type HotProduct } from '../records/HotProduct';
+import { displayNumberRange, displayPriceRange } from '../records/numberRanges';
 import styles from './HotProductDrawer.module.css';
 import { httpUrlOrEmpty } from './httpUrlOrEmpty';
 
@@ -16,9 +17,9 @@ export function HotProductDrawer({ product, onClose }: { product: HotProduct; on
   const fields = {
     排名: product.rank,
     店铺: product.shopName,
-    价格带: product.priceRange,
-    销量区间: product.salesRange,
-    成交金额: product.gmvRange,
+    价格带: displayPriceRange(product.priceRange),
+    销量区间: displayNumberRange(product.salesRange),
+    成交金额: displayNumberRange(product.gmvRange),
     转化率: product.conversionRate,
     类目: product.category,
     榜单: product.rankType,

@@ -10,6 +10,7 @@ import styles from './LibraryHeader.module.css';
 
 export function LibraryHeader({ collector, state, onRemove }: RemovingProps) {
   const disabled = !collector.isLoggedIn || state.running > 0;
+  const isPulling = state.pull === 'running';
   const batch = selectedBatch(state);
   const batchLabel =
     batch &&
@@ -17,14 +18,14 @@ export function LibraryHeader({ collector, state, onRemove }: RemovingProps) {
   const entries: MenuEntry[] = [
     {
       label: '重试云端同步',
-      disabled: disabled || !batch,
+      disabled: disabled || isPulling || !batch,
       tooltip: batch ? '' : '请先在批次下拉框选择需要重试云端同步的批次',
       onSelect: () => collector.retrySelectedBatchSync(),
     },
     {
       label: '删除当前批次',
       danger: true,
-      disabled: disabled || !batch,
+      disabled: disabled || isPulling || !batch,
       tooltip: batch ? '' : '请先在批次下拉框选择要删除的批次',
       onSelect: () =>
         onRemove({
@@ -38,11 +39,11 @@ export function LibraryHeader({ collector, state, onRemove }: RemovingProps) {
     {
       label: '清空筛选结果',
       danger: true,
-      disabled,
+      disabled: disabled || isPulling,
       onSelect: () =>
         onRemove({
           question: '确定要清空当前筛选条件下的爆款商品记录吗？',
-          consequence: '这会同时删除云端和本地匹配数据。',
+          consequence: `列表中共 ${state.total} 条。这会同时删除云端和本地匹配数据。`,
           confirmLabel: '确认清空',
           run: () => collector.clearFiltered(),
         }),
@@ -50,11 +51,11 @@ export function LibraryHeader({ collector, state, onRemove }: RemovingProps) {
     {
       label: '清空全部',
       danger: true,
-      disabled,
+      disabled: disabled || isPulling,
       onSelect: () =>
         onRemove({
-          question: '确定要清空当前账号的全部爆款采集库吗？',
-          consequence: '这会同时删除云端和本地全部批次，无法在软件内恢复。',
+          question: '确定要清空爆款采集库吗？',
+          consequence: '当前账号的云端数据和本机所有账号的采集数据都会删除，无法在软件内恢复。',
           confirmLabel: '确认清空',
           run: () => collector.clearAll(),
         }),
@@ -74,7 +75,7 @@ export function LibraryHeader({ collector, state, onRemove }: RemovingProps) {
                 size="small"
                 icon={CloudDownload}
                 disabled={disabled}
-                busy={state.pull === 'running'}
+                busy={isPulling}
                 busyText="从云端同步"
                 onClick={() => collector.pullAndReload()}
               >

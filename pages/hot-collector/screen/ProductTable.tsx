@@ -5,6 +5,7 @@ import { classNames } from '../../ui/classNames';
 import table from '../../ui/Table.module.css';
 import { formatCollectorTime } from '../records/collectorTime';
 import { firstOnListLabel, type HotProduct } from '../records/HotProduct';
+import { displayNumberRange, displayPriceRange } from '../records/numberRanges';
 import type { CollectorProps, RemovingProps } from './CollectorProps';
 import { httpUrlOrEmpty } from './httpUrlOrEmpty';
 import styles from './ProductTable.module.css';
@@ -17,6 +18,8 @@ interface Column {
   cell: (product: HotProduct) => ReactNode;
 }
 
+const titleOf = (product: HotProduct): string => product.title || '未命名商品';
+
 const columns: Column[] = [
   { title: '商品', sortKey: 'title', cell: (product) => <TitleCell product={product} /> },
   { title: '排名', sortKey: 'rank', width: 66, numeric: true, cell: ({ rank }) => rank && <b>{rank}</b> },
@@ -26,10 +29,22 @@ const columns: Column[] = [
     sortKey: 'price_range',
     width: 80,
     numeric: true,
-    cell: (product) => product.priceRange,
+    cell: (product) => displayPriceRange(product.priceRange),
   },
-  { title: '成交金额', sortKey: 'gmv_range', width: 146, numeric: true, cell: (product) => product.gmvRange },
-  { title: '销量', sortKey: 'sales_range', width: 112, numeric: true, cell: (product) => product.salesRange },
+  {
+    title: '成交金额',
+    sortKey: 'gmv_range',
+    width: 146,
+    numeric: true,
+    cell: (product) => displayNumberRange(product.gmvRange),
+  },
+  {
+    title: '销量',
+    sortKey: 'sales_range',
+    width: 112,
+    numeric: true,
+    cell: (product) => displayNumberRange(product.salesRange),
+  },
   { title: '类目', sortKey: 'category', width: 72, cell: (product) => product.category },
   { title: '榜单', sortKey: 'rank_type', width: 84, cell: (product) => product.rankType },
   {
@@ -59,7 +74,7 @@ export function ProductTable({ collector, state, onRemove }: RemovingProps) {
   const askToDelete = (product: HotProduct) =>
     onRemove({
       question: '确定要删除这条本地爆款商品记录吗？',
-      consequence: '云端数据不受影响。',
+      consequence: `「${titleOf(product)}」云端数据不受影响。`,
       confirmLabel: '确认删除',
       run: () => collector.deleteProductRecord(product),
     });
@@ -89,10 +104,19 @@ export function ProductTable({ collector, state, onRemove }: RemovingProps) {
                 </td>
               ))}
               <td className={table.end}>
-                <button type="button" onClick={() => collector.showInDrawer(product)}>
+                <button
+                  type="button"
+                  aria-label={`查看 ${titleOf(product)}`}
+                  onClick={() => collector.showInDrawer(product)}
+                >
                   查看
                 </button>
-                <button type="button" className={styles.remove} onClick={() => askToDelete(product)}>
+                <button
+                  type="button"
+                  aria-label={`删除 ${titleOf(product)}`}
+                  className={styles.remove}
+                  onClick={() => askToDelete(product)}
+                >
                   删除
                 </button>
               </td>
@@ -130,7 +154,7 @@ function SortableHeader({ column, collector, state: { filter } }: CollectorProps
 }
 
 function TitleCell({ product }: { product: HotProduct }) {
-  const title = product.title || '未命名商品';
+  const title = titleOf(product);
   return (
     <>
       <span className={styles.title} title={title}>
