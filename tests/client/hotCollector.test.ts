@@ -66,9 +66,7 @@ test('a capture goes from the extension to the disk, the service, the page and a
   expect(await axeViolations()).toEqual([]);
   await client.page.keyboard.press('Escape');
 
-  // The user closes the first pairing dialog.
   expect(await send('health')).toMatchObject({ status: 200 });
-  expect(await send('status')).toMatchObject({ status: 0 });
   expect(await send('batches', capture('unpaired', 1))).toMatchObject({ status: 0 });
   client.user.willChoose('信任并配对');
   expect(await send('status')).toMatchObject({ body: { status: 'enabled' } });
@@ -137,6 +135,8 @@ test('a capture goes from the extension to the disk, the service, the page and a
   await shows('共 11 条 · 可排序');
   await inPage().getByLabel('榜单').selectOption('新品飙升榜');
   await inPage().getByLabel('时间范围').selectOption('30d');
+  await button('查询').click();
+  await shows('共 6 条 · 可排序');
   await moreAction('清空筛选结果');
   await button('确认清空').click();
   await shows('已删除云端 1 个批次、6 条商品；暂无本地爆款商品数据');

@@ -117,6 +117,7 @@ test('one dialog is open at a time, and a refused extension does not bring it ba
   await first;
   await pairing.request(newOrigin);
   expect(answers).toHaveLength(1);
-  void pairing.request(pairedOrigin);
+  pairing.forgetRefusals();
+  void pairing.request(newOrigin);
   expect(answers).toHaveLength(2);
 });

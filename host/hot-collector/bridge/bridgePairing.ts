@@ -69,6 +69,8 @@ async function confirmPairing(host: HostContext, origin: string): Promise<boolea
 
 async function managePairings(host: HostContext): Promise<void> {
   const { dialogs } = host.desktop;
+  // Whoever opens this may be looking for an extension that was refused by mistake.
+  hotCollectorPairing(host).forgetRefusals();
   const answer = await dialogs.message({
     kind: 'question',
     title: '采集扩展配对',

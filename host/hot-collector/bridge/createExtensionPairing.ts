@@ -11,6 +11,8 @@ const REFUSAL_MS = 5 * 60_000;
 export interface ExtensionPairing {
   /** One dialog at a time. Afterwards the origin is in the set exactly when the user approved it and the approval is saved. */
   request(origin: string): Promise<void>;
+  /** Lets refused extensions ask again at once. */
+  forgetRefusals(): void;
   /** Takes effect at once, also for dialogs that are still open, and even when saving fails. */
   revoke(): Promise<void>;
 }
@@ -52,6 +54,7 @@ export function createExtensionPairing(
       asking = { origin, answer };
       return answer;
     },
+    forgetRefusals: () => refused.clear(),
     revoke() {
       revocations += 1;
       approved.clear();
