@@ -1,5 +1,6 @@
 import { createStore, type StoreApi } from 'zustand/vanilla';
-import { customerMessage, UserRefusal } from '../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { createLimiter } from '../../contracts/values/createLimiter';
 import type { AccountSession } from '../api/AccountSession';
@@ -148,7 +149,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
     try {
       return await step();
     } catch (error) {
-      this.set({ message: { text: customerMessage(error), tone: 'error' } });
+      this.set({ message: failureMessage(error) });
       return undefined;
     }
   }

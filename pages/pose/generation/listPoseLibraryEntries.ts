@@ -1,4 +1,4 @@
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { listMyMannequinPoses, listPoseLibraryTemplates } from '../library/poseLibrary';
 import type { PosePoolEntry } from './assignPoses';
@@ -38,7 +38,7 @@ export async function listPoseLibraryEntries(
 
 /** A pose name or notice without identifiers and without the word for mannequins. */
 export function sanitizePoseText(text: string, fallback = '姿势暂时无法显示'): string {
-  const safe = sanitizeTaskMessage(text);
+  const safe = safeUserMessage(text, fallback);
   if (/\b(?:asset|reference|template|request)[_-]?id\b|[\da-f]{8}-[\da-f-]{27,}/i.test(safe)) return fallback;
   const plain = safe
     .replace(/(?:(?:透明背景\s*)?3D\s*)?人偶(?:姿势)?|3D\s*姿势/gi, '姿势')

@@ -1,4 +1,4 @@
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { scopedStorageKey } from '../../base/accountScope';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
@@ -132,11 +132,7 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
       const { state } = this;
       const context = { ...this.options, outputDir, files: this.files, assertCurrent: this.assertCurrent };
       const plan = await planMaskedUploads(state, context);
-      const build = () =>
-        buildOutfitBatch(state, plan, context).catch((error) => {
-          // The runner shows the failure, and an upload's own text may be technical.
-          throw new UserRefusal(customerMessage(error));
-        });
+      const build = () => buildOutfitBatch(state, plan, context);
       await this.runners
         .submit(state.settings.model, state.allocationBatchId, build, handoff)
         .finally(() => this.cancelRestOf(state));

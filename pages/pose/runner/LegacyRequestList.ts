@@ -19,6 +19,7 @@ import {
   mirrorPendingRecord,
   storedTask,
 } from '../../tasks/records/generationTaskStore';
+import { withChanges } from '../../tasks/records/recordMessage';
 import { MAX_TASKS } from '../../tasks/records/taskRetention';
 
 /** `details` are merged into the stored ones. */
@@ -111,7 +112,10 @@ export class LegacyRequestList {
     const records = this.read();
     const stored = records.find((record) => record.id === id);
     if (!stored) throw new UserRefusal('原换装请求已变化');
-    const changed = { ...stored, ...changes, details: { ...stored.details, ...changes.details } };
+    const changed = {
+      ...withChanges<LegacyPendingRequest>(stored, changes),
+      details: { ...stored.details, ...changes.details },
+    };
     const sentBody = stored.details.outfitLegacySerializedBody;
     const isSameRequest =
       (!stored.taskId || stored.taskId === changed.taskId) &&

@@ -1,14 +1,18 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { isLegacyTaskId } from '../../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { asRecorded } from '../../tasks/records/recordMessage';
+import type { MessageReason } from '../../ui/Tone';
 
 interface SubmitFailureVerdict {
   /** The request may have been accepted: it is looked up and never sent again. */
   uncertain: boolean;
   message: string;
+  /** Of the message. */
+  reason?: MessageReason;
 }
 
 const ECHOED_FIELDS =
@@ -75,7 +79,8 @@ export function receiptEcho(error: unknown): string | undefined {
 
 export function classifySubmitFailure(error: unknown, sent: boolean): SubmitFailureVerdict {
   if (!sent) return { uncertain: false, message: '提交前检查失败，请检查素材或参数' };
-  if (wasNeverSent(error)) return { uncertain: false, message: customerMessage(error) };
+  const said = asRecorded(failureMessage(error));
+  if (wasNeverSent(error)) return { uncertain: false, ...said };
   const status = errorStatusOf(error);
   const code = errorCodeOf(error).toLowerCase();
   const payload = asPlainObject(payloadOf(error));
@@ -85,10 +90,12 @@ export function classifySubmitFailure(error: unknown, sent: boolean): SubmitFail
   const isRefused = isSignedOut || (isFinalStatus && payload.allowed === false && payload.charged === false);
   const namesTask = receiptValues(payload, 'task_id', 'taskId').some(Boolean);
   if (isRefused && !namesTask && code !== 'invalid_json') {
+    if (said.reason === 'points') return { uncertain: false, ...said };
     if (status === 409) return { uncertain: false, message: '报价或参数已变化，请重新检查后提交' };
     return {
       uncertain: false,
       message: isSignedOut ? '登录已失效或无权限，请重新登录' : '提交被拒绝，请检查模型、素材或余额',
+      reason: said.reason,
     };
   }
   if (code === 'request_timeout') return { uncertain: true, message: '提交超时，系统正在查询原任务' };

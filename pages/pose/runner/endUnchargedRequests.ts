@@ -2,6 +2,7 @@ import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import { POSE_PHASE_STATUSES } from '../../tasks/pose-receipts/PoseTerminalReceipt';
 import { pageTasks, writeTogether } from '../../tasks/records/generationTaskStore';
+import type { MessageReason } from '../../ui/Tone';
 import { writePoseOutcome } from './poseOutcomes';
 import type { RunnerContext } from './RunnerContext';
 
@@ -13,6 +14,7 @@ export async function endUnchargedRequests(
   records: readonly LegacyPendingRequest[],
   phase: 'submit_rejected' | 'cancelled',
   message: string,
+  reason?: MessageReason,
 ): Promise<string> {
   const { list } = run;
   list.assertCurrent();
@@ -24,6 +26,7 @@ export async function endUnchargedRequests(
       status,
       progress: 0,
       message,
+      reason: reason ?? 'other',
     }),
   );
   if (list.isPose) {
@@ -62,11 +65,10 @@ export async function markSubmitRejected(
   run: RunnerContext,
   record: LegacyPendingRequest,
   message: string,
+  reason?: MessageReason,
 ): Promise<void> {
-  run.outlets.show(
-    message + (await endUnchargedRequests(run, [record], 'submit_rejected', message)),
-    'error',
-  );
+  const note = await endUnchargedRequests(run, [record], 'submit_rejected', message, reason);
+  run.outlets.show(message + note, 'error', reason);
 }
 
 /** The service says that the request never reached a model. */

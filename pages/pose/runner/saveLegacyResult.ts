@@ -1,4 +1,5 @@
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
@@ -59,8 +60,10 @@ export const saveLegacyResult = (
       list.assertCurrent();
       run.reportLegacyDiagnostic(record, 'save', error);
       run.timers.schedule(id, SAVE_RETRY_MS);
-      const message = `${customerMessage(error)}；原结果已保留，系统会重试保存`;
-      run.outlets.show(message, 'error');
-      run.preview(run.store(id, { status: '保存失败', resultImages: images, message }, 'storage_blocked'));
+      const { text, reason } = failureMessage(error);
+      const message = `${text}；原结果已保留，系统会重试保存`;
+      run.outlets.show(message, 'error', reason);
+      const failed = { status: '保存失败', resultImages: images, message, reason } as const;
+      run.preview(run.store(id, failed, 'storage_blocked'));
     }
   });

@@ -47,12 +47,13 @@ async function recordSubmitFailure(
       'accepted',
     );
   }
-  const { uncertain, message } = classifySubmitFailure(error, sent);
+  const { uncertain, message, reason } = classifySubmitFailure(error, sent);
   if (!uncertain)
     return markSubmitRejected(
       run,
       record,
       error instanceof PoseGenerationImageExpiredError ? error.message : message,
+      reason,
     );
   outlets.show(message, 'working');
   run.store(id, { status: '提交状态待核对', message, details }, 'unknown');

@@ -6,6 +6,7 @@ import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
 import { Button } from '../../../ui/Button';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { StatusLine } from '../../../ui/StatusLine';
+import { noMessage } from '../../../ui/Tone';
 import type { PoseFormProps } from '../PoseFormProps';
 import type { PoseWorkspace } from '../store/createPoseWorkspace';
 import {
@@ -121,7 +122,7 @@ function PoseSubmit({ workspace, state }: PoseFormProps) {
   return (
     <div className={styles.foot}>
       {/* The open dialog shows the message itself. */}
-      <StatusLine message={dialog ? '' : message.text} tone={message.tone} />
+      <StatusLine message={dialog ? noMessage : message} />
       {(blocker || hasNoModel) && (
         <div className={styles.blocker}>
           <p>{blocker}</p>

@@ -67,7 +67,7 @@ function OpenLibrary({ workspace }: { workspace: PoseWorkspace }) {
           value={tab}
           onChange={setTab}
         >
-          <StatusLine message={message.text} tone={message.tone} />
+          <StatusLine message={message} />
           {busy && <StatusLine message="姿势正在处理，完成后自动显示" tone="working" />}
           {tab === 'featured' ? (
             <FeaturedPoses

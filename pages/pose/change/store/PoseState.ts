@@ -1,7 +1,7 @@
 import type { PoseChangeMode, PoseHistoryItem, PoseTask } from '../../../../contracts/pose/PoseTask';
 import type { PoseAsset, PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseCapabilities, PoseSource } from '../../../../contracts/pose/poseRequests';
-import { type Message, noMessage } from '../../../ui/Tone';
+import { type Message, type MessageReason, noMessage } from '../../../ui/Tone';
 import type { MannequinPreparation } from '../../mannequin/MannequinPreparation';
 import type { ReadyMannequinPose } from '../library/studioListings';
 import type { SavedPoseTask } from '../results/savedPictures';
@@ -21,6 +21,8 @@ export interface PoseTaskCard {
   status: PoseFolderJob['status'] | PosePendingEntry['status'];
   mainTaskId?: string;
   error?: string;
+  /** Of the error. */
+  reason?: MessageReason;
   folderPhotoKey?: string;
   folderPhotoName?: string;
 }

@@ -13,7 +13,7 @@ import { hasStatus } from '../submit/poseErrors';
 import { MAX_POSE_SELECTION, receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { PoseLibrary } from './createPoseLibrary';
-import { conversionErrorText, customPoseFilesProblem, uploadCustomPoses } from './uploadCustomPoses';
+import { conversionFailure, customPoseFilesProblem, uploadCustomPoses } from './uploadCustomPoses';
 
 const CLAIM_TRIES = 25;
 const CLAIM_PAUSE_MS = 200;
@@ -106,7 +106,7 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
       const isFollowed = controller.readAll().some((entry) => entry.clientRequestId === clientRequestId);
       if (error instanceof MannequinTimeoutError) say('处理超时，其他姿势可继续使用');
       else if (isFollowed && !hasStatus(error, 402)) say('姿势正在处理，系统会自动查询结果。');
-      else say(conversionErrorText(error), 'error');
+      else set({ message: conversionFailure(error) });
     } finally {
       release?.();
     }
@@ -135,7 +135,8 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
       if (recovered?.preparation?.status !== 'ready') say('姿势正在处理');
       else await sendConfirmation(id, controller.beginConfirmation(id, randomUuid()));
     } catch (error) {
-      say(`姿势确认暂未完成：${conversionErrorText(error)}`, 'error');
+      const message = conversionFailure(error);
+      set({ message: { ...message, text: `姿势确认暂未完成：${message.text}` } });
     } finally {
       release?.();
       set({ busy: false });

@@ -3,7 +3,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import type { Tone } from '../../../ui/Tone';
 import { createPosePendingStore } from '../submit/createPosePendingStore';
-import { poseErrorText } from '../submit/poseErrors';
+import { poseFailure } from '../submit/poseErrors';
 import { initialPoseState, type PoseState } from './PoseState';
 
 export type PoseContext = ReturnType<typeof createPoseContext>;
@@ -19,6 +19,10 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
   }
 
   const say = (text: string, tone: Tone = 'warning') => set({ message: { text, tone } });
+  const sayFailure = (error: unknown, prefix = '') => {
+    const message = poseFailure(error);
+    set({ message: { ...message, text: prefix + message.text } });
+  };
   const pending = createPosePendingStore({
     accountScope,
     api,
@@ -34,7 +38,7 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
     set,
     isCurrent,
     say,
-    sayFailure: (error: unknown, prefix = '') => say(prefix + poseErrorText(error), 'error'),
+    sayFailure,
 
     /** For loads that supersede each other: each call returns the test for one, which the next call ends. */
     latestOnly() {
@@ -50,7 +54,7 @@ export function createPoseContext(api: ApiClient, accountScope: string) {
     async loadMore(load: () => Promise<void>): Promise<void> {
       if (get().isLoadingMore) return;
       set({ isLoadingMore: true });
-      await load().catch((error) => say(poseErrorText(error), 'error'));
+      await load().catch((error) => sayFailure(error));
       set({ isLoadingMore: false });
     },
   };

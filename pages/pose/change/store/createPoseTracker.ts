@@ -11,7 +11,13 @@ import {
   isStalePoseTaskSnapshot,
   mergePoseTaskSnapshot,
 } from '../results/poseSnapshots';
-import { isPrecheckRejectedCause, NEVER_ARRIVED, poseErrorText, RECONNECTING } from '../submit/poseErrors';
+import {
+  failureFields,
+  isPrecheckRejectedCause,
+  NEVER_ARRIVED,
+  poseErrorText,
+  RECONNECTING,
+} from '../submit/poseErrors';
 import { type PosePendingEntry, requestIdOf } from '../submit/posePendingJournal';
 import { prunablePoseEntries } from '../submit/prunablePoseEntries';
 import type { PoseContext } from './createPoseContext';
@@ -100,7 +106,7 @@ export function createPoseTracker(context: PoseContext, saving: PoseSaving, fold
         if (!hasCard(entry)) context.sayFailure(error, isRejected ? '' : `${RECONNECTING}：`);
         patchCards(
           isOwn,
-          isRejected ? { status: 'failed', error: poseErrorText(error) } : { error: queryFailure(error) },
+          isRejected ? { status: 'failed', ...failureFields(error) } : { error: queryFailure(error) },
         );
       } finally {
         lookups.finish(requestId, true);

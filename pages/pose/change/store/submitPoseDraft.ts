@@ -4,7 +4,7 @@ import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
 import { hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
-import { poseErrorText, RECONNECTING } from '../submit/poseErrors';
+import { failureFields, RECONNECTING } from '../submit/poseErrors';
 import { pickSmartPoseSources, type SmartPoseSource } from '../submit/poseSources';
 import {
   type PoseBatchProgress,
@@ -127,7 +127,9 @@ async function drawPoses(
 /** The journal decides what a failure means: with an entry the request is open, or its quote went stale. */
 function showProgress({ pending, get, set }: PoseContext, { error, ...card }: PoseBatchProgress): void {
   const entry = card.status === 'failed' ? pending.find(card.clientRequestId) : undefined;
-  const text = entry?.status === 'submit_unknown' ? RECONNECTING : poseErrorText(error);
+  const failure = entry?.status === 'submit_unknown' ? { error: RECONNECTING } : failureFields(error);
   const outcome = { status: entry?.status ?? card.status, mainTaskId: entry?.mainTaskId ?? card.mainTaskId };
-  set({ cards: upsertPoseTaskCards(get().cards, [{ ...card, ...outcome, error: error ? text : '' }]) });
+  set({
+    cards: upsertPoseTaskCards(get().cards, [{ ...card, ...outcome, ...(error ? failure : { error: '' }) }]),
+  });
 }

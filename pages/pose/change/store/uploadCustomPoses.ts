@@ -3,6 +3,7 @@ import type { MannequinConfirmationReceipt } from '../../../../contracts/pose/ma
 import { POSE_PHOTO_MAX_BYTES, POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
 import { randomUuid } from '../../../base/requestIds';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
+import type { Message } from '../../../ui/Tone';
 import { uploadPoseOriginal } from '../../library/poseFiles';
 import type { PoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
 import {
@@ -12,7 +13,7 @@ import {
 } from '../../mannequin/prepareMannequin';
 import { MAX_POSE_UPLOADS } from '../../mannequin/uploadPoseImages';
 import { loadUploadedPosePage } from '../library/studioListings';
-import { hasStatus, poseErrorText, RECONNECTING } from '../submit/poseErrors';
+import { hasStatus, poseErrorText, poseFailure, RECONNECTING } from '../submit/poseErrors';
 import { receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { LocalPoseUpload } from './PoseState';
@@ -25,8 +26,10 @@ export function customPoseFilesProblem(files: readonly File[]): string {
   return areUsable ? '' : '参考图须为 JPEG、PNG 或 AVIF，且每张不超过 20 MiB。';
 }
 
-export const conversionErrorText = (error: unknown): string =>
-  hasStatus(error, 402) ? '余额不足，姿势原图已保存；充值后可继续处理。' : poseErrorText(error);
+export const conversionFailure = (error: unknown): Message => ({
+  ...poseFailure(error),
+  ...(hasStatus(error, 402) && { text: '余额不足，姿势原图已保存；充值后可继续处理。' }),
+});
 
 /**
  * Uploads and prepares five photos at a time, then confirms them one after the other, so that a repeated pose is
@@ -98,7 +101,7 @@ export async function uploadCustomPoses(
       const isOpen = controller
         .readAll()
         .some((entry) => entry.clientRequestId === tile.id && entry.phase === 'confirming');
-      const status = isOpen ? RECONNECTING : `处理失败：${conversionErrorText(error)}`;
+      const status = isOpen ? RECONNECTING : `处理失败：${conversionFailure(error).text}`;
       update(tile, { status });
       note(`第 ${place} 张${status}`);
     }

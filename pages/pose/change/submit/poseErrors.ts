@@ -1,9 +1,9 @@
 import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
-import { sanitizeTaskMessage, UserRefusal } from '../../../../contracts/errors/customerMessage';
 import { errorDetailText } from '../../../../contracts/errors/errorPayload';
-import { GENERIC_FAILURE_MESSAGE } from '../../../../contracts/errors/safeUserMessage';
+import { failureMessage } from '../../../../contracts/errors/failureMessage';
 import { wasNeverSent } from '../../../../contracts/errors/unknownOutcome';
 import { asPlainObject } from '../../../../contracts/values/records';
+import type { Message } from '../../../ui/Tone';
 
 export const RECONNECTING = '正在恢复连接';
 export const NEVER_ARRIVED = '服务端没有收到这次请求，可以重新生成';
@@ -28,10 +28,17 @@ export const isPosePrecheckRejected = (error: unknown): boolean =>
 export const isPrecheckRejectedCause = (error: unknown): boolean =>
   error instanceof Error && isPosePrecheckRejected(error.cause);
 
-export function poseErrorText(error: unknown): string {
-  if (error instanceof UserRefusal) return error.message;
+export function poseFailure(error: unknown): Message {
   // Pose requests are refused with 422 for lack of points too, which the general wording calls a bad parameter.
   const lacksPoints = hasStatus(error, 422) && /余额不足|额度不足/.test(errorDetailText(error.payload));
-  if (lacksPoints) return '余额或额度不足，本次未扣点；请充值后再试';
-  return sanitizeTaskMessage(error instanceof Error ? error.message : '') || GENERIC_FAILURE_MESSAGE;
+  if (!lacksPoints) return failureMessage(error);
+  return { text: '余额或额度不足，本次未扣点；请充值后再试', tone: 'error', reason: 'points' };
+}
+
+export const poseErrorText = (error: unknown): string => poseFailure(error).text;
+
+/** The fields in which a card or a job keeps its failure. */
+export function failureFields(error: unknown) {
+  const { text, reason } = poseFailure(error);
+  return { error: text, reason };
 }

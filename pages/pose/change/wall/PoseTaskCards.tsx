@@ -83,7 +83,7 @@ const RequestCard = memo(function RequestCard({
       {view.isSyncing && <p className={styles.line}>图片正在同步</p>}
       {card.error && card.error !== view.badge && (task || !saved) && (
         <p className={styles.line}>
-          {card.error} <RechargeLink message={card.error} />
+          {card.error} <RechargeLink reason={card.reason} />
         </p>
       )}
       {saveMessage?.tone === 'error' && (
