@@ -113,6 +113,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     ...{ line, origin: origin.origin, object, storedKeys, storedWrites, editLabels, developerTools },
     ...paths,
   };
+  let hasOpened = false;
   const windows: ChromiumWindows = new ChromiumWindows({
     connection: browser.connection,
     x11,
@@ -133,6 +134,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       // page is answered while its process still starts.
       prepared.catch(() => {});
       const admit = () => {
+        hasOpened = true;
         server.open();
         return prepared;
       };
@@ -157,6 +159,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     process: new ProgramLife({
       name,
       browser,
+      hasOpened: () => hasOpened,
       browserEnded: () => journal.browserEnded(join(profile, 'Default/Local Storage/leveldb')),
     }),
   };

@@ -25,7 +25,7 @@ declare const RELEASE_STORAGE_DOMAIN: string;
 /** The journals of paid requests live in this origin's storage, so it must never change. */
 const startDocument = 'http://orvanta.localhost/';
 
-if (PACKAGED) process.once('uncaughtException', reportFailedStart);
+if (PACKAGED) process.on('uncaughtException', reportFailedStart);
 
 // Pictures and files share these threads, four by default: six tiles are cut at once, and journals are still written.
 // It counts only before the first file is read in the background, which is why the host is built as CommonJS.

@@ -8,6 +8,8 @@ const STEP_TIMEOUT_MS = 3000;
 interface Surroundings {
   name: string;
   browser: RunningChromium;
+  /** Whether the browser has asked for the first page. */
+  hasOpened(): boolean;
   /** Runs after a clean exit of the browser, when its storage is on disk. */
   browserEnded(): void;
 }
@@ -21,7 +23,12 @@ export class ProgramLife implements DesktopProcess {
   constructor(surroundings: Surroundings) {
     this.at = surroundings;
     // The browser ends with its last window.
-    surroundings.browser.ended.then(() => this.quit());
+    surroundings.browser.ended.then((failure) => {
+      // Left uncaught, for the host to report: there is no window that could show it.
+      if (!this.quitting && !surroundings.hasOpened())
+        throw new Error(`浏览器没有打开窗口就退出了，请更新或重新安装浏览器后再打开。\n${failure}`.trim());
+      this.quit();
+    });
   }
 
   beforeQuit(step: () => void | Promise<void>): void {

@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { joinNames } from './joinNames';
 import { shortenName } from './shortenName';
@@ -13,7 +14,7 @@ test('long product names leave room for files that Windows programs can open', (
   expect(`${folder}\\${name}_20261227_01.jpeg`.length).toBeLessThanOrEqual(259);
   expect(name.length).toBeGreaterThan(40);
 
-  expect(joinNames('/pictures', [title], 'linux')).toBe(`/pictures/${title.slice(0, 80)}`);
+  expect(joinNames('/pictures', [title], 'linux')).toBe(join('/pictures', title.slice(0, 80)));
   expect(shortenName(title, '.jpeg', 'x'.repeat(250), 'linux')).toBe(title);
 });
 

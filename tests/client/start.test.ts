@@ -119,6 +119,14 @@ test('a release tells why it can’t start; it has all that it needs, its own ti
   expect(client.user.dialogs().at(-1)).toContain('--title=Orvanta 无法启动');
 
   rmSync(folder);
+  // A browser that ends at once, without a complaint.
+  const host = join(client.root, 'Orvanta/host/main.js');
+  const code = readFileSync(host, 'utf8');
+  writeFileSync(host, code.replaceAll('/usr/lib/chromium/chromium', '/bin/true'));
+  await once(client.spawnHost([], [launcher]), 'exit');
+  expect(client.user.dialogs().at(-1)?.join()).toContain('浏览器没有打开窗口就退出了');
+  writeFileSync(host, code);
+
   client.spawnHost([], [launcher]);
   await expect.poll(() => windows().map(({ title }) => title)).toEqual(['Orvanta正式版 2.2.037']);
   // Some processes of a start end right away; `ps` passes over them.
