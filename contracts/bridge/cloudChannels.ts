@@ -71,10 +71,11 @@ export const cloudChannels = {
   readRememberedLogin: channel<() => RememberedLogin>('remembered-login-read'),
   saveRememberedLogin: channel<(login: RememberedLogin) => { ok: true }>('remembered-login-save'),
   clearRememberedLogin: channel<() => { ok: true }>('remembered-login-clear'),
+  /** Refuses an error document that was sent as the file. `expected` names a file that is no picture, video or sound. */
   downloadBinary:
-    channel<(request: { url: string; headers?: Record<string, string> }) => DownloadBinaryResult>(
-      'download-binary',
-    ),
+    channel<
+      (request: { url: string; headers?: Record<string, string>; expected?: 'text' }) => DownloadBinaryResult
+    >('download-binary'),
   downloadUpdatePackage:
     channel<(request: UpdatePackageRequest) => UpdatePackageResult>('download-update-package'),
   latestCompletedTask: channel<() => string>('latest-completed-task'),

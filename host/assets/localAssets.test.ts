@@ -12,7 +12,7 @@ import { testService } from '../cloud/testing/testService';
 import { localPreviewPath } from '../results/assetSource';
 import { registerAssetChannels } from './registerAssetChannels';
 
-const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest', 'latin1');
+const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest\0\0\0\0IEND', 'latin1');
 const mp4 = Buffer.from('\0\0\0\x18ftypisom\0\0\0\0isommp42', 'latin1');
 
 function library(options?: Parameters<typeof testHost>[0]) {
@@ -157,7 +157,7 @@ it('public media must match the requested and the declared type', async () => {
   expect(await read('/b', 'image')).toBe('媒体响应类型与文件签名不匹配');
   expect(await read('/v', 'image')).toBe('媒体文件签名与所选类型不匹配');
   expect(await read('/a', 'video')).toBe('媒体文件签名与所选类型不匹配');
-  expect(await read('/gone', 'image')).toBe('媒体为空或超过 100 MiB 导入上限');
+  expect(await read('/gone', 'image')).toBe('下载的文件不完整，请稍后重试');
 
   const urls = [
     { url: web('/v'), kind: 'video' as const },

@@ -49,7 +49,6 @@ export async function readCanvasPublicMedia(
     timeoutMs: downloadTimeMs,
     maxRedirects: 5,
   });
-  if (bytes.length === 0) throw new Error('媒体为空或超过 100 MiB 导入上限');
 
   const picture = detectImageExtension(bytes);
   const extension = picture || detectVideoExtension(bytes);

@@ -7,7 +7,8 @@ const messages: Record<string, string> = {
   download_timeout: '下载超时，请检查网络后重试',
   download_failed: '下载失败，请检查网络后重试',
   service_refused: '文件已失效或暂时无法下载',
-  content_refused: '下载的文件不完整，请稍后重试',
+  content_incomplete: '下载的文件不完整，请稍后重试',
+  content_wrong: '下载内容不是所需的文件，请稍后重试',
   // File system error codes.
   ENOSPC: '磁盘空间不足，请清理空间或重新选择目录',
   EACCES: '目录没有写入权限，请重新选择目录',

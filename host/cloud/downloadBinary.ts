@@ -1,8 +1,8 @@
 import type { Response } from 'undici';
 import type { DownloadBinaryResult } from '../../contracts/bridge/cloudChannels';
 import type { HostContext } from '../bridge/HostContext';
+import { contentFault } from '../files/contentFault';
 import { contentOfBytes } from '../files/FileContent';
-import { isTruncated } from '../files/isTruncated';
 import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { isWholeReply } from './isWholeReply';
@@ -12,6 +12,7 @@ import { MAX_RESULT_BYTES, withinLimit } from './publicHttpAsset';
 interface Request {
   url: string;
   headers?: Record<string, string>;
+  expected?: 'text';
 }
 
 /** Hands a page the bytes of a small file, such as a picture or a voice, from a public address or the service. */
@@ -24,18 +25,21 @@ export async function downloadBinary(host: HostContext, request: Request): Promi
     const reply = await fetch(url, { headers: request.headers, dispatcher: connections.publicOnly });
     const { ok, status, statusText } = reply;
     const bytes = await readWithinLimit(reply);
-    // Browsers draw a truncated picture without an error.
     const wantsWhole = ok && !new Headers(request.headers).has('range');
-    const isWhole = async () =>
-      isWholeReply(status, reply.headers.get('content-range') ?? '') &&
-      !(await isTruncated(contentOfBytes(bytes)));
-    if (wantsWhole && !(await isWhole())) throw new PublicAssetError('content_refused');
+    const contentType = reply.headers.get('content-type') ?? '';
+    if (wantsWhole) {
+      const isWhole = isWholeReply(status, reply.headers.get('content-range') ?? '');
+      const fault = isWhole
+        ? await contentFault(contentOfBytes(bytes), contentType, request.expected)
+        : 'content_incomplete';
+      if (fault) throw new PublicAssetError(fault);
+    }
     if (shouldDebugApi(url, status)) {
       const response = ok ? `binary:${bytes.length}` : 'binary_download_failed';
       const call = { time: new Date().toISOString(), method: 'GET', host: url.host, path: url.pathname };
       await appendApiDebug(host, { ...call, ok, status, statusText, response });
     }
-    return { ok, status, statusText, contentType: reply.headers.get('content-type') || unknownType, bytes };
+    return { ok, status, statusText, contentType: contentType || unknownType, bytes };
   } catch (error) {
     await appendApiDebug(host, {
       time: new Date().toISOString(),

@@ -43,6 +43,8 @@ export async function downloadUpdatePackage(
     await mkdir(folder, { recursive: true });
     await host.cloud.downloadPublicHttpAssetToFile(address, path, {
       httpsOnly: true,
+      // Its checksum decides.
+      expected: 'any',
       maxBytes: UPDATE_PACKAGE_MAX_BYTES,
       timeoutMs: UPDATE_PACKAGE_TIMEOUT_MS,
     });

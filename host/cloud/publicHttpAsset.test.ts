@@ -9,7 +9,7 @@ import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
 import { assertPublicHttpUrl, publicHttpAssets } from './publicHttpAsset';
 import { testServer, testService } from './testing/testService';
 
-const limits = { maxBytes: 1_000, timeoutMs: 5_000, attempts: 1 };
+const limits = { maxBytes: 1_000, timeoutMs: 5_000, attempts: 1, expected: 'any' } as const;
 
 /** A name server whose answers for every name are given in order. */
 const answering = (...answers: string[][]) =>

@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { type Dispatcher, request } from 'undici';
 import { parseWebAddress } from '../../contracts/values/addresses';
+import { contentFault, type ExpectedContent } from '../files/contentFault';
 import { contentOfBytes, type FileContent, withFileContent } from '../files/FileContent';
 import { isWholeReply } from './isWholeReply';
 import { PublicAssetError } from './PublicAssetError';
@@ -23,8 +24,8 @@ export interface PublicAssetOptions {
   headers?: Record<string, string>;
   /** `total` is 0 when the server doesn't state it. A further attempt counts from 0 again. */
   onProgress?(bytes: number, total: number): void;
-  /** Inspects what has arrived. False fails the attempt, like a broken connection. */
-  accepts?(content: FileContent, contentType: string): Promise<boolean>;
+  /** Media without it. Any other content fails the attempt, like a broken connection. */
+  expected?: ExpectedContent;
 }
 
 export interface PublicAsset {
@@ -56,7 +57,7 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
         const chunks: Uint8Array[] = [];
         for await (const chunk of readBody(reply, options)) chunks.push(chunk);
         const bytes = Buffer.concat(chunks);
-        await assertAccepted(contentOfBytes(bytes), reply, options);
+        await assertExpected(contentOfBytes(bytes), reply, options);
         return bytes;
       }),
     downloadPublicHttpAssetToFile: (url, targetPath, options) =>
@@ -69,8 +70,7 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
           }
         }
         await writeFile(targetPath, keepingStart()).catch(asWriteFailure);
-        if (options.accepts)
-          await withFileContent(targetPath, (content) => assertAccepted(content, reply, options));
+        await withFileContent(targetPath, (content) => assertExpected(content, reply, options));
         return start;
       }),
   };
@@ -159,13 +159,13 @@ function webAddress(text: string, httpsOnly: boolean, base?: URL): URL {
 
 const contentTypeOf = ({ headers }: Reply): string => String(headers['content-type'] ?? '');
 
-async function assertAccepted(
+async function assertExpected(
   content: FileContent,
   reply: Reply,
-  { accepts }: PublicAssetOptions,
+  { expected }: PublicAssetOptions,
 ): Promise<void> {
-  if (!accepts || (await accepts(content, contentTypeOf(reply)))) return;
-  throw new PublicAssetError('content_refused', { isTransient: true });
+  const fault = await contentFault(content, contentTypeOf(reply), expected);
+  if (fault) throw new PublicAssetError(fault, { isTransient: true });
 }
 
 /**

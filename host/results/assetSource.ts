@@ -7,7 +7,6 @@ import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
 import type { HostContext } from '../bridge/HostContext';
 import { PublicAssetError } from '../cloud/PublicAssetError';
 import { MAX_RESULT_BYTES } from '../cloud/publicHttpAsset';
-import { isWholeResult } from './isWholeResult';
 
 export const localPreviewProtocol = 'orvx-local';
 const previewStart = `${localPreviewProtocol}://preview/`;
@@ -65,7 +64,7 @@ export async function fetchAssetBuffer(
   if (source && 'path' in source) return { bytes: await readFile(source.path), contentType: '' };
   if (!parseWebAddress(new URL(asset).href)) throw new Error('invalid asset url');
 
-  const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs: oneTryMs, attempts: 1, accepts: isWholeResult };
+  const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs: oneTryMs, attempts: 1 };
   for (let attempt = 1; ; attempt++) {
     try {
       return await cloud.fetchPublicHttpAsset(asset, options);

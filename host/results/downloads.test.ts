@@ -8,9 +8,9 @@ import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
 import { testServer } from '../cloud/testing/testService';
+import { contentFault } from '../files/contentFault';
 import { contentOfBytes } from '../files/FileContent';
 import { fetchAssetBuffer } from './assetSource';
-import { isWholeResult } from './isWholeResult';
 import { registerResultChannels } from './registerResultChannels';
 
 const noise = (side: number) =>
@@ -44,8 +44,8 @@ it.each(['png', 'jpeg', 'webp', 'gif', 'avif'] as const)(
       half(bytes),
       bytes.subarray(0, -9),
     ];
-    const verdicts = await Promise.all(variants.map((each) => isWholeResult(contentOfBytes(each), '')));
-    expect(verdicts).toEqual([true, true, false, false]);
+    const verdicts = await Promise.all(variants.map((each) => contentFault(contentOfBytes(each), '')));
+    expect(verdicts).toEqual([undefined, undefined, 'content_incomplete', 'content_incomplete']);
   },
 );
 
@@ -54,7 +54,7 @@ it('the end of a thumbnail is not the end of its JPEG', async () => {
   const header = Buffer.from([0xff, 0xd8, 0xff, 0xe1, 0, 0]);
   header.writeUInt16BE(thumbnail.length + 2, 4);
   const cut = Buffer.concat([header, thumbnail, half(picture).subarray(2)]);
-  expect(await isWholeResult(contentOfBytes(cut), 'image/jpeg')).toBe(false);
+  expect(await contentFault(contentOfBytes(cut), 'image/jpeg')).toBe('content_incomplete');
 });
 
 const asPng = { 'content-type': 'image/png' };
@@ -86,15 +86,22 @@ it.each<[string, number, Record<string, string>, Buffer | string, boolean]>([
   }
 });
 
-it('a page gets neither half a picture nor a part that it did not ask for', async () => {
+it('a page gets neither half a picture, an error document, nor a part that it did not ask for', async () => {
+  const subtitles = '1\n00:00:00,000 --> 00:00:02,000\n<i>保温杯</i>';
   const { host, origin } = await start(({ url }, response) => {
+    if (url === '/subtitles') return void response.end(subtitles);
+    if (url === '/error')
+      return void response.writeHead(200, asPng).end('{"code":40301,"message":"expired"}');
     if (url === '/part') response.writeHead(206, { 'content-range': 'bytes 0-98/200' }).end(randomBytes(99));
     else response.end(url === '/half' ? half(png) : png);
   });
-  const isOk = async (path: string, headers = {}) =>
-    (await host.call(channels.downloadBinary, { url: origin + path, headers })).ok;
-  const answers = [isOk('/whole'), isOk('/half'), isOk('/part'), isOk('/part', { Range: 'bytes=0-98' })];
-  expect(await Promise.all(answers)).toEqual([true, false, false, true]);
+  const isOk = async (path: string, more = {}) =>
+    (await host.call(channels.downloadBinary, { url: origin + path, ...more })).ok;
+  expect(await isOk('/whole')).toBe(true);
+  expect(await isOk('/part', { headers: { Range: 'bytes=0-98' } })).toBe(true);
+  expect(await isOk('/subtitles', { expected: 'text' })).toBe(true);
+  for (const path of ['/half', '/part', '/error', '/subtitles']) expect(await isOk(path), path).toBe(false);
+  expect(await isOk('/error', { expected: 'text' })).toBe(false);
 });
 
 it('no download reaches a private address or reads beyond the limit, also after a redirect', async () => {

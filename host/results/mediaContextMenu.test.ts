@@ -13,7 +13,7 @@ const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest\0\0\0\0IEND', 'latin1');
 
 async function start() {
   const developmentService = await testService((request, response) => {
-    response.end(request.url === '/result' ? png : '<html>');
+    response.end(request.url === '/result' ? png : '<html>请先登录</html>');
   });
   const host = testHost({ developmentService });
   registerResultChannels(host);
@@ -79,7 +79,7 @@ it('reports a failure in a message box', async () => {
     ['blob:x', '图片地址格式不受支持'],
     ['orvx-local://preview/', 'invalid local preview path'],
     [localPreviewUrl(gone), '图片文件不存在或已被移动'],
-    [web('/page'), '下载内容不是受支持的图片文件'],
+    [web('/page'), '下载内容不是所需的文件，请稍后重试'],
   ];
   for (const [asset, message] of table) {
     expect(await pick(asset, 0)).toMatchObject({ kind: 'error', title: '图片操作失败', message });

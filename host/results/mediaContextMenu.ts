@@ -3,12 +3,9 @@ import { withFileFailure } from '../../contracts/errors/safeUserMessage';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { DesktopWindow } from '../../desktop/Desktop';
 import type { HostContext } from '../bridge/HostContext';
-import { PublicAssetError } from '../cloud/PublicAssetError';
 import { copyContent } from '../files/copyContent';
-import { contentOfBytes } from '../files/FileContent';
 import { detectImageExtension } from '../files/fileSignatures';
 import { inspectLocalImageFile } from '../files/inspectLocalImageFile';
-import { isTruncated } from '../files/isTruncated';
 import { replaceFile } from '../files/replaceFile';
 import { mediaContextLocalPath } from './assetSource';
 
@@ -70,10 +67,8 @@ async function saveMediaContextAsset(
   }
   const limits = { maxBytes: mediaContextMaxBytes, timeoutMs: downloadTimeMs };
   const { bytes } = await host.cloud.fetchPublicHttpAsset(asset, limits);
-  if (bytes.length === 0) throw new Error('图片内容为空，无法保存');
   const extension = detectImageExtension(bytes);
   if (!extension) throw new Error('下载内容不是受支持的图片文件');
-  if (await isTruncated(contentOfBytes(bytes))) throw new PublicAssetError('content_refused');
   const target = await askForTarget(host, owner, suggestedName, extension);
   if (target) await replaceFile(target, bytes, { mode: 0o666 });
 }

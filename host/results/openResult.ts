@@ -5,7 +5,6 @@ import { copyContent } from '../files/copyContent';
 import { codedError } from '../files/errorCode';
 import { extensionFromAsset, readSignature } from '../files/fileSignatures';
 import { parseAssetSource } from './assetSource';
-import { isWholeResult } from './isWholeResult';
 import type { SaveStage } from './saveFailure';
 
 export interface OpenResult {
@@ -55,7 +54,7 @@ export async function openResult(
   return {
     stage: 'download',
     async writeInto(file) {
-      const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs, accepts: isWholeResult };
+      const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs };
       const reply = await cloud.downloadPublicHttpAssetToFile(source.url, file, options);
       return extensionFromAsset(source.url, reply.contentType, reply.bytes);
     },

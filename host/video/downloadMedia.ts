@@ -7,7 +7,6 @@ import { PublicAssetError } from '../cloud/PublicAssetError';
 import type { PublicAssetOptions } from '../cloud/publicHttpAsset';
 import { errorCode } from '../files/errorCode';
 import { plainContentType, readSignature } from '../files/fileSignatures';
-import { isTruncated } from '../files/isTruncated';
 import { renameWithRetry } from '../files/renameWithRetry';
 import { shortenName } from '../files/shortenName';
 import { writeToDisk } from '../files/writeToDisk';
@@ -24,10 +23,11 @@ export interface MediaDownload extends Partial<PublicAssetOptions> {
 const defaultLimits = { maxBytes: 5 * 1024 ** 3, timeoutMs: 3_600_000 };
 
 async function download({ cloud }: HostContext, { url, identify, ...options }: MediaDownload, path: string) {
-  const { contentType } = await cloud.downloadPublicHttpAssetToFile(url, path, {
-    ...defaultLimits,
-    accepts: async (content) => !(await isTruncated(content)),
-    ...options,
+  const limits = { ...defaultLimits, ...options };
+  const { contentType } = await cloud.downloadPublicHttpAssetToFile(url, path, limits).catch((error) => {
+    // Says which kind of file was expected.
+    if (errorCode(error) === 'content_wrong') identify(new Uint8Array(), '');
+    throw error;
   });
   return identify(await readSignature(path, 4096), plainContentType(contentType));
 }

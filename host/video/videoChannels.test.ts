@@ -12,7 +12,7 @@ const mp4 = Buffer.concat([
   Buffer.from('\0\0\0\x18ftypisom\0\0\0\0isommp41', 'latin1'),
   Buffer.alloc(5000, 7),
 ]);
-const mp3 = Buffer.from('ID3 and the sound');
+const mp3 = Buffer.from('ID3\x03\0 and the sound');
 
 async function start() {
   const headersSeen: IncomingHttpHeaders[] = [];

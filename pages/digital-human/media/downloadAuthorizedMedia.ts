@@ -26,6 +26,7 @@ export async function downloadAuthorizedMedia(
   const reply = await orvanta.downloadBinary({
     url,
     headers: isOwn ? { Authorization: `Bearer ${accessToken}` } : {},
+    expected: fileName.endsWith('.srt') ? 'text' : undefined,
   });
   if (!reply.ok) throw new Error('音频下载失败');
   const reported = reply.contentType.replace(/;.*/s, '').trim().toLowerCase();
