@@ -76,6 +76,8 @@ function temporaryFolder(): string {
     process.once('exit', () => {
       for (const folder of folders) rmSync(folder, { recursive: true, force: true });
     });
+    // The test runner ends its processes by a signal, after which nothing else would run.
+    process.once('SIGTERM', () => process.exit());
   }
   const folder = mkdtempSync(join(tmpdir(), 'orvanta-test-'));
   folders.push(folder);
