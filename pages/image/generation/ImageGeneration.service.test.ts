@@ -137,6 +137,30 @@ test.each<[ImageForm['model'], Partial<ImageForm>, number]>([
   page.close();
 });
 
+const fullStorage = (): PageStorage => ({
+  ...memoryStorage(),
+  setItem() {
+    throw new Error('QuotaExceededError');
+  },
+});
+const damagedJournal = (): PageStorage => {
+  const { getItem, ...storage } = memoryStorage();
+  return { ...storage, getItem: (key) => (key.startsWith('orvx.image.pending') ? '[{"id"' : getItem(key)) };
+};
+
+test.each<[string, PageStorage, ImageForm['model']]>([
+  ['storage is full', fullStorage(), OLDER],
+  ['storage is full', fullStorage(), NEWEST],
+  ['the journal is damaged', damagedJournal(), NEWEST],
+])('a press while %s says so, and leaves no card that runs for ever', async (_, storage, model) => {
+  const page = openPage(storage, model);
+  await page.press();
+  expect(page.generation.getState().message).toMatchObject({ tone: 'error', text: /./ });
+  expect(cards()).toEqual([]);
+  expect(await practice.submissions()).toMatchObject({ requests: 0 });
+  page.close();
+});
+
 test('a request that may have been sent is not made again, also without its card', async () => {
   await practice.order('requestLost');
   const page = openPage(memoryStorage(), NEWEST);

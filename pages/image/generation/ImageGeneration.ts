@@ -20,6 +20,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   pageTasks,
   patchGenerationTask,
+  storedTask,
   TASK_STORE_CHANGE_EVENT,
 } from '../../tasks/records/generationTaskStore';
 import { asksFor } from '../../tasks/records/requestKey';
@@ -186,7 +187,11 @@ export class ImageGeneration {
     if (order.form.model === 'image_gpt_2_5') return this.sendVessa35(order, key);
     const task = orderedTask(order, makeClientRequestId(this.idPrefix), this.businessMode);
     this.change({ selected: task, ordered: task.id });
-    await submitLegacyPageRequest(legacyImageRequest(this.api, order, task)).answered;
+    const { step, message, reason } = await submitLegacyPageRequest(legacyImageRequest(this.api, order, task))
+      .answered;
+    // With full storage there is no card to say it.
+    if (step === 'failed' && !storedTask(task.id))
+      this.change({ message: { text: message, tone: 'error', reason } });
   }
 
   /** One request for all pictures. Its card shows once the reference pictures are uploaded. */

@@ -13,9 +13,9 @@ const practice = practicePages();
 const photos = ['杯子.png', '台灯.png'].map((name) => new File([name], name, { type: 'image/png' }));
 const cards = () => pageTasks('white', 'domestic');
 
-function openPage(model: WhiteForm['model']) {
-  const { api, account, host } = practice.openPage(memoryStorage());
-  const form: WhiteForm = { businessMode: 'domestic', model, resolution: '1K', wish: '' };
+function openPage(model: WhiteForm['model'], resolution = '1K', storage = memoryStorage()) {
+  const { api, account, host } = practice.openPage(storage);
+  const form: WhiteForm = { businessMode: 'domestic', model, resolution, wish: '' };
   const filled: BatchForm<File> = {
     sources: photos,
     keys: photos.map((photo) => whiteKey(form, photo)),
@@ -84,6 +84,24 @@ test.each([
   if (first === 'form') void regenerate();
   await expect.poll(() => page.host.files).toHaveLength(2);
   await wait(100);
+  expect(await practice.submissions()).toMatchObject({ requests: 3 });
+  page.close();
+});
+
+test('Vessa 3.0 has one size: another resolution is no other order, also after a restart', async () => {
+  await practice.order('taskFailed');
+  const storage = memoryStorage();
+  const first = openPage('image_gpt', '1K', storage);
+  first.press(first.next());
+  await expect.poll(() => first.host.files).toHaveLength(1);
+  await expect.poll(first.isBusy).toBe(false);
+  await expect.poll(() => cards().filter(({ status }) => status === '生成失败')).toHaveLength(1);
+  first.close();
+
+  const page = openPage('image_gpt', '2K', storage);
+  expect(page.next()).toMatchObject({ note: '本次只生成 1 张，其余 1 张不重复生成' });
+  page.press(page.next());
+  await expect.poll(() => page.host.files).toHaveLength(1);
   expect(await practice.submissions()).toMatchObject({ requests: 3 });
   page.close();
 });

@@ -115,9 +115,14 @@ export class LegacyImageRecovery {
   }
 }
 
+/** Its files went with the form, so the card offers no repetition: the form finds what is missing. */
+const unpreparedTexts = { message: '请重新选择商品图后继续', chargedPoints: '0' } as const;
+
 function endUnsent(task: GenerationTask): void {
   const underway = new TaskUnderway(task);
   if (!underway.claim()) return;
-  underway.note({ ...neverSentTexts, generationSubmissionState: undefined });
+  const isUnprepared = !task.regenerateRequest && task.page !== 'multi_image';
+  const texts = { ...neverSentTexts, ...(isUnprepared && unpreparedTexts) };
+  underway.note({ ...texts, generationSubmissionState: undefined });
   underway.release();
 }
