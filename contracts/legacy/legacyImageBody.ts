@@ -177,7 +177,7 @@ function multiImageForm(order: ImageOrder): PlainRecord {
 function gptForm(order: ImageOrder): PlainRecord {
   const { request, params, isCollage, ratio, aspectRatio } = order;
   const named = normalizePixelSize(request.size) || normalizePixelSize(request.resolution);
-  const size = (!isCollage && named) || tilePixelSize(ratio, params);
+  const size = recordText(request, ['exact_size']) || (!isCollage && named) || tilePixelSize(ratio, params);
   return {
     size,
     resolution: size,

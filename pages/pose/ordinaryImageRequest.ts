@@ -21,7 +21,10 @@ const LEGACY_BUILDERS: Partial<Record<ImageModelId, typeof gptMultiImageRequest>
 export function ordinaryImageRequest(model: ImageModelId, input: SingleImageInput): RegenerateRequest {
   // Each builder reads only one of the two prompt fields.
   const request = { ...input, outputCount: 1, userRequirements: input.prompt };
-  return model === 'image_gpt_2_5'
-    ? { submitMethod: 'generation-v2', payload: { ...vessa35QuoteRequest(request) } }
-    : { submitMethod: 'generation', payload: (LEGACY_BUILDERS[model] ?? nanoMultiImageRequest)(request) };
+  if (model === 'image_gpt_2_5')
+    return { submitMethod: 'generation-v2', payload: { ...vessa35QuoteRequest(request) } };
+  const payload = (LEGACY_BUILDERS[model] ?? nanoMultiImageRequest)(request);
+  // Without a ratio the size is a tier, which Vessa 3.0 would get as a square.
+  const isTier = model === 'image_gpt' && input.aspectRatio === 'auto';
+  return { submitMethod: 'generation', payload: { ...payload, ...(isTier && { exact_size: payload.size }) } };
 }
