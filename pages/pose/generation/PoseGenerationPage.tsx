@@ -12,6 +12,9 @@ import { PoseSettings } from './PoseSettings';
 import { pickReplacementPose } from './pickReplacementPose';
 import { usePoseGenerationView } from './usePoseGenerationView';
 
+/** Three of the largest batches. */
+const MOST_CARDS = 300;
+
 function PoseGenerationForm({
   workspace,
   onOpenPoseStudio,
@@ -56,7 +59,7 @@ export function PoseGenerationPage({
           page="pose_generation"
           businessMode={businessMode}
           appearance="workspace"
-          limit={0}
+          limit={MOST_CARDS}
           headingNote="每张对应一个参考姿势"
           emptyTitle="上传模特与服装后查看任务"
           emptyDescription="选择姿势参考、填写数量与提示词后即可生成。"

@@ -78,6 +78,21 @@ test('killed while saving, it asks the host for the same file again', async () =
   expect(host.requests).toMatchObject([{ resultKeys: ['job 1/1'] }]);
 });
 
+test('a picture that could not be saved counts as open, and is saved after a restart', async () => {
+  const failure = { index: 0, ok: false, path: '', error: '下载失败', stage: 'download' } as const;
+  fakeSaving({ saveGeneratedImages: async () => ({ results: [failure] }) });
+  open();
+  await runner.submitTasks(async () => [aJob()]);
+  await untilStatus('保存失败');
+  expect(runner.getState().pending).toMatchObject([{ status: '保存失败' }]);
+  const host = fakeSaving({ localPreviewExists: async () => true });
+  open();
+  await untilStatus('已完成');
+  expect([host.saved.length, runner.getState().pending]).toEqual([1, []]);
+  using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 49 * 60 * 60_000);
+  expect(shown()).toEqual([]);
+});
+
 test('a review is sent once, and not after the form has changed', async () => {
   fakeSaving({ localPreviewExists: async () => true });
   const submit = open();

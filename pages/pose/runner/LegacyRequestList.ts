@@ -11,6 +11,7 @@ import {
   legacyJournal,
   RUNNER_SWITCHED,
 } from '../../tasks/pose-receipts/legacyJournal';
+import type { PoseTerminalReceipt } from '../../tasks/pose-receipts/PoseTerminalReceipt';
 import { carriedPoseTasks, overlayPoseTerminalReceipt } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
@@ -85,9 +86,10 @@ export class LegacyRequestList {
   }
 
   /** The pose records that have left the journal and live in their terminal receipts. */
-  carried(): LegacyPendingRequest[] {
+  carried(isWanted?: (receipt: PoseTerminalReceipt) => boolean): LegacyPendingRequest[] {
     const open = new Set(this.read().map(({ id }) => id));
-    const tasks = this.isPose ? carriedPoseTasks(this.scope.accountScope, this.businessMode) : [];
+    const { accountScope } = this.scope;
+    const tasks = this.isPose ? carriedPoseTasks(accountScope, this.businessMode, isWanted) : [];
     return tasks.filter(({ id }) => !open.has(id)) as LegacyPendingRequest[];
   }
 

@@ -44,6 +44,9 @@ interface RunnerOutlets {
   onPreview(task: GenerationTask, images: string[]): void;
 }
 
+/** The host answers a repetition with the files that it has, so none is written twice. */
+export const SAVE_RETRY_MS = 60_000;
+
 export const RESULT_PENDING = '暂未取得结果，任务已保留';
 
 /** What the steps of one runner share. All of it is lost with the page; the journal and the receipts are not. */

@@ -1,6 +1,8 @@
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import {
   findPoseTerminalReceipt,
+  isPosePictureUnsaved,
+  isPoseReceiptListed,
   markPoseTerminalFileState,
   writePoseTerminalReceipt,
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
@@ -35,8 +37,19 @@ export async function advanceLegacyRequest(run: RunnerContext, id: string, byUse
   }
 }
 
+/** Earlier versions removed requests from the journal before their pictures were saved. */
+function takeBackUnsaved({ list }: RunnerContext): void {
+  const unsaved = list.carried(isPosePictureUnsaved);
+  try {
+    if (unsaved.length > 0) list.write([...list.read(), ...unsaved]);
+  } catch {
+    // They are saved all the same, and tried again at the next start.
+  }
+}
+
 async function resumePoseRecords(run: RunnerContext): Promise<void> {
   const { list } = run;
+  takeBackUnsaved(run);
   for (const record of list.read()) {
     const receipt = findPoseTerminalReceipt(record);
     if (receipt?.version === 1) {
@@ -53,7 +66,7 @@ async function resumePoseRecords(run: RunnerContext): Promise<void> {
       await markNeverAccepted(run, record).catch(run.showError);
     }
   }
-  const receipts = [...list.read(), ...list.carried()].flatMap(
+  const receipts = [...list.read(), ...list.carried(isPoseReceiptListed)].flatMap(
     (record) => findPoseTerminalReceipt(record) ?? [],
   );
   const saved = receipts.filter(({ phase }) => phase === 'saved');
@@ -69,10 +82,8 @@ export async function resumeLegacyRequests(run: RunnerContext): Promise<void> {
   writeTogether(() => unmirrored.forEach(list.mirror));
   if (list.isPose) await resumePoseRecords(run);
   else endOrphanedOutfitCards(run);
-  const unfinished = list
-    .carried()
-    .filter((record) =>
-      ['result_ready', 'saving', 'review_required'].includes(findPoseTerminalReceipt(record)?.phase ?? ''),
-    );
+  const unfinished = list.carried(
+    (receipt) => isPosePictureUnsaved(receipt) || receipt.phase === 'review_required',
+  );
   await runWithConcurrency([...list.read(), ...unfinished], ({ id }) => advanceLegacyRequest(run, id));
 }

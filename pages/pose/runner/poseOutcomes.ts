@@ -3,6 +3,7 @@ import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJourn
 import type { PoseTerminalReceipt } from '../../tasks/pose-receipts/PoseTerminalReceipt';
 import {
   findPoseTerminalReceipt,
+  isPosePictureUnsaved,
   isPoseReceiptSettled,
   markPoseTerminalFileState,
   overlayPoseTerminalReceipt,
@@ -39,11 +40,15 @@ const poseReceiptFromRecord = (record: LegacyPendingRequest, outcome: PoseOutcom
   originalTask: record,
 });
 
-/** False when the entry stays. The receipt counts all the same, and a later pass removes the entry. */
+/**
+ * Removes a request whose picture is saved, or that will have none. False when storage keeps the entry: the receipt
+ * counts all the same, and a later pass removes it.
+ */
 export function releasePoseJournalEntry({ list }: RunnerContext, id: string): boolean {
   try {
     const entry = list.find(id);
-    if (entry && findPoseTerminalReceipt(entry)?.version === 2) list.remove([id]);
+    const receipt = entry && findPoseTerminalReceipt(entry);
+    if (receipt?.version === 2 && !isPosePictureUnsaved(receipt)) list.remove([id]);
     return true;
   } catch {
     return false;

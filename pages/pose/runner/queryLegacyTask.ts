@@ -6,6 +6,7 @@ import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJourn
 import type { PoseTerminalReceipt } from '../../tasks/pose-receipts/PoseTerminalReceipt';
 import {
   findPoseTerminalReceipt,
+  isPosePictureUnsaved,
   markPoseTerminalFileState,
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import { ageInMinutes, applyLegacyReceipt, chargedPointsOf } from './applyLegacyReceipt';
@@ -53,25 +54,18 @@ async function continueFromReceipt(
   run: RunnerContext,
   record: LegacyPendingRequest,
   receipt: PoseTerminalReceipt,
-  byUser: boolean,
 ): Promise<void> {
   const { phase } = receipt;
   if (!releasePoseJournalEntry(run, record.id)) run.timers.retry(record.id, 60_000);
   if (phase === 'saved') markPoseTerminalFileState(receipt, await verifyPoseSavedFile(receipt));
   else if (run.heldSaves.has(record.id)) await run.heldSaves.get(record.id)?.();
-  else if (phase === 'saving' || phase === 'result_ready' || (byUser && phase === 'save_failed'))
-    await savePoseResult(run, record, receipt);
+  else if (isPosePictureUnsaved(receipt)) await savePoseResult(run, record, receipt);
   else if (awaitsServiceReceipt(receipt)) await recheckReview(run, record, receipt.taskId);
 }
 
-async function queryPose(
-  run: RunnerContext,
-  record: LegacyPendingRequest,
-  taskId: string,
-  byUser: boolean,
-): Promise<void> {
+async function queryPose(run: RunnerContext, record: LegacyPendingRequest, taskId: string): Promise<void> {
   const receipt = findPoseTerminalReceipt(record);
-  if (receipt) return continueFromReceipt(run, record, receipt, byUser);
+  if (receipt) return continueFromReceipt(run, record, receipt);
   if (record.taskId && (await adoptRecordedPoseSave(run, record))) return;
   const resultUrls = record.generationOriginalResultImages;
   if (resultUrls?.length) {

@@ -10,9 +10,7 @@ import {
   saveResultsForPreview,
 } from '../../tasks/saving/saveResults';
 import type { RecordChanges } from './LegacyRequestList';
-import type { RunnerContext } from './RunnerContext';
-
-const SAVE_RETRY_MS = 60_000;
+import { type RunnerContext, SAVE_RETRY_MS } from './RunnerContext';
 
 /** An outfit request that the service has finished is no longer an open submission, and may be regenerated. */
 export function releaseLegacyRecord(run: RunnerContext, record: LegacyPendingRequest): void {

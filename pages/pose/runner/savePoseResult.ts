@@ -15,7 +15,7 @@ import {
   saveResultsForPreview,
 } from '../../tasks/saving/saveResults';
 import { type PoseOutcome, RESULT_READY, writePoseOutcome } from './poseOutcomes';
-import type { RunnerContext } from './RunnerContext';
+import { type RunnerContext, SAVE_RETRY_MS } from './RunnerContext';
 import { renewedResultUrls } from './renewedResultUrls';
 
 const FILE_STATES: Partial<Record<PoseOutcome['phase'], SavedFileState>> = {
@@ -93,6 +93,7 @@ export const savePoseResult = (
     );
     const finish = async () => {
       await write(outcome, FILE_STATES[outcome.phase]);
+      if (outcome.phase === 'save_failed') run.timers.schedule(record.id, SAVE_RETRY_MS);
       run.heldSaves.delete(record.id);
       if (!run.list.isCurrent) return;
       run.preview(overlayPoseTerminalReceipt(record));

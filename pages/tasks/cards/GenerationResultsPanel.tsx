@@ -11,7 +11,7 @@ import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import { byAge } from '../records/byAge';
 import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import { cachedResultImagesForTask } from '../records/resultImageCache';
-import { canReplayTask } from '../replay/canReplayTask';
+import { canBlockReplay, canReplayTask } from '../replay/canReplayTask';
 import styles from './GenerationResultsPanel.module.css';
 import { TaskCard } from './TaskCard';
 import { type CardFilter, useResultCards } from './useResultCards';
@@ -85,6 +85,7 @@ export function GenerationResultsPanel({
 }: GenerationResultsPanelProps) {
   const cards = useResultCards({ page, businessMode, limit, filter: statusFilter, hidesSummaries });
   const { tasks, shown, closedCount, isClosedShown } = cards;
+  const blocking = tasks.filter(canBlockReplay);
   const holdStray = useSteadyPresses('article');
   const scroller = useRef<HTMLDivElement>(null);
   useSteadyScroll(scroller, { tasks: shown, selectedId: selectedTaskId });
@@ -145,7 +146,7 @@ export function GenerationResultsPanel({
                 selected={task.id === selectedTaskId}
                 canRestore={Boolean(onRestore)}
                 canRegenerate={Boolean(onRegenerate)}
-                isReplayable={Boolean(onRegenerate) && canReplayTask(task, tasks)}
+                isReplayable={Boolean(onRegenerate) && canReplayTask(task, blocking)}
                 calls={calls}
               />
             ))}

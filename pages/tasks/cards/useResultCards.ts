@@ -1,4 +1,5 @@
 import { useMemo, useReducer, useState } from 'react';
+import { shallow } from 'zustand/vanilla/shallow';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import { type AccountScope, currentAccountScope, taskAccountScope } from '../../base/accountScope';
@@ -26,10 +27,13 @@ interface CardChoice {
 /** A page's tasks that currently have a card, newest first, with actions to close and restore cards. */
 export function useResultCards({ page, businessMode, limit, filter, hidesSummaries }: CardChoice) {
   const isPose = page === 'pose_generation';
-  const merged = (all: readonly GenerationTask[]) =>
-    poseGenerationTasks(all.filter(isOfPage(page, businessMode)), businessMode);
-  const tasks = useTasks((all) => (isPose ? merged(all).tasks : all.filter(isOfPage(page, businessMode))));
-  const conflicts = useTasks((all) => (isPose ? merged(all).conflicts : 0));
+  const { tasks, conflicts } = useTasks(
+    (all) => {
+      const own = all.filter(isOfPage(page, businessMode));
+      return isPose ? poseGenerationTasks(own, businessMode) : { tasks: own, conflicts: 0 };
+    },
+    (a, b) => a.conflicts === b.conflicts && shallow(a.tasks, b.tasks),
+  );
   const [closings, countClosing] = useReducer((count: number) => count + 1, 0);
   const scope = currentAccountScope();
   // Only for the account that asked for them.
@@ -44,13 +48,12 @@ export function useResultCards({ page, businessMode, limit, filter, hidesSummari
       passes(task, filter) &&
       !(hidesSummaries && isSplitSummary(task)),
   );
+  const most = isClosedShown || limit <= 0 ? Infinity : limit;
   return {
     /** All tasks of the page, shown or not. */
     tasks,
     conflicts,
-    shown: isPose
-      ? sortPoseGenerationTasks(open)
-      : (isClosedShown || limit <= 0 ? open : open.slice(0, limit)).sort(byAge),
+    shown: isPose ? sortPoseGenerationTasks(open).slice(0, most) : open.slice(0, most).sort(byAge),
     closedCount: tasks.filter(({ id }) => closedIds.has(id)).length,
     isClosedShown,
     toggleClosed: () => showClosedFor(isClosedShown ? null : scope),

@@ -3,6 +3,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { announceTaskChange } from '../records/generationTaskStore';
+import { isFresh } from '../records/taskRetention';
 import {
   isValidPoseReceipt,
   POSE_PHASE_STATUSES,
@@ -124,17 +125,32 @@ export function overlayPoseTerminalReceipt(task: GenerationTask): GenerationTask
 }
 
 /** The tasks that receipts carry, as they were stored. */
-export const carriedPoseTasks = (accountScope: string, businessMode: BusinessMode): GenerationTask[] =>
+export const carriedPoseTasks = (
+  accountScope: string,
+  businessMode: BusinessMode,
+  isWanted: (receipt: PoseTerminalReceipt) => boolean = () => true,
+): GenerationTask[] =>
   [...mirror().values()].flatMap(({ receipt }) =>
-    receipt.accountScope === accountScope && receipt.businessMode === businessMode
+    receipt.accountScope === accountScope && receipt.businessMode === businessMode && isWanted(receipt)
       ? (receipt.originalTask ?? [])
       : [],
   );
 
+/** The picture is paid for, and not a file yet. */
+export const isPosePictureUnsaved = ({ phase }: PoseTerminalReceipt): boolean =>
+  phase === 'result_ready' || phase === 'saving' || phase === 'save_failed';
+
+/** Ended tasks leave the page when those of other pages do; receipts stay for good. */
+export const isPoseReceiptListed = (receipt: PoseTerminalReceipt): boolean =>
+  receipt.phase === 'review_required' ||
+  isPosePictureUnsaved(receipt) ||
+  (receipt.originalTask !== undefined && isFresh(receipt.originalTask));
+
 export const listPoseReceiptOriginalTasks = (
   accountScope: string,
   businessMode: BusinessMode,
-): GenerationTask[] => carriedPoseTasks(accountScope, businessMode).map(overlayPoseTerminalReceipt);
+): GenerationTask[] =>
+  carriedPoseTasks(accountScope, businessMode, isPoseReceiptListed).map(overlayPoseTerminalReceipt);
 
 /** Ignored for a receipt that a later write has replaced. Marks made together are announced once. */
 export function markPoseTerminalFileState(receipt: PoseTerminalReceipt, file: SavedFileState): void {

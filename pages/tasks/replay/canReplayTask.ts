@@ -87,6 +87,11 @@ const asksForVideo = ({ selectedClientModel }: GenerationTask, payload: PlainRec
 
 const isBeingMade = (task: GenerationTask): boolean => REPEATING[stageOf(task)] === 'wait';
 
+/** Only such a task can keep another from being regenerated. A list of cards picks them once for all its cards. */
+export const canBlockReplay = (task: GenerationTask): boolean =>
+  // The page's next press sends an unsent request.
+  isBeingMade(task) || isAt(task, 'waiting');
+
 /** Whether the page's own button is making the picture again that failed here. The user needs it only once. */
 function isMadeAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {
   const { id, page, businessMode, details } = task;
@@ -97,9 +102,7 @@ function isMadeAgain(task: GenerationTask, tasks: readonly GenerationTask[]): bo
     other.id !== id &&
     other.page === page &&
     other.businessMode === businessMode;
-  // The page's next press sends an unsent request.
-  const isOrderedAgain = (other: GenerationTask) => isBeingMade(other) || isAt(other, 'waiting');
-  return isOrdered(task) || tasks.some((other) => isSamePicture(other) && isOrderedAgain(other));
+  return isOrdered(task) || tasks.some((other) => isSamePicture(other) && canBlockReplay(other));
 }
 
 /** One picture of a collage can't be made alone. */
