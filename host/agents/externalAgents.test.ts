@@ -197,6 +197,7 @@ test("no folder that holds the client's own records is granted, and an older gra
   mkdirSync(join(userData, 'browser'));
   for (const folder of [userData, join(userData, 'browser'), root])
     await expect(grant(folder), folder).rejects.toThrow('客户端自己的数据');
+  expect(host.desktop.dialogsShown.at(-1)).toMatchObject({ defaultPath: realpathSync(localAssetRoot(host)) });
 
   const same = async (text: string) => text;
   const open = (own: string) =>
