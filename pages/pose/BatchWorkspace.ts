@@ -22,7 +22,7 @@ export interface BatchWorkspaceOptions {
 
 export interface BatchState {
   readonly activity: 'idle' | 'loading' | 'materials' | 'poses' | 'preparing';
-  /** The draft could not be read or saved. It is never written again, so that support can still read it. */
+  /** The stored draft could not be read. It is never written again, so that support can still read it. */
   readonly blocked: boolean;
   /** The next batch is accepted while the last is still being sent, so a double click would pay twice. */
   readonly isJustStarted: boolean;
@@ -131,17 +131,15 @@ export abstract class BatchWorkspace<State extends BatchState> {
     });
   }
 
-  /** Applies the changes and saves the draft. A batch that is being prepared from the old draft is refused. */
+  /**
+   * Applies the changes and saves the draft; the next change makes up for a failed save. A batch that is being prepared
+   * from the old draft is refused.
+   */
   protected commit(changes: Partial<State>): void {
     this.assertCurrent();
     this.set(changes);
     this.runners.invalidateQuotes();
-    try {
-      this.saveDraft();
-    } catch (error) {
-      this.set({ blocked: true });
-      throw error;
-    }
+    this.saveDraft();
   }
 
   /** Runs a step whose failure becomes the message. */

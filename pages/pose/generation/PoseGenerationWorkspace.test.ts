@@ -125,6 +125,18 @@ test('an unreadable draft is never overwritten', async () => {
   expect(storage.getItem(DRAFT_KEY)).toBe(JSON.stringify(stored));
 });
 
+test('a draft that could not be saved is saved with the next change', async () => {
+  await open(draft);
+  const full = vi.spyOn(storage, 'setItem').mockImplementation(() => {
+    throw new Error('QuotaExceededError');
+  });
+  workspace.setGarmentCount('dress', 4);
+  expect(message()).toMatch(/无法保存/);
+  full.mockRestore();
+  workspace.setGarmentCount('dress', 5);
+  expect([message(), storage.getItem(DRAFT_KEY)]).toEqual(['', expect.stringContaining('"count":5')]);
+});
+
 test('without a stored round, the latest tasks back to the first repeated pose count as used', () => {
   const tasks = ['c', 'b', 'a', 'unbound', 'b'].map((name, day) =>
     aTask({ createdAt: `2026-01-0${day + 1}`, details: { poseGenerationPoseKey: `system:${name}` } }),

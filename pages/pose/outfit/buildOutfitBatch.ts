@@ -85,6 +85,9 @@ export async function buildOutfitBatch(
       batchId,
       pair,
       garment: reference(pair.garmentId),
+      garmentOutputNumber: pairs
+        .slice(0, motionIndex + 1)
+        .filter(({ garmentId }) => garmentId === pair.garmentId).length,
       model: reference(pair.modelId),
       face: face ? reference(face.id) : undefined,
       businessMode,

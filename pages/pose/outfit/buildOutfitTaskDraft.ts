@@ -37,6 +37,8 @@ export interface OutfitTaskInput {
   batchId: string;
   pair: OutfitPair;
   garment: OutfitReference;
+  /** Counts the batch's pictures of this garment, from 1. */
+  garmentOutputNumber?: number;
   /** With a face, its address is that of the masked copy. */
   model: OutfitReference;
   face?: Pick<OutfitReference, 'id' | 'url'>;
@@ -104,6 +106,7 @@ export function buildOutfitTaskDraft(input: OutfitTaskInput): OutfitTask {
       outfitGarmentId: garment.id,
       outfitModelId: model.id,
       outfitGarmentName: garment.name,
+      outfitGarmentOutputNumber: String(input.garmentOutputNumber ?? 1),
       outfitModelName: model.name,
       模型: imageModelDisplayName(settings.model),
       比例: ratio,

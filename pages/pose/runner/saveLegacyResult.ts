@@ -4,6 +4,7 @@ import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyReque
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
 import {
+  garmentFileNames,
   recordedSavedPaths,
   savedPathDetails,
   saveOutcomeMessage,
@@ -39,7 +40,15 @@ export const saveLegacyResult = (
       const noted = recordedSavedPaths(record, outputDir, 1);
       const outcome = await saveResultOnce(
         JSON.stringify([list.scope.accountScope, list.businessMode, list.page, id, outputDir, 1]),
-        (savedPaths) => saveResultsForPreview({ images, outputDir, baseName: id, savedPaths, onceFor: id }),
+        (savedPaths) =>
+          saveResultsForPreview({
+            images,
+            outputDir,
+            baseName: id,
+            imageBaseNames: garmentFileNames(record, 1),
+            savedPaths,
+            onceFor: id,
+          }),
         { savedPaths: noted, byUser: byUser && noted[0] === '' },
       );
       const changes: RecordChanges = {

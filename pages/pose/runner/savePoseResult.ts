@@ -9,8 +9,8 @@ import {
 import { type GenerationTask, isSamePoseTaskIdentity } from '../../tasks/records/GenerationTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import {
+  garmentFileNames,
   localPreviewUrls,
-  poseGarmentFileNames,
   type ShownSaveOutcome,
   saveResultsForPreview,
 } from '../../tasks/saving/saveResults';
@@ -81,7 +81,7 @@ export const savePoseResult = (
       );
     await write({ phase: 'saving', message: '正在保存原结果；如果保存中断，请先核查原目录' });
     if (!run.list.isCurrent) return void (await write(RESULT_READY));
-    const imageBaseNames = poseGarmentFileNames(record, 1);
+    const imageBaseNames = garmentFileNames(record, 1);
     const outcome = await judgeSave(
       await saveResultsForPreview({
         images: resultUrls,

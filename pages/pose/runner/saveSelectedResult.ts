@@ -5,7 +5,7 @@ import { findPoseTerminalReceipt } from '../../tasks/pose-receipts/poseTerminalR
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import {
-  poseGarmentFileNames,
+  garmentFileNames,
   savedPathDetails,
   saveOutcomeMessage,
   saveResultsForPreview,
@@ -15,7 +15,7 @@ import type { RunnerContext } from './RunnerContext';
 import { savePoseResult, verifyPoseSavedFile } from './savePoseResult';
 
 async function saveCopy(run: RunnerContext, task: GenerationTask, images: string[], outputDir: string) {
-  const imageBaseNames = poseGarmentFileNames(task, 1);
+  const imageBaseNames = garmentFileNames(task, 1);
   const outcome = await saveResultsForPreview({ images, outputDir, baseName: task.id, imageBaseNames });
   run.list.assertCurrent();
   run.outlets.show(saveOutcomeMessage(outcome, '张图片'), outcome.complete ? 'success' : 'error');

@@ -1,6 +1,6 @@
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import type { GenerationTask } from '../records/GenerationTask';
-import { ecommerceSetSaveNaming, poseGarmentFileNames } from '../saving/saveResults';
+import { ecommerceSetSaveNaming, garmentFileNames } from '../saving/saveResults';
 
 const MAX_NAME = 55;
 
@@ -10,7 +10,7 @@ export function replayFileNames(
   source: GenerationTask,
 ): NonNullable<GenerationTask['resultFiles']> {
   const mark = `_重生成_${id.replace(/[^\w-]/g, '_').slice(-10)}`;
-  const [garment] = poseGarmentFileNames(source, 1) ?? [];
+  const [garment] = garmentFileNames(source, 1) ?? [];
   if (garment) {
     const number = /_\d+$/.exec(garment)?.[0] ?? '';
     return {

@@ -5,8 +5,8 @@ import { fakeSaving } from '../testing/fakeSaving';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
   ecommerceSetSaveNaming,
+  garmentFileNames,
   type PreparedImages,
-  poseGarmentFileNames,
   recordedSavedPaths,
   savedPathDetails,
   saveOutcomeMessage,
@@ -147,7 +147,9 @@ it.each([
   [`${'a'.repeat(69)}😀.png`, 'x', [`${'a'.repeat(69)}_01`, `${'a'.repeat(69)}_02`]],
   ['衣服/.png', '0', ['服装_01', '服装_02']],
   [' ', '1', undefined],
-])('files of the garment %j', (poseGarmentName, poseGarmentOutputNumber, names) => {
-  const details = { poseGarmentName, poseGarmentOutputNumber };
-  expect(poseGarmentFileNames(aTask({ page: 'pose_generation', details }), 2)).toEqual(names);
+])('files of the garment %j', (name, number, names) => {
+  const pose = { poseGarmentName: name, poseGarmentOutputNumber: number };
+  const outfit = { outfitGarmentName: name, outfitGarmentOutputNumber: number };
+  expect(garmentFileNames(aTask({ page: 'pose_generation', details: pose }), 2)).toEqual(names);
+  expect(garmentFileNames(aTask({ page: 'outfit_batch', details: outfit }), 2)).toEqual(names);
 });

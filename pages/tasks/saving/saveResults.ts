@@ -174,22 +174,27 @@ export function ecommerceSetSaveNaming(task: GenerationTask, count: number): Ima
 
 /** File naming options beyond the base name. The page's stored choice takes priority. */
 export function resultFileNaming(task: GenerationTask, count: number): ImageNaming {
-  const { subDirs, imageBaseNames = poseGarmentFileNames(task, count) } = task.resultFiles ?? {};
+  const { subDirs, imageBaseNames = garmentFileNames(task, count) } = task.resultFiles ?? {};
   return { ...ecommerceSetSaveNaming(task, count), ...(subDirs && { subDirs }), imageBaseNames };
 }
 
 const MAX_GARMENT_NAME = 70;
 
-/** Pose pictures are named after their garment; nothing for other tasks. */
-export function poseGarmentFileNames(task: GenerationTask, count: number): string[] | undefined {
-  const { poseGarmentName = '', poseGarmentOutputNumber } = task.details ?? {};
-  if (task.page !== 'pose_generation' || !poseGarmentName.trim()) return undefined;
-  const fileName = poseGarmentName.replace(/^.*[\\/]/s, '').replace(/\.[^.]*$/, '');
+/** Outfits and pose pictures are named after their garment; nothing for other tasks. */
+export function garmentFileNames(
+  { page, details = {} }: GenerationTask,
+  count: number,
+): string[] | undefined {
+  const isOutfit = page === 'outfit_batch';
+  const garmentName = (isOutfit ? details.outfitGarmentName : details.poseGarmentName) ?? '';
+  const number = isOutfit ? details.outfitGarmentOutputNumber : details.poseGarmentOutputNumber;
+  if ((!isOutfit && page !== 'pose_generation') || !garmentName.trim()) return undefined;
+  const fileName = garmentName.replace(/^.*[\\/]/s, '').replace(/\.[^.]*$/, '');
   // Never splits a surrogate pair.
   const garment = fileName
     .trim()
     .slice(0, MAX_GARMENT_NAME)
     .replace(/[\uD800-\uDBFF]$/, '');
-  const first = Math.max(1, Math.trunc(Number(poseGarmentOutputNumber)) || 1);
+  const first = Math.max(1, Math.trunc(Number(number)) || 1);
   return Array.from({ length: count }, (_, place) => `${garment || '服装'}_${twoDigits(first + place)}`);
 }
