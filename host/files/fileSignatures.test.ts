@@ -31,6 +31,8 @@ it.each([
   ['https://x.test/a/result.JPEG?x=1.png', '', 'jpeg'],
   ['https://x.test/a/result', 'Video/QuickTime; charset=x', 'mov'],
   ['https://x.test/a.b/result', '', 'bin'],
+  ['https://x.test/setup.exe', 'application/octet-stream', 'bin'],
+  ['/图片/a.svg', '', 'bin'],
   ['C:\\图片\\a.WebP', '', 'webp'],
   ['/图片/a.PNG', '', 'png'],
   ['/图片.d/a', '', 'bin'],

@@ -90,10 +90,17 @@ function extensionFromBytes(bytes: Uint8Array): string {
 
 const noBytes = new Uint8Array();
 
+/** Of pictures, videos and sounds. An address may name anything, also a program that a double click would run. */
+const mediaExtension =
+  /^(?:png|jpe?g|webp|gif|bmp|tiff?|avif|hei[cf]|mp4|m4v|mov|webm|mkv|avi|mp3|wav|m4a|aac|ogg|flac)$/;
+
 /** A result's extension: as declared, else as its bytes tell, else out of its address or path; else "bin". */
 export function extensionFromAsset(asset: string, contentType = '', bytes: Uint8Array = noBytes): string {
+  const named = extensionOfName(asset);
   return (
-    extensionFromContentType(contentType) || extensionFromBytes(bytes) || extensionOfName(asset) || 'bin'
+    extensionFromContentType(contentType) ||
+    extensionFromBytes(bytes) ||
+    (mediaExtension.test(named) ? named : 'bin')
   );
 }
 

@@ -1,4 +1,5 @@
 import { type ReactNode, useState } from 'react';
+import { isUnknownFormat } from '../../../contracts/values/localReferences';
 import { frameRatio } from '../../ui/frameRatio';
 import { PictureTile, type TileAction } from '../../ui/PictureTile';
 import styles from './TaskCardMedia.module.css';
@@ -32,6 +33,9 @@ interface TaskCardMediaProps {
   awaited?: boolean;
 }
 
+const brokenLabel = (image: string): string =>
+  isUnknownFormat(image) ? '文件格式未知，已保存为 .bin' : '图片加载失败';
+
 /** A task's picture, in a frame that keeps its aspect ratio while loading. */
 export function TaskCardMedia(props: TaskCardMediaProps) {
   const { images, taskTitle = '任务', failed, completed, cancelled, children, awaited } = props;
@@ -50,7 +54,7 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
       failed={failed || isBroken}
       completed={completed}
       cancelled={cancelled}
-      pendingLabel={isBroken ? '图片加载失败' : props.pendingLabel}
+      pendingLabel={isBroken ? brokenLabel(image) : props.pendingLabel}
     />
   );
   return (
