@@ -1,5 +1,8 @@
+import { IncomingMessage, ServerResponse } from 'node:http';
+import { Socket } from 'node:net';
+import { fileURLToPath } from 'node:url';
 import { expect, test } from 'vitest';
-import { requestedRange } from './sendFile';
+import { requestedRange, sendFile } from './sendFile';
 
 test.each([
   [undefined, [0, 99]],
@@ -14,4 +17,12 @@ test.each([
   ['bytes=0-1,5-6', [0, 99]],
 ])('of 100 bytes, %s asks for %j', (header, range) => {
   expect(requestedRange(header, 100)).toEqual(range);
+});
+
+test('a file is not opened for a request that was cancelled while it was prepared', async () => {
+  const request = new IncomingMessage(new Socket());
+  const response = new ServerResponse(request);
+  response.destroy();
+  await sendFile(request, response, fileURLToPath(import.meta.url));
+  expect(response.headersSent).toBe(false);
 });

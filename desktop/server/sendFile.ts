@@ -46,6 +46,8 @@ export async function sendFile(
   headers: Record<string, string> = {},
 ): Promise<void> {
   const file = await stat(path).catch(() => null);
+  // Nobody waits any more, and "close" has already been emitted: the file would stay open.
+  if (response.destroyed) return;
   if (!file?.isFile()) {
     response.writeHead(404).end();
     return;

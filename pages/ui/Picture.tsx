@@ -4,6 +4,7 @@ import { type ReactNode, useState } from 'react';
 import { classNames } from './classNames';
 import edge from './edged.module.css';
 import styles from './Picture.module.css';
+import { releaseWhenRemoved } from './releaseWhenRemoved';
 import { scaledPreviews } from './scaledPreviews';
 
 interface PictureProps {
@@ -55,6 +56,7 @@ export function Picture({
     >
       {src && src !== broken ? (
         <img
+          ref={releaseWhenRemoved}
           src={src}
           srcSet={srcSet ?? scaled}
           sizes={scaled && (width ? `${width}px` : 'auto')}

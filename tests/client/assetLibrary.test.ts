@@ -28,6 +28,22 @@ const card = (name: string) => client.page.getByRole('listitem').filter({ has: t
 const copies = () =>
   readdirSync(library, { recursive: true, encoding: 'utf8' }).filter((name) => /_[\da-f]{12}\./.test(name));
 
+/** Pictures that are no longer in the page but still in memory. */
+async function removedPictures(): Promise<number> {
+  const protocol = await client.page.context().newCDPSession(client.page);
+  const { result } = await protocol.send('Runtime.evaluate', { expression: 'HTMLImageElement.prototype' });
+  const { objects } = await protocol.send('Runtime.queryObjects', {
+    prototypeObjectId: result.objectId ?? '',
+  });
+  const counted = await protocol.send('Runtime.callFunctionOn', {
+    objectId: objects.objectId,
+    functionDeclaration: 'function () { return this.filter((image) => !image.isConnected).length; }',
+    returnByValue: true,
+  });
+  await protocol.detach();
+  return counted.result.value;
+}
+
 test('files are copied into the library, and shown by name, kind and picture', async () => {
   await text('暂无可展示资产').waitFor();
   const notes = join(client.root, '随行杯卖点.txt');
@@ -55,6 +71,15 @@ test('what is looked for is found by name, kind and source', async () => {
   await search.fill('卖点 ');
   await text('资产 · 1 项').waitFor();
   expect(await card('mug').count()).toBe(0);
+  const before = await removedPictures();
+  for (let round = 0; round < 15; round++) {
+    await search.fill('');
+    await card('mug').locator('img').waitFor();
+    await search.fill('卖点 ');
+    await card('mug').waitFor({ state: 'detached' });
+  }
+  // The browser would keep removed pictures with automatic sizes, and their cards with them.
+  expect(await removedPictures()).toBeLessThan(before + 8);
   await search.fill('');
   await client.page.getByLabel('资产类型').selectOption('图片');
   await card('随行杯卖点').waitFor({ state: 'detached' });

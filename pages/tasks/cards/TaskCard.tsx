@@ -1,5 +1,6 @@
 import { memo, type RefObject } from 'react';
 import { classNames } from '../../ui/classNames';
+import { releaseWhenRemoved } from '../../ui/releaseWhenRemoved';
 import { scaledPreviews } from '../../ui/scaledPreviews';
 import type { GenerationTask } from '../records/GenerationTask';
 import { askedRatio } from './askedRatio';
@@ -89,6 +90,7 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
             <li key={index}>
               <button type="button" aria-label={`预览第 ${index + 1} 张`} onClick={() => card.open(index)}>
                 <img
+                  ref={releaseWhenRemoved}
                   src={image}
                   srcSet={scaledPreviews(image)}
                   sizes={scaledPreviews(image) && 'auto'}
