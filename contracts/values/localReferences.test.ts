@@ -1,10 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  isAbsoluteLocalPath,
-  isLocalPreviewAsset,
-  isUnknownFormat,
-  looksLikeLocalReference,
-} from './localReferences';
+import { isAbsoluteLocalPath, isLocalPreviewAsset, looksLikeLocalReference } from './localReferences';
 
 test.each([
   // text, must not be sent, may be shown, is a path here
@@ -23,15 +18,4 @@ test.each([
   expect(looksLikeLocalReference(text)).toBe(local);
   expect(isLocalPreviewAsset(text)).toBe(preview);
   expect(isAbsoluteLocalPath(text)).toBe(path);
-});
-
-test.each([
-  ['/图片/杯子_01.bin', true],
-  ['C:\\1.bin', true],
-  ['/bin.png', false],
-])('the saved file %s is of an unknown format: %s', (path, expected) => {
-  const encoded = btoa(String.fromCharCode(...new TextEncoder().encode(path)));
-  const address = encoded.replaceAll('+', '-').replaceAll('/', '_').replaceAll('=', '');
-  expect(isUnknownFormat(`orvx-local://preview/${address}`)).toBe(expected);
-  expect(isUnknownFormat('orvx-local://preview/a')).toBe(false);
 });

@@ -8,12 +8,6 @@ export const looksLikeLocalReference = (text: string): boolean =>
 export const isLocalPreviewAsset = (text: string): boolean =>
   text.startsWith('orvx-local://') || /^file:\/\//i.test(text) || isWindowsPath(text);
 
-/** The address of a saved file whose format was unknown when it was saved, so that nothing can show it. */
-export function isUnknownFormat(address: string): boolean {
-  const encoded = /^orvx-local:\/\/preview\/((?:[\w-]{4})*(?:[\w-]{2,3})?)$/.exec(address)?.[1] ?? '';
-  return atob(encoded.replaceAll('-', '+').replaceAll('_', '/')).endsWith('.bin');
-}
-
 /**
  * A path of this computer. Only here "/…" counts: elsewhere it may be an address on the service.
  * @public

@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react';
-import { isUnknownFormat } from '../../../contracts/values/localReferences';
 import { frameRatio } from '../../ui/frameRatio';
 import { PictureTile, type TileAction } from '../../ui/PictureTile';
+import { isUnknownFormat } from './isUnknownFormat';
 import styles from './TaskCardMedia.module.css';
 import { TaskStatusGlyph } from './TaskStatusGlyph';
 
