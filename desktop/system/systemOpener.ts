@@ -9,6 +9,20 @@ function openCommand(target: string): [program: string, args: string[]] {
   return ['xdg-open', [target]];
 }
 
+/**
+ * Windows' own file manager, since `rundll32` loses all characters that the system's code page lacks. It splits
+ * unquoted paths at commas, and its exit code says nothing.
+ */
+function openInExplorer(path: string): Promise<string> {
+  return new Promise((resolve) => {
+    const options = { stdio: 'ignore', detached: true, windowsVerbatimArguments: true } as const;
+    const child = spawn('explorer.exe', [`"${path}"`], options);
+    child.unref();
+    child.on('spawn', () => resolve(''));
+    child.on('error', ({ message }) => resolve(message));
+  });
+}
+
 /** An opener that has no program for the target fails within this time. */
 const START_MS = 500;
 
@@ -27,7 +41,7 @@ function open(target: string): Promise<string> {
 }
 
 export const systemOpener: Opener = {
-  openPath: open,
+  openPath: process.platform === 'win32' ? openInExplorer : open,
   async openExternal(address) {
     const error = await open(address);
     if (error) throw new Error(error);
