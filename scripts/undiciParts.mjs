@@ -6,9 +6,10 @@ import api from './lib/api/index.js';
 import connect from './lib/core/connect.js';
 import { parseURL } from './lib/core/util.js';
 import Agent from './lib/dispatcher/agent.js';
+import EnvHttpProxyAgent from './lib/dispatcher/env-http-proxy-agent.js';
 import web from './lib/web/fetch/index.js';
 
-export { Agent, connect as buildConnector };
+export { Agent, EnvHttpProxyAgent, connect as buildConnector };
 export const { fetch } = web;
 export const request = (address, options) => {
   const { origin, pathname, search } = parseURL(address);
@@ -17,7 +18,7 @@ export const request = (address, options) => {
 `;
 
 /**
- * Bundles only what the host uses of `undici`. The package's entry also loads proxies, caches, web sockets and test
+ * Bundles only what the host uses of `undici`. The package's entry also loads caches, web sockets and test
  * doubles, which took a third of the host's start and 5 MB of memory.
  * @returns {import('vite').Plugin}
  */

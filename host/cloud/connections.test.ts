@@ -1,4 +1,7 @@
-import { expect, test } from 'vitest';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { cloudApiBaseUrl } from './cloudApiBaseUrl';
 import { openCloud } from './openCloud';
 import { testService } from './testing/testService';
@@ -19,6 +22,25 @@ test('a development service is reached by its name and trusted for it alone', as
   const other = await testService((_request, response) => response.end('other'));
   const { fetch: misled } = cloudOf({ ...service, port: other.port });
   await expect(misled(`https://${service.name}/`)).rejects.toThrow();
+});
+
+test('calls to the service go through the proxy of the environment, downloads from elsewhere never do', async () => {
+  const asked: string[] = [];
+  const proxy = createServer().listen(0, '127.0.0.1');
+  onTestFinished(() => {
+    proxy.close();
+    vi.unstubAllEnvs();
+  });
+  await once(proxy, 'listening');
+  proxy.on('connect', ({ url = '' }, socket) => {
+    asked.push(url);
+    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
+  });
+  vi.stubEnv('HTTPS_PROXY', `127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  const { fetch, connections } = cloudOf(null);
+  await expect(fetch('https://service.invalid/account')).rejects.toThrow();
+  await expect(fetch('https://files.invalid/', { dispatcher: connections.publicOnly })).rejects.toThrow();
+  expect(asked).toEqual(['service.invalid:443']);
 });
 
 test.each([

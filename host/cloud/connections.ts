@@ -1,12 +1,12 @@
 import type { lookup as systemLookup } from 'node:dns';
 import { isIP } from 'node:net';
-import { Agent, buildConnector, type Dispatcher } from 'undici';
+import { Agent, buildConnector, type Dispatcher, EnvHttpProxyAgent } from 'undici';
 import type { DevelopmentService } from './developmentService';
 import { PublicAssetError } from './PublicAssetError';
 import { isPrivateOrLocalIp, lookUpPublic } from './publicAddresses';
 
 export interface Connections {
-  /** To any address. */
+  /** To any address, by way of the proxy that `HTTPS_PROXY` names. */
   readonly anywhere: Dispatcher;
   /** To public addresses and the service only: for downloads from untrusted addresses. */
   readonly publicOnly: Dispatcher;
@@ -40,10 +40,21 @@ export function openConnections(
     }
     connectByTestedName(target, callback);
   };
+  const httpsProxy = proxyAddress();
   return {
-    anywhere: new Agent({ ...noTimeouts, connect: withService(service, connect) }),
+    anywhere:
+      httpsProxy && !service
+        ? new EnvHttpProxyAgent({ ...noTimeouts, httpsProxy, connect: socket })
+        : new Agent({ ...noTimeouts, connect: withService(service, connect) }),
     publicOnly: new Agent({ ...noTimeouts, connect: withService(service, connectPublic) }),
   };
+}
+
+/** `HTTPS_PROXY`, which many write without its scheme; empty when none is set. */
+function proxyAddress({ https_proxy, HTTPS_PROXY }: NodeJS.ProcessEnv = process.env): string {
+  const given = (https_proxy || HTTPS_PROXY || '').trim();
+  const address = given && !given.includes('://') ? `http://${given}` : given;
+  return URL.canParse(address) ? address : '';
 }
 
 /** Routes the practice service's name to its local port, and trusts its certificate for that name only. */

@@ -6,7 +6,7 @@ import { channels } from '../../contracts/bridge/channels';
 import { describeHttpError } from '../../contracts/errors/describeHttpError';
 import { wasNeverSent } from '../../contracts/errors/unknownOutcome';
 import { codedError } from '../files/errorCode';
-import { testCloudHost, testServer } from './testing/testService';
+import { testCloudHost, testServer, testService } from './testing/testService';
 
 const logOf = async (host: { userData: string }) => {
   const lines = await readFile(join(host.userData, 'api_debug_2_0_1.log'), 'utf8').catch(() => '');
@@ -84,6 +84,14 @@ test('a paid request that finds no connection is refused, and needs no lookup', 
   expect(answer.status).toBe(400);
   expect(wasNeverSent({ payload: JSON.parse(answer.body) })).toBe(true);
   expect(await host.call(channels.apiRequest, { url })).toMatchObject({ status: 0 });
+});
+
+test('a certificate that is not trusted is named, and nothing was sent', async () => {
+  const { port } = await testService(() => {});
+  const call = { url: `https://127.0.0.1:${port}/account/login`, method: 'POST' };
+  const { status, body } = await testCloudHost().call(channels.apiRequest, call);
+  expect(wasNeverSent({ payload: JSON.parse(body) })).toBe(true);
+  expect(describeHttpError(status, JSON.parse(body))).toContain('证书不受信任');
 });
 
 test('the log records the sign-in without password or token', async () => {

@@ -5,13 +5,15 @@ import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { followsRedirects, isPaidSubmit } from './isPaidSubmit';
 import { maskText } from './maskText';
-import { neverConnected, notConnected } from './neverConnected';
+import { isUntrusted, neverConnected, notConnected } from './neverConnected';
 import { privateValues } from './privateValues';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
 import { timeLimit } from './timeLimit';
 
 const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
+
+const UNTRUSTED = '服务器证书不受信任：安全软件或代理可能在检查加密连接，或者电脑的时间不对';
 
 /** Paths on which the service may take minutes to answer. */
 const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];
@@ -103,6 +105,9 @@ const outOfTime = unanswered(408, 'request-timeout', 'request_timeout_1200s');
 function answerToFailure(error: unknown, method: string, address: string): BridgeHttpResult {
   if (error instanceof Error && errorCode(error) === recordsNotSaved)
     return neverSent(recordsNotSaved, error.message);
+  // Pages repeat other calls themselves, and the browser may trust the certificate.
+  if (isUntrusted(error) && !/^(?:GET|HEAD|OPTIONS)$/i.test(method))
+    return neverSent(notConnected, UNTRUSTED);
   if (neverConnected(error) && isPaidSubmit(method, new URL(address)))
     return neverSent(notConnected, '网络未连接，请检查网络后重试');
   return unanswered(0, 'network-error', 'network_error');

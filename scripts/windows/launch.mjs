@@ -13,7 +13,8 @@ if (process.env.DESKTOP_LAUNCHER_STEP === 'detached') {
   const host = fileURLToPath(new URL('../host/main.js', import.meta.url));
   // Without the step, so that a link which the host opens starts from the beginning.
   const env = { ...process.env, DESKTOP_LAUNCHER: launcher, DESKTOP_LAUNCHER_STEP: undefined };
-  spawn(process.execPath, [host, ...argv], { env, stdio: 'ignore', windowsHide: true });
+  // Virus scanners and company networks check HTTPS with certificates that only Windows trusts.
+  spawn(process.execPath, ['--use-system-ca', host, ...argv], { env, stdio: 'ignore', windowsHide: true });
 } else {
   const env = { ...process.env, DESKTOP_LAUNCHER_STEP: 'detached' };
   spawn(process.execPath, [launcher, ...argv], { env, stdio: 'ignore', detached: true }).unref();
