@@ -49,8 +49,8 @@ export async function removeAbandonedFolders(owner: Owner): Promise<void> {
   }
 }
 
-/** The note is removed last, so that a failure is retried. */
+/** The note is removed last, so that a failure is retried. A virus scanner may hold a file for seconds. */
 async function removeNoted(path: string, note: string): Promise<void> {
-  await rm(path, { recursive: true, force: true, maxRetries: 3 });
+  await rm(path, { recursive: true, force: true, maxRetries: 10 });
   await rm(note, { force: true });
 }

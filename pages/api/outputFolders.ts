@@ -60,10 +60,12 @@ export function outputFolderForPage(page: string): string {
 export function joinWindowsPath(...parts: readonly string[]): string {
   const separator = parts[0]?.startsWith('/') ? '/' : '\\';
   const inner = (part: string, index: number) => (index > 0 ? part.replace(/^[\\/]+/, '') : part);
-  return parts
+  const path = parts
     .map((part, index) => inner(part, index).replace(/[\\/]+$/, ''))
     .filter(Boolean)
     .join(separator);
+  // Without its separator, a drive's name means the folder that was last used there.
+  return /^[a-z]:$/i.test(path) ? path + separator : path;
 }
 
 export function defaultOutputDir(

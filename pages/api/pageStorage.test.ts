@@ -51,6 +51,7 @@ test('a password never stays in page storage', () => {
 
 test.each([
   [['D:\\生成结果\\', '\\a\\', '', 'b/'], 'D:\\生成结果\\a\\b'],
+  [['D:\\', ''], 'D:\\'],
   [['\\\\nas\\share', 'a'], '\\\\nas\\share\\a'],
   [['/home/me/图片/', '/a', 'b'], '/home/me/图片/a/b'],
 ])('%j is joined to %s', (parts, path) => {

@@ -28,10 +28,9 @@ export async function startHotCollectorBridge(
   const bridge = { server, port, error: '' };
   bridges.set(host, bridge);
   server.on('error', (error) => {
-    bridge.error =
-      errorCode(error) === 'EADDRINUSE'
-        ? `端口 ${port} 已被占用，${START_FAILED}`
-        : error.message || START_FAILED;
+    // Windows refuses access to the ports that it reserves for itself.
+    const isTaken = ['EADDRINUSE', 'EACCES'].includes(errorCode(error));
+    bridge.error = isTaken ? `端口 ${port} 已被占用，${START_FAILED}` : START_FAILED;
   });
   host.desktop.process.beforeQuit(() => server.close().closeAllConnections());
   server.listen(port, hotCollectorBridgeHost);
