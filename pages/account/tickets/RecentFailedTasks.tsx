@@ -1,6 +1,6 @@
 import { ChevronRight, CircleX } from 'lucide-react';
-import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { useSelector } from '../../base/useSelector';
+import { isAt } from '../../tasks/records/requestStage';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { useTasks } from '../../tasks/records/useTasks';
 import { SectionHeader } from '../../ui/SectionHeader';
@@ -13,7 +13,7 @@ const SHOWN_TASKS = 6;
 export function RecentFailedTasks({ center }: { center: TicketCenter }) {
   const sending = useSelector(center, (state) => state.sending);
   const tasks = useTasks((all) =>
-    all.filter(({ status = '' }) => isTaskFailed(status)).slice(0, SHOWN_TASKS),
+    all.filter((task) => isAt(task, 'failed', 'unsaved', 'review')).slice(0, SHOWN_TASKS),
   );
   if (tasks.length === 0) return null;
   return (

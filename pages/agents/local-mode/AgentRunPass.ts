@@ -8,7 +8,7 @@ import { lookupAnswer } from '../../tasks/generation-v2/lookupAnswer';
 import { sendStoredRequest } from '../../tasks/legacy/sendStoredRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
-import type { TaskStatus } from '../../tasks/records/requestStage';
+import { isAt } from '../../tasks/records/requestStage';
 import { cacheResultImages } from '../../tasks/records/resultImageCache';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
 import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
@@ -21,8 +21,6 @@ import { readRunReply } from './readRunReply';
 const MAX_QUERIES = 90;
 const QUERY_PAUSE_MS = 2_000;
 const RECONNECTING = '正在恢复连接';
-/** Nothing more can come of a task with one of these. */
-const FINAL_STATUSES: readonly TaskStatus[] = ['已完成', '生成失败', '准备失败', '报价变化'];
 
 export interface AgentRunContext extends RunOwner {
   api: ApiClient;
@@ -31,9 +29,10 @@ export interface AgentRunContext extends RunOwner {
   onUpdate(run: AgentImageRun): void;
 }
 
-const isFinal = ({ status }: GenerationTask) => status !== undefined && FINAL_STATUSES.includes(status);
-const isSaved = ({ status }: GenerationTask) => status === '已完成';
-const hasEnded = (task: GenerationTask) => isFinal(task) || task.status === '保存失败';
+/** Nothing more can come of the task. */
+const isFinal = (task: GenerationTask) => isAt(task, 'saved', 'failed', 'waiting');
+const isSaved = (task: GenerationTask) => isAt(task, 'saved');
+const hasEnded = (task: GenerationTask) => isFinal(task) || isAt(task, 'unsaved');
 
 /** Whether the run's request may have been sent, and a picture may still be owed or unsaved. */
 export const needsRecovery = ({ state, tasks }: AgentImageRun): boolean =>

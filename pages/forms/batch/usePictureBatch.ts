@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -8,6 +7,7 @@ import type { ImageWorkflow } from '../../tasks/generation-v2/imageWorkflows';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
+import { isAt } from '../../tasks/records/requestStage';
 import { runtimeStatusLabel } from '../../tasks/records/TaskRuntime';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
@@ -25,8 +25,7 @@ interface PictureBatchOptions<Source> extends BatchForm<Source> {
 }
 
 /** A request gets its body once its files are uploaded. */
-const isUploading = ({ generationSubmissionState, regenerateRequest, status }: GenerationTask): boolean =>
-  generationSubmissionState === 'unconfirmed' && !regenerateRequest && !isTaskFailed(status);
+const isUploading = (task: GenerationTask): boolean => !task.regenerateRequest && isAt(task, 'preparing');
 
 export type PictureBatchView = ReturnType<typeof usePictureBatch>;
 

@@ -1,6 +1,5 @@
 import { createStore } from 'zustand/vanilla';
 import { customerMessage } from '../../../contracts/errors/customerMessage';
-import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { isSameJson } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
@@ -11,6 +10,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
+import { isAt } from '../../tasks/records/requestStage';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { ResaveContext } from '../resave/ResaveContext';
@@ -154,7 +154,7 @@ export class HistoryStore {
     const replay = loadGenerationTasks().find(
       ({ id, details }) => details?.replaySourceTaskId === source.id && !earlier.has(id),
     );
-    return isTaskDone(replay?.status)
+    return replay && isAt(replay, 'saved')
       ? { text: '单张重做已完成，原结果已保留', tone: 'success' }
       : { text: `单张重做未完成：${replay?.message || '请查看任务记录'}`, tone: 'error' };
   }

@@ -3,6 +3,7 @@ import { PromptComposer } from '../../forms/PromptComposer';
 import { cardState } from '../../tasks/cards/cardState';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { isAt } from '../../tasks/records/requestStage';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
@@ -56,7 +57,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
               folder={page.folder}
               onChoose={page.chooseFolder}
               canSave={Boolean(selected?.resultImages?.length)}
-              isSaving={page.isSaving || selected?.status === '保存中'}
+              isSaving={page.isSaving || (selected !== undefined && isAt(selected, 'saving'))}
               onSave={page.saveSelected}
               onOpen={selected && cardState(selected).step === 'done' ? page.openFolder : undefined}
             />

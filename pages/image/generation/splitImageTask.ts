@@ -1,4 +1,3 @@
-import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { compactNumberText } from '../../../contracts/values/points';
 import { isoNow } from '../../base/isoNow';
@@ -8,6 +7,7 @@ import {
   pageTasks,
   writeGenerationTasks,
 } from '../../tasks/records/generationTaskStore';
+import { isAt } from '../../tasks/records/requestStage';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
 import { partialResultText } from '../../tasks/saving/partialResultText';
 
@@ -16,10 +16,10 @@ const SPLIT_MODELS: readonly (string | undefined)[] = ['image_nanoBanana2', 'ima
 
 /** Only when all is settled: until then saving and the charge belong to the request as a whole. */
 function isReadyToSplit(task: GenerationTask): boolean {
-  const { selectedClientModel, status, resultImages = [], resultIndex, details } = task;
+  const { selectedClientModel, resultImages = [], resultIndex, details } = task;
   return (
     SPLIT_MODELS.includes(selectedClientModel) &&
-    isTaskDone(status) &&
+    isAt(task, 'saved') &&
     resultImages.length > 1 &&
     resultIndex === undefined &&
     details?.legacyImageSettlement !== 'pending'

@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
-import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import { paramValue } from '../../../contracts/legacy/formFields';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { generationModelForPage } from '../../../contracts/values/imageModels';
@@ -12,6 +11,7 @@ import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isAt } from '../../tasks/records/requestStage';
 import {
   createRuntime,
   runtimeFromStoredTask,
@@ -63,7 +63,7 @@ export function useGenerationPage({
   const showFolderOf = (task: GenerationTask) =>
     task.outputDir && setOutputDir(task.outputDir, { persist: false });
   const takeUp = useEffectEvent((task?: GenerationTask) => {
-    if (task && !isTaskDone(task.status) && !rememberedOutputDir(page, businessMode)) showFolderOf(task);
+    if (task && !isAt(task, 'saved') && !rememberedOutputDir(page, businessMode)) showFolderOf(task);
   });
   useEffect(() => {
     takeUp(runs.start());

@@ -147,7 +147,7 @@ test('without a stored round, the latest tasks back to the first repeated pose c
 test('the summary tells queued requests from those that wait for the user', () => {
   const unsent = { taskId: '', generationSubmissionState: 'unconfirmed' } as const;
   const sent = (['生成中', '生成中', '保存失败', '保存待核查', '结果待核查', '已完成'] as const).map(
-    (status) => aTask({ taskId: 'image_1', status }),
+    (status) => aTask({ page: 'pose_generation', taskId: 'image_1', status }),
   );
   const tasks = [aTask({ ...unsent, id: 'queued' }), aTask({ ...unsent, id: 'left' }), ...sent];
   expect(pendingSummary(tasks, ['queued'])).toBe(

@@ -1,5 +1,6 @@
-import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { cardState } from '../../tasks/cards/cardState';
+import { type GenerationTask, isUnfinished } from '../../tasks/records/GenerationTask';
+import { isAt } from '../../tasks/records/requestStage';
 
 export const isUnsubmitted = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
   !taskId && (state === 'unconfirmed' || state === 'quote_changed');
@@ -14,13 +15,11 @@ const COUNTERS = {
 };
 
 function counterOf(task: GenerationTask, sending: readonly string[]): keyof typeof COUNTERS | undefined {
-  const { id, taskId, status = '' } = task;
-  if (isUnsubmitted(task)) return sending.includes(id) ? 'waiting' : 'unsubmitted';
-  if (status === '结果待核查') return 'review';
-  if (/保存.*失败/.test(status)) return 'saveFailed';
-  if (/确认|核对|核查|查询|恢复|停止等待/.test(status) || (!taskId && status !== '提交中'))
-    return 'toConfirm';
-  return isTaskDone(status) || isTaskFailed(status) ? undefined : 'processing';
+  if (isUnsubmitted(task)) return sending.includes(task.id) ? 'waiting' : 'unsubmitted';
+  if (isAt(task, 'review')) return 'review';
+  if (isAt(task, 'unsaved')) return 'saveFailed';
+  if (!isUnfinished(task)) return undefined;
+  return cardState(task).step === 'checking' ? 'toConfirm' : 'processing';
 }
 
 export function pendingSummary(pending: readonly GenerationTask[], sending: readonly string[]): string {

@@ -2,6 +2,7 @@ import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import { POSE_PHASE_STATUSES } from '../../tasks/pose-receipts/PoseTerminalReceipt';
 import { pageTasks, writeTogether } from '../../tasks/records/generationTaskStore';
+import { isAt } from '../../tasks/records/requestStage';
 import type { MessageReason } from '../../ui/Tone';
 import { writePoseOutcome } from './poseOutcomes';
 import type { RunnerContext } from './RunnerContext';
@@ -53,8 +54,11 @@ export function endOrphanedOutfitCards(run: RunnerContext): void {
   if (!list.isCurrent) return;
   const journalled = new Set(list.read().map(({ id }) => id));
   const orphans = pageTasks('outfit_batch', list.businessMode).filter(
-    ({ id, status, regenerateRequest }) =>
-      status === '准备中' && regenerateRequest?.submitMethod !== 'generation-v2' && !journalled.has(id),
+    (task) =>
+      isAt(task, 'preparing') &&
+      !task.details?.replaySourceTaskId &&
+      task.regenerateRequest?.submitMethod !== 'generation-v2' &&
+      !journalled.has(task.id),
   );
   const ending = { status: POSE_PHASE_STATUSES.cancelled, progress: 0, message: '尚未提交，已取消此请求' };
   if (orphans.every((task) => list.mirror({ ...task, ...ending }))) return;

@@ -9,6 +9,7 @@ import {
   isPosePictureUnsaved,
   markPoseTerminalFileState,
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
+import { isAt } from '../../tasks/records/requestStage';
 import { ageInMinutes, applyLegacyReceipt, chargedPointsOf } from './applyLegacyReceipt';
 import { receiptValues } from './classifySubmitFailure';
 import {
@@ -90,7 +91,7 @@ async function queryOutfit(
 ): Promise<void> {
   const { id, generationOriginalResultImages: urls } = record;
   if (urls?.length === 1) {
-    const images = record.status === '保存失败' ? await renewedResultUrls(run, taskId, urls) : urls;
+    const images = isAt(record, 'unsaved') ? await renewedResultUrls(run, taskId, urls) : urls;
     return saveLegacyResult(run, record, images, byUser);
   }
   if (!run.queryGate.begin(id, undefined, byUser)) {

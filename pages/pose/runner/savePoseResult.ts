@@ -8,6 +8,7 @@ import {
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
 import { type GenerationTask, isSamePoseTaskIdentity } from '../../tasks/records/GenerationTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
+import { isAt } from '../../tasks/records/requestStage';
 import {
   garmentFileNames,
   localPreviewUrls,
@@ -120,7 +121,7 @@ async function recordedSave({
 /** The task list's record of this request, when it shows one saved picture. */
 export function completedPoseTaskRecord(record: LegacyPendingRequest): GenerationTask | undefined {
   const task = record.taskId ? storedTask(record.id) : undefined;
-  if (task?.status !== '已完成' || task.taskId !== record.taskId) return undefined;
+  if (!task || !isAt(task, 'saved') || task.taskId !== record.taskId) return undefined;
   const isSame = isSamePoseTaskIdentity({ ...task, outputDir: undefined }, record);
   const [image = '', second] = task.resultImages ?? [];
   return isSame && !second && isLocalPreviewAsset(image) ? task : undefined;

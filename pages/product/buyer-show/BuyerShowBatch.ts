@@ -1,7 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
-import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
 import { twoDigits } from '../../../contracts/values/twoDigits';
@@ -21,6 +20,7 @@ import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredIma
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { asRecorded } from '../../tasks/records/recordMessage';
+import { isAt } from '../../tasks/records/requestStage';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../../ui/Tone';
 import {
@@ -133,7 +133,7 @@ export class BuyerShowBatch {
 
   onEvent = ({ state, task, message }: TaskLifecycleEvent): void => {
     // A result that was saved from the task's card comes without another preview.
-    const step = state === 'result_ready' && isTaskDone(task.status) ? 'done' : EVENT_STEPS[state];
+    const step = state === 'result_ready' && isAt(task, 'saved') ? 'done' : EVENT_STEPS[state];
     const reason = message && message !== task.message ? undefined : task.reason;
     this.changeRowsOf([task.id], { step, message: message || task.message || '正在处理原任务', reason });
   };
@@ -143,7 +143,7 @@ export class BuyerShowBatch {
       (row) => row.requestId === task.id && row.step === 'failed',
     );
     if (isFailedRow) return;
-    const step = isUnsaved(task) ? 'blocked' : isTaskDone(task.status) ? 'done' : 'saving';
+    const step = isUnsaved(task) ? 'blocked' : isAt(task, 'saved') ? 'done' : 'saving';
     const message = task.message || (step === 'blocked' ? '原结果需要重新保存' : '正在切图并保存');
     this.changeRowsOf([task.id], {
       step,

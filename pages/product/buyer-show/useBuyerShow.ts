@@ -1,6 +1,5 @@
 import { useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
-import { isTaskDone } from '../../../contracts/errors/taskStatusWords';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
@@ -9,6 +8,7 @@ import { draftHasSentRequest } from '../../tasks/generation-v2/generationDraftKe
 import { EVENT_TONES } from '../../tasks/generation-v2/messageTones';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { isAt } from '../../tasks/records/requestStage';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { noMessage, type Tone } from '../../ui/Tone';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
@@ -45,7 +45,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
 
   function onPreview(task: GenerationTask): void {
     if (isUnsaved(task)) tell(task.message || '图片已生成，请重新保存', 'error');
-    else if (isTaskDone(task.status)) tell('已保存 4 张买家秀', 'success');
+    else if (isAt(task, 'saved')) tell('已保存 4 张买家秀', 'success');
   }
 
   const runner = useBuyerShowWorkflow({

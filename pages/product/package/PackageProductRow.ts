@@ -1,5 +1,6 @@
 import { type GenerationTask, isCancelledUnsent, isUnsaved } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
+import { isAt } from '../../tasks/records/requestStage';
 import { submissionStatusLabel } from '../../tasks/records/taskDisplay';
 import type { MessageReason } from '../../ui/Tone';
 import { type PackageForm, productDisplayName, selectedSteps } from './PackageForm';
@@ -45,9 +46,9 @@ export const initialPackageRows = (form: PackageForm): PackageProductRow[] =>
 function storedState(tasks: readonly GenerationTask[]): PackageCell['state'] {
   const withoutId = tasks.filter(({ taskId }) => !taskId);
   if (tasks.every(isCancelledUnsent)) return 'cancelled';
-  if (tasks.every(({ status }) => status === '已完成')) return 'done';
+  if (tasks.every((task) => isAt(task, 'saved'))) return 'done';
   if (tasks.some(isUnsaved)) return 'unsaved';
-  if (tasks.some((task) => ['生成失败', '报价失败'].includes(task.status ?? '') || isCancelledUnsent(task))) {
+  if (tasks.some((task) => isAt(task, 'failed', 'cancelled'))) {
     return 'failed';
   }
   if (withoutId.some(({ generationSubmissionState }) => generationSubmissionState === 'unknown'))

@@ -7,6 +7,7 @@ import {
   isUnsaved,
   isUnsettled,
 } from '../../tasks/records/GenerationTask';
+import { isAt } from '../../tasks/records/requestStage';
 import {
   newPackageStep,
   type PackageStepRecord,
@@ -38,7 +39,7 @@ const hasEnded = (task: GenerationTask, journal: readonly GenerationTask[]): boo
 
 function stepRecord(step: PackageStep, tasks: readonly GenerationTask[]): PackageStepRecord {
   const isSuccess = tasks.every(
-    (task) => task.status === '已完成' && savedPathsOf(task).length === Number(task.outputCount),
+    (task) => isAt(task, 'saved') && savedPathsOf(task).length === Number(task.outputCount),
   );
   return {
     ...newPackageStep(step),

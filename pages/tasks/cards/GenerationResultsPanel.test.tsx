@@ -121,7 +121,7 @@ test('a double click does nothing to the card that moves under the pointer', asy
 });
 
 test('shows the tasks of its page, mode, filter and account', async () => {
-  store(4, ['部分完成', '保存失败', '生成中', '生成完成']);
+  store(4, ['部分完成', '保存失败', '生成中', '已完成']);
   await show({ statusFilter: '已完成' });
   expect(titles()).toEqual(['0', '3']);
   await show({ statusFilter: '失败' });

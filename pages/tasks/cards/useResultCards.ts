@@ -7,13 +7,14 @@ import { poseGenerationTasks, sortPoseGenerationTasks } from '../pose-receipts/p
 import { byAge } from '../records/byAge';
 import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
 import { isOfPage } from '../records/generationTaskStore';
+import { isAt } from '../records/requestStage';
 import { useTasks } from '../records/useTasks';
 import { dismissedTaskIds, dismissTaskCard } from './dismissedTaskCards';
 
 export type CardFilter = '全部' | '已完成' | '失败';
 
-const passes = ({ status }: GenerationTask, filter: CardFilter): boolean =>
-  filter === '全部' || Boolean(status?.includes(filter === '已完成' ? '完成' : '失败'));
+const passes = (task: GenerationTask, filter: CardFilter): boolean =>
+  filter === '全部' || (filter === '已完成' ? isAt(task, 'saved') : isAt(task, 'failed', 'unsaved'));
 
 interface CardChoice {
   page: PageKey;

@@ -14,6 +14,7 @@ import { asPlainObject, type PlainRecord, recordsIn } from '../../../contracts/v
 import type { AccountScope } from '../../base/accountScope';
 import { isStrictHttpsUrl, referenceCountOf } from '../pose-receipts/canonicalLegacyRequest';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
+import { isAt } from '../records/requestStage';
 import { assertImageWorkflow, type ImageWorkflow } from './imageWorkflows';
 
 /**
@@ -47,7 +48,7 @@ export const isUnsent = (entry: GenerationTask): boolean =>
 
 /** Marks an interrupted request as awaiting confirmation. */
 export const asWaiting = (entry: PendingImageRequest): PendingImageRequest =>
-  entry.status === '准备生成' || entry.status === '准备提交'
+  isAt(entry, 'preparing')
     ? { ...entry, status: '待确认报价', message: '尚未提交，没有扣点；可以继续生成或取消' }
     : entry;
 

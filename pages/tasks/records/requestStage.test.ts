@@ -34,7 +34,7 @@ test.each<[RequestStage, Partial<GenerationTask>]>([
   ['saved', { status: '部分完成', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
   ['failed', { status: '生成失败', generationSubmissionState: 'unknown', taskId: 'v2_1' }],
   ['failed', { status: '提交失败' }],
-  ['failed', { status: '等待恢复', generationSubmissionState: 'rejected' }],
+  ['failed', { status: '等待恢复', generationSubmissionState: 'rejected', details: notFound }],
   [
     'failed',
     {

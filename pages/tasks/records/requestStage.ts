@@ -114,9 +114,9 @@ function stageOfWord(word: string): RequestStage {
 /** The message of a request that was not found. Earlier versions stored nothing else about it. */
 export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
 
-const isMissing = ({ taskId, generationSubmissionState: state, message, details }: GenerationTask): boolean =>
-  !taskId &&
-  (details?.legacyLookupEvidence === 'not_found' || (state === 'unknown' && message === REQUEST_NOT_FOUND));
+const isMissing = ({ generationSubmissionState: state, message, details }: GenerationTask): boolean =>
+  (state === 'unknown' || state === 'support_required') &&
+  (details?.legacyLookupEvidence === 'not_found' || message === REQUEST_NOT_FOUND);
 
 /** The only place that decides by a stored status. Ids and the submission state outrank a word that contradicts them. */
 export function stageOf(task: GenerationTask): RequestStage {
@@ -124,7 +124,7 @@ export function stageOf(task: GenerationTask): RequestStage {
   const told = stageOfWord(task.status ?? '');
   const isOver = told === 'failed' || told === 'cancelled';
   if (told === 'saving' || told === 'unsaved' || told === 'saved' || (taskId && isOver)) return told;
-  if (isMissing(task)) return 'missing';
+  if (!taskId && isMissing(task)) return 'missing';
   if (told === 'review' || state === 'support_required')
     return !taskId && details?.legacyLookupTerminal === 'failed_pre_upstream' ? 'failed' : 'review';
   if (taskId) return 'running';
