@@ -113,4 +113,6 @@ export const assetChannels = {
     channel<(id: string) => { ok: boolean; deleted?: unknown; error?: string }>('local-assets-delete'),
   readLocalAssetFile: channel<(id: string) => MediaFileResult>('local-assets-read-file'),
   readPublicMediaFile: channel<(request: PublicMediaRequest) => MediaFileResult>('read-public-media-file'),
+  /** For a result that was saved on this computer, by the address under which pages show it. */
+  readSavedMediaFile: channel<(request: PublicMediaRequest) => MediaFileResult>('read-saved-media-file'),
 };

@@ -9,7 +9,7 @@ import type {
 import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { testService } from '../cloud/testing/testService';
-import { localPreviewPath } from '../results/assetSource';
+import { localPreviewPath, localPreviewUrl } from '../results/assetSource';
 import { registerAssetChannels } from './registerAssetChannels';
 
 const png = Buffer.from('\x89PNG\r\n\x1a\n and the rest\0\0\0\0IEND', 'latin1');
@@ -146,7 +146,9 @@ it('public media must match the requested and the declared type', async () => {
     const [type, body] = replies[url] ?? ['', Buffer.alloc(0)];
     response.writeHead(200, { 'content-type': type }).end(body);
   });
-  const { host, load } = library({ developmentService });
+  const { host, load, picked } = library({ developmentService });
+  const notes = join(host.userData, 'notes.txt');
+  writeFileSync(notes, 'secret');
   const web = (path: string) => `https://${developmentService.name}${path}`;
   const read = async (path: string, kind: 'image' | 'video', name?: string) => {
     const reply = await host.call(channels.readPublicMediaFile, { url: web(path), kind, name });
@@ -171,6 +173,10 @@ it('public media must match the requested and the declared type', async () => {
   });
   const stranger = await host.callFromFrame(channels.readPublicMediaFile, { url: web('/a'), kind: 'image' });
   expect(stranger.error).toBe('媒体读取来源不受信任');
+  const saved = (path: string) =>
+    host.call(channels.readSavedMediaFile, { url: localPreviewUrl(path), kind: 'image', name: '海报' });
+  expect(await saved(picked)).toMatchObject({ ok: true, name: '海报.png', mimeType: 'image/png' });
+  expect(await saved(notes)).toMatchObject({ ok: false, error: '媒体文件签名与所选类型不匹配' });
 });
 
 it('a large library is listed in pages, and written back in the same format', async () => {

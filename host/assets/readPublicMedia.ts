@@ -1,7 +1,9 @@
+import { readFile, stat } from 'node:fs/promises';
 import type { PublicMediaRequest } from '../../contracts/bridge/assetChannels';
 import { fileBaseName, safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
 import { detectImageExtension, detectVideoExtension, plainContentType } from '../files/fileSignatures';
+import { type FetchedAsset, localPreviewPath } from '../results/assetSource';
 
 export const canvasPublicMediaMaxBytes = 100 * 1024 * 1024;
 const downloadTimeMs = 30_000;
@@ -34,22 +36,40 @@ const otherNames: Record<string, string> = {
   'video/x-m4v': 'video/mp4',
 };
 
+function checkRequest({ url, kind }: PublicMediaRequest): void {
+  if (typeof url !== 'string' || !url || (kind !== 'image' && kind !== 'video')) {
+    throw new Error('缺少有效的公开媒体地址或类型');
+  }
+}
+
 /** Downloads a picture or video and verifies its type by its signature. */
 export async function readCanvasPublicMedia(
   { cloud }: Pick<HostContext, 'cloud'>,
   media: PublicMediaRequest,
 ): Promise<PublicMedia> {
-  const { url, kind, name } = media ?? {};
-  if (typeof url !== 'string' || !url || (kind !== 'image' && kind !== 'video')) {
-    throw new Error('缺少有效的公开媒体地址或类型');
-  }
-  const { bytes, contentType } = await cloud.fetchPublicHttpAsset(url, {
+  checkRequest(media ?? {});
+  const downloaded = await cloud.fetchPublicHttpAsset(media.url, {
     attempts: 1,
     maxBytes: canvasPublicMediaMaxBytes,
     timeoutMs: downloadTimeMs,
     maxRedirects: 5,
   });
+  return verifiedMedia(media, downloaded);
+}
 
+/** Reads a saved result. Any other file is refused by its signature. */
+export async function readSavedMedia(media: PublicMediaRequest): Promise<PublicMedia> {
+  checkRequest(media ?? {});
+  const path = localPreviewPath(media.url);
+  const { size } = await stat(path);
+  if (size > canvasPublicMediaMaxBytes) throw new Error('媒体超过 100 MiB 导入上限');
+  return verifiedMedia(media, { bytes: await readFile(path), contentType: '' });
+}
+
+function verifiedMedia(
+  { kind, name }: PublicMediaRequest,
+  { bytes, contentType }: FetchedAsset,
+): PublicMedia {
   const picture = detectImageExtension(bytes);
   const extension = picture || detectVideoExtension(bytes);
   if (!extension || (picture !== '') !== (kind === 'image')) throw new Error('媒体文件签名与所选类型不匹配');

@@ -1,10 +1,11 @@
+import type { PublicMediaRequest } from '../../contracts/bridge/assetChannels';
 import { channels } from '../../contracts/bridge/channels';
 import type { HostContext } from '../bridge/HostContext';
 import { maskedMessage } from '../cloud/maskedMessage';
 import { importLocalAssets } from './importLocalAssets';
 import { localAssetRoot, localAssetToRenderer, readAssetListing } from './localAssetIndex';
 import { deleteLocalAsset, readLocalAssetFile, updateLocalAsset } from './localAssets';
-import { readCanvasPublicMedia } from './readPublicMedia';
+import { type PublicMedia, readCanvasPublicMedia, readSavedMedia } from './readPublicMedia';
 
 export function registerAssetChannels(host: HostContext): void {
   const { handle, handleFrom } = host;
@@ -47,14 +48,20 @@ export function registerAssetChannels(host: HostContext): void {
     }
   });
 
-  handleFrom(channels.readPublicMediaFile, async (sender, request) => {
-    try {
-      if (!host.isTrusted(sender)) throw new Error('媒体读取来源不受信任');
-      const media = await readCanvasPublicMedia(host, request);
-      if (!host.isTrusted(sender)) throw new Error('媒体读取已取消');
-      return { ok: true, ...media };
-    } catch (error) {
-      return { ...noFile, error: maskedMessage(error, '读取公开媒体失败') };
-    }
-  });
+  const handleMedia = (
+    channel: typeof channels.readPublicMediaFile,
+    read: (request: PublicMediaRequest) => Promise<PublicMedia>,
+  ) =>
+    handleFrom(channel, async (sender, request) => {
+      try {
+        if (!host.isTrusted(sender)) throw new Error('媒体读取来源不受信任');
+        const media = await read(request);
+        if (!host.isTrusted(sender)) throw new Error('媒体读取已取消');
+        return { ok: true, ...media };
+      } catch (error) {
+        return { ...noFile, error: maskedMessage(error, '读取公开媒体失败') };
+      }
+    });
+  handleMedia(channels.readPublicMediaFile, (request) => readCanvasPublicMedia(host, request));
+  handleMedia(channels.readSavedMediaFile, readSavedMedia);
 }

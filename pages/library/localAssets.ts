@@ -72,9 +72,19 @@ export async function readLocalAssetAsFile(item: LocalAssetItem): Promise<File> 
 }
 
 /** Fetched by the host, since results are on other origins. */
-export async function readPublicMediaAsFile(media: PublicMediaRequest): Promise<File> {
+export const readPublicMediaAsFile = (media: PublicMediaRequest): Promise<File> =>
+  readMediaAsFile('readPublicMediaFile', media);
+
+/** For a result saved on this computer. Never pass an address that the service has named. */
+export const readSavedMediaAsFile = (media: PublicMediaRequest): Promise<File> =>
+  readMediaAsFile('readSavedMediaFile', media);
+
+async function readMediaAsFile(
+  method: 'readPublicMediaFile' | 'readSavedMediaFile',
+  media: PublicMediaRequest,
+): Promise<File> {
   if (!globalThis.orvanta) throw new UserRefusal('当前运行环境不支持读取公开媒体');
-  const { ok, bytes, error, name, mimeType } = await orvanta.readPublicMediaFile(media);
+  const { ok, bytes, error, name, mimeType } = await orvanta[method](media);
   if (!ok || bytes.length === 0) throw readFailure(error, '读取公开媒体失败');
   return fileOf(bytes, name || media.name, mimeType);
 }

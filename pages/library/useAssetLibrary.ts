@@ -71,6 +71,8 @@ export function useAssetLibrary(firstKind = 'all') {
 
   return {
     assets,
+    /** The account's results, which are at the end of `assets` once all pages are listed. */
+    results: generated,
     total: total + generated.length,
     filter,
     changeFilter: (changes: Partial<typeof EVERYTHING>) => setFilter({ ...filter, ...changes }),

@@ -8,7 +8,9 @@ import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
 
 let client: TestClient;
-const { button, order, requests, savedFiles, axeViolations, screenshots } = drive(() => client);
+const { button, chooseFiles, openPage, order, requests, savedFiles, axeViolations, screenshots } = drive(
+  () => client,
+);
 const { card, drag, openCanvas, pointIn, seedCanvas, storedCanvas } = driveBoard(() => client);
 
 beforeAll(async () => {
@@ -208,8 +210,14 @@ test('twenty cards are arranged in layers, and both 还原 and undo put them bac
   await expect.poll(columns).toBe(20);
 });
 
-test('the library fills a card and the history adds one; Delete is off while a dialog is open', async () => {
+test('the library fills a card and the history adds all, generated ones too; Delete is off while a dialog is open', async () => {
   const { stored, node } = await open({ title: '素材', nodes: [seedNode('image', '空卡片', 700, 140)] });
+  await button('返回画布').click();
+  await openPage('白底图');
+  await chooseFiles([join(projectRoot, 'pages/public/showcase/v6/lamp.jpg')]);
+  await button('开始生成').click();
+  await expect.poll(() => savedFiles(/\.jpg$/)).toHaveLength(1);
+  await openCanvas('素材');
   await client.page.mouse.click(860, 160);
   await card('空卡片').getByRole('button', { name: '从资产库选择' }).first().click();
   const picker = client.page.getByRole('dialog', { name: '选择替换图片素材' });
@@ -230,10 +238,12 @@ test('the library fills a card and the history adds one; Delete is off while a d
   expect((await stored()).nodes.map(({ current_payload }) => current_payload?.type)).toEqual([
     'image',
     'image',
+    'image',
   ]);
   await button('取消选择').click();
-  await client.page.getByRole('region', { name: '历史记录' }).getByAltText('mug').hover();
-  await button('下载').click();
+  const imported = client.page.getByRole('listitem').filter({ has: client.page.getByAltText('mug') });
+  await imported.hover();
+  await imported.getByRole('button', { name: '下载' }).click();
   await expect.poll(() => savedFiles(/mug/)).toHaveLength(1);
   await screenshots('history');
   expect(await axeViolations()).toEqual([]);

@@ -76,8 +76,15 @@ test('canvases are created, renamed, duplicated and deleted; the editor takes th
   await page.mouse.dblclick(900, 240);
   await page.getByRole('menuitem', { name: '图片' }).waitFor();
   await page.keyboard.press('Escape');
-  await button('返回画布').click();
+  await button('打开项目菜单').click();
+  await page.getByRole('menuitem', { name: '创建新画布' }).click();
+  await page.getByRole('textbox', { name: '画布名称' }).fill('多余的');
+  await button('打开项目菜单').click();
+  await page.getByRole('menuitem', { name: '删除画布' }).click();
+  await page.getByText(/^“多余的”/).waitFor();
+  await button('确认删除').click();
   await button('打开画布：秋季上新').waitFor();
+  expect(await button(/^打开画布：/).count()).toBe(1);
   expect(await navigation.isVisible()).toBe(true);
 
   await button('复制').click();

@@ -28,7 +28,10 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
     live?.nodeId === id,
     linkTargetId === id,
   ]);
-  const uploadingNodeId = useSelector(media, (current) => current.uploadingNodeId);
+  const [uploading, readOnly] = useSelector(media, ({ uploadingNodeIds: ids }) => [
+    ids.includes(id),
+    ids.length > 0,
+  ]);
   const actions = useMemo(() => cardActions(editor, id), [editor, id]);
   // Ports and hover buttons are mounted on demand, which keeps the cards that a pan brings in cheap.
   const [hovered, setHovered] = useState(false);
@@ -72,7 +75,8 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
         selected={selected}
         engaged={engaged}
         runningLabel={runningLabel(node, run)}
-        uploadingNodeId={uploadingNodeId}
+        uploading={uploading}
+        readOnly={readOnly}
         actions={actions}
       />
       {engaged && PORT_SIDES.map((side) => <ConnectionHandle key={side} nodeId={id} side={side} />)}

@@ -78,7 +78,10 @@ export function createGestures({ document, state, selection, history, view, medi
       move(next) {
         const { x, y } = toWorld(next);
         const [dx, dy] = [x - start.x, y - start.y];
-        moved ||= Math.abs(dx) > 1 || Math.abs(dy) > 1;
+        if (!moved && Math.abs(dx) <= 1 && Math.abs(dy) <= 1) return;
+        // A click is no step of the history.
+        if (!moved) history.recordHistory();
+        moved = true;
         store.setState({ live: { nodeId: node.id, box: boxFor(dx, dy) } });
       },
       end() {
@@ -92,7 +95,6 @@ export function createGestures({ document, state, selection, history, view, medi
         if (moved) void document.flushLayout();
       },
     });
-    history.recordHistory();
     mediaFit.hold(node.id);
   }
 

@@ -26,8 +26,10 @@ interface CanvasNodeCardProps {
   /** The pointer or the focus is on the card. */
   engaged: boolean;
   runningLabel: string;
-  /** The node that receives an upload, anywhere on the board. */
-  uploadingNodeId: string | null;
+  /** The card receives an upload. */
+  uploading: boolean;
+  /** Any card does. */
+  readOnly: boolean;
   actions: CardActions;
 }
 
@@ -35,8 +37,7 @@ const GRIPS: readonly ResizeHandle[] = ['n', 's', 'e', 'w', 'ne', 'nw', 'se', 's
 
 /** The content of one card. Its frame sets position and size, and the board handles presses and grips. */
 export const CanvasNodeCard = memo(function CanvasNodeCard(props: CanvasNodeCardProps) {
-  const { node, selected, engaged, runningLabel, uploadingNodeId, actions } = props;
-  const uploading = uploadingNodeId === node.id;
+  const { node, selected, engaged, runningLabel, uploading, readOnly, actions } = props;
   const busy = uploading || isNodeRunning(node);
   return (
     <>
@@ -52,7 +53,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard(props: CanvasNodeCard
             {uploading ? '素材上传中…' : runningLabel || '正在生成…'}
           </div>
         ) : (
-          <CardBody node={node} readOnly={Boolean(uploadingNodeId)} actions={actions} />
+          <CardBody node={node} readOnly={readOnly} actions={actions} />
         )}
       </div>
       {engaged && !busy && (

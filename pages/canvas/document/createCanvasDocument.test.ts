@@ -101,6 +101,14 @@ test('a refused copy vanishes again', async () => {
   expect(document.getState().nodes).toHaveLength(2);
 });
 
+test('a failed snapshot is repeated, also when nothing else changes', async () => {
+  const { document, order, pass, stored, imageId } = await openPracticeCanvas();
+  order('httpStatus', '/snapshot', { value: 503 });
+  move(document, imageId, 40);
+  await pass(20_000);
+  expect(stored.nodes.get(imageId)?.position.x).toBe(40);
+});
+
 test('a failed snapshot keeps its changes, and stops the deletion that waited for it', async () => {
   const { document, order, requests, stored, textId, imageId } = await openPracticeCanvas();
   order('httpStatus', '/snapshot', { value: 503 });

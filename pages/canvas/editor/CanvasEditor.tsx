@@ -31,6 +31,9 @@ export interface CanvasEditorProps extends SelectedNodeToolsProps {
   /** False while another page is shown. */
   active?: boolean;
   onBack: () => void;
+  onCreate: () => void;
+  /** Gets the title as it is shown. */
+  onRemove: (title: string) => void;
   onQuotaChanged?: () => void;
   onOpenAgent?: (handoff: CanvasAgentHandoff) => void;
 }

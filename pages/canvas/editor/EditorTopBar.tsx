@@ -16,11 +16,15 @@ import type { ColorModeControl } from './useColorMode';
 import { useEditor } from './useEditor';
 
 interface EditorTopBarProps
-  extends Pick<CanvasEditorProps, 'title' | 'remainingPoints' | 'onBack' | 'onOpenAgent'> {
+  extends Pick<
+    CanvasEditorProps,
+    'title' | 'remainingPoints' | 'onBack' | 'onCreate' | 'onRemove' | 'onOpenAgent'
+  > {
   colorMode: ColorModeControl;
 }
 
-export function EditorTopBar({ title, remainingPoints, onBack, onOpenAgent, colorMode }: EditorTopBarProps) {
+export function EditorTopBar({ title, remainingPoints, colorMode, ...actions }: EditorTopBarProps) {
+  const { onBack, onCreate, onRemove, onOpenAgent } = actions;
   const editor = useEditor();
   const { document, view } = editor;
   const loading = useSelector(document, (state) => state.loading);
@@ -54,14 +58,18 @@ export function EditorTopBar({ title, remainingPoints, onBack, onOpenAgent, colo
             { label: '回到主页', onSelect: onBack },
             { label: '全部画布', onSelect: onBack },
             'separator',
-            { label: '创建新画布', onSelect: onBack },
+            { label: '创建新画布', onSelect: onCreate },
             'separator',
             {
               label: '跟随系统外观',
               hint: colorMode.followsSystem ? '已开启' : '恢复',
               onSelect: colorMode.followSystem,
             },
-            { label: '删除画布', danger: true, onSelect: onBack },
+            {
+              label: '删除画布',
+              danger: true,
+              onSelect: () => onRemove(document.getState().workspace?.title ?? title),
+            },
           ]}
         />
         <TitleField initialTitle={title} />

@@ -22,7 +22,15 @@ export function ViewportDock({ colorMode }: { colorMode: ColorModeControl }) {
   return (
     <div className={styles.dock}>
       {minimap.open && <CanvasMinimap />}
-      {restorePositions && (
+      {running && (
+        <div className={classNames(floating.pill, styles.question, styles.late)} role="status">
+          <span>正在整理卡片…</span>
+          <Button look="quiet" size="small" onClick={arrangement.stop}>
+            停止
+          </Button>
+        </div>
+      )}
+      {!running && restorePositions && (
         <div className={classNames(floating.pill, styles.question)} role="status">
           <span>是否保留此次整理结果？</span>
           <Button look="quiet" size="small" onClick={arrangement.restoreArrange}>

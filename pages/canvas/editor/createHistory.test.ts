@@ -69,6 +69,32 @@ it('steps taken faster than the service answers still undo and redo each edge on
   expect(links()).toEqual(['a>b', 'b>c']);
 });
 
+it('a click on a card uses up no step and keeps redo', async () => {
+  const { document, gestures, history, node } = await openTestEditor({ nodes });
+  gestures.startDrag(node('a'), { x: 0, y: 0 });
+  gestures.release({ x: 30, y: 0 });
+  const drag = (x: number) => {
+    gestures.startDrag(node('a'), { x: 0, y: 0 });
+    gestures.move({ x, y: 0 });
+    gestures.release({ x, y: 0 });
+  };
+  drag(40);
+  drag(0);
+  await history.undoCanvas();
+  drag(0);
+  expect(document.getState().nodes[0]?.position.x).toBe(0);
+  await history.redoCanvas();
+  expect(node('a').position.x).toBe(40);
+});
+
+it('undo gives a deleted card back the words that were typed for it', async () => {
+  const { drafts, history } = await openTestEditor({ nodes });
+  drafts.update('a', { prompt: '晨光' });
+  await history.deleteNodes(['a']);
+  await history.undoCanvas();
+  expect(drafts.getState()).toEqual({ 'new-1': { prompt: '晨光' } });
+});
+
 it('keeps 50 steps, and a new step ends redo', async () => {
   const { document, history, node } = await openTestEditor({ nodes });
   for (let x = 1; x <= 51; x++) {

@@ -30,8 +30,9 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
       if (sent.get(nodeId) === text) sent.delete(nodeId);
       if (!isSaved) return false;
     }
-    const isLatest = drafts.getState()[nodeId]?.text === text;
-    drafts.update(nodeId, isLatest ? { text: undefined, baseText: undefined } : { baseText: text });
+    const draft = drafts.getState()[nodeId]?.text;
+    if (draft === text) drafts.update(nodeId, { text: undefined, baseText: undefined });
+    else if (draft !== undefined) drafts.update(nodeId, { baseText: text });
     return true;
   }
 

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoute } from '../../../contracts/canvas/CanvasModelRoutes';
-import type { NodeDraft } from '../document/createNodeDrafts';
-import { nodeRequest, referenceImagesFrom } from './nodeRequest';
+import { changedSettings, type NodeDraft } from '../document/createNodeDrafts';
+import { nodeRequest, referenceImagesFrom, settingsForModel } from './nodeRequest';
 import { offeredSettings, settingsSummary, withResolution } from './offeredSettings';
 
 const node = (type: string, current_payload: object | null = null) =>
@@ -41,6 +41,34 @@ test('an image node shows only common options, and a new resolution takes a rati
   expect(image).toMatchObject({ isPromptMissing: true, problem: '' });
   expect(offeredSettings(image)).toMatchObject({ ratios: ['1:1'], resolutions: ['1K', '4K'] });
   expect(withResolution(image, '4K').aspect_ratio).toBe('16:9');
+});
+
+test('a changed setting is laid over what the last run stored, and outlives a switch of the model', () => {
+  const classic = (key: string) => ({
+    key,
+    display_name: '',
+    enabled: true,
+    resolutions: ['1K', '4K'],
+    aspect_ratios: ['1:1'],
+  });
+  const models = [classic('old'), classic('new')];
+  const editor_state = {
+    logical_model_key: 'old',
+    resolution: '1K',
+    size: '1K',
+    message: '晨光',
+    business_mode: 'cross',
+  };
+  const image = { ...node('image'), editor_state };
+  const shown = (draft?: NodeDraft) =>
+    nodeRequest({ node: image, models, sources: [], draft, linkedImageIds: [] });
+  const settings = changedSettings(editor_state, withResolution(shown(), '4K'));
+  expect(settingsForModel(shown({ settings }), 'new')).toMatchObject({
+    logical_model_key: 'new',
+    resolution: '4K',
+    message: '晨光',
+    business_mode: 'cross',
+  });
 });
 
 test('linked nodes and unlinked attachments count against the limit, each once', () => {

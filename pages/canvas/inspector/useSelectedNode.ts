@@ -15,7 +15,7 @@ export type RunPhase = 'idle' | 'submitting' | 'running' | 'recovering';
 
 /** The request, the run phase and the generation commands of one node. */
 export function useSelectedNode(node: CanvasNode) {
-  const { concats, document, drafts, notify, state: editorState } = useEditor();
+  const { concats, document, drafts, media, notify, state: editorState } = useEditor();
   const { id } = node;
   const { nodes, edges, routes, linkedImageIds, isSubmitting, isRecovering } = useSelector(
     document,
@@ -32,6 +32,7 @@ export function useSelectedNode(node: CanvasNode) {
     },
   );
   const draft = useSelector(drafts, (all) => all[id]);
+  const isUploading = useSelector(media, ({ uploadingNodeIds }) => uploadingNodeIds.includes(id));
   const sources = useMemo(() => referenceNodesOf(id, { nodes, edges }), [id, nodes, edges]);
   const request = nodeRequest({ node, models: modelsForNode(node, routes), sources, draft, linkedImageIds });
   const attached = draft?.images ?? [];
@@ -41,7 +42,7 @@ export function useSelectedNode(node: CanvasNode) {
   function phaseOf(): RunPhase {
     if (isRecovering) return 'recovering';
     if (node.active_run) return 'running';
-    return isSubmitting || isNodeBusy(node) ? 'submitting' : 'idle';
+    return isSubmitting || isUploading || isNodeBusy(node) ? 'submitting' : 'idle';
   }
 
   function setSettings(next: CanvasEditorState) {

@@ -4,6 +4,7 @@ import { canvasErrorMessage } from '../document/canvasProtocol';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import type { History } from '../editor/createHistory';
 import { autoLayout, type LayoutResult, layoutChanged } from './autoLayout';
+import { stopLayoutEngine } from './runLayoutEngine';
 
 interface ArrangementContext {
   document: CanvasDocumentStore;
@@ -62,6 +63,9 @@ export function createArrangement({ document, history, notify, fitView }: Arrang
       }
       store.setState({ running: false });
     },
+
+    /** A large canvas takes up to a minute. */
+    stop: stopLayoutEngine,
 
     keepArrange: () => store.setState({ restorePositions: null }),
 

@@ -1,6 +1,7 @@
 import { Plus, Workflow } from 'lucide-react';
 import { useEffect } from 'react';
 import type { CanvasListItem } from '../../../contracts/canvas/CanvasDocument';
+import { useShown } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
@@ -13,10 +14,14 @@ import { formatRelativeTime } from './formatRelativeTime';
 
 const PLACEHOLDERS = [1, 2, 3, 4, 5];
 
-/** The account's canvases. It loads them whenever it is mounted. */
+/** The account's canvases. It loads them whenever it is mounted, and when it is shown again after a failure. */
 export function CanvasList({ list }: { list: CanvasListStore }) {
   const { items, loading, loadFailed, error, busyKey } = useSelector(list);
+  const isShown = useShown();
   useEffect(() => void list.load(), [list]);
+  useEffect(() => {
+    if (isShown && list.getState().loadFailed) void list.load();
+  }, [isShown, list]);
   return (
     <section className={styles.section} aria-label="我的创作" aria-busy={loading}>
       <HiddenHeading level={2}>我的创作</HiddenHeading>

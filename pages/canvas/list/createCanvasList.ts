@@ -42,6 +42,7 @@ export function createCanvasList(apiClient: ApiClient) {
   const { setState } = store;
   let latestLoad = 0;
   let lastOpenedId = '';
+  const deletedIds = new Set<string>();
 
   async function load(): Promise<void> {
     latestLoad += 1;
@@ -53,7 +54,9 @@ export function createCanvasList(apiClient: ApiClient) {
       if (lastOpenedId)
         await Promise.race([canvasQueue(lastOpenedId)(async () => {}), wait(LONGEST_WAIT_FOR_EDITS_MS)]);
       const reply = await apiClient.listCanvases(LIST_LIMIT);
-      outcome = { items: Array.isArray(reply?.items) ? reply.items : [] };
+      const items = Array.isArray(reply?.items) ? reply.items : [];
+      // The reply may be older than a deletion.
+      outcome = { items: items.filter(({ id }) => !deletedIds.has(id)) };
     } catch (error) {
       outcome = { error: canvasErrorMessage(error, '画布列表加载失败'), loadFailed: true };
     }
@@ -75,12 +78,14 @@ export function createCanvasList(apiClient: ApiClient) {
     setState({ openCanvas: { id, title } });
   }
 
+  const close = () => setState({ openCanvas: null, loading: true });
+
   return {
     getState: store.getState,
     subscribe: store.subscribe,
     load,
     open,
-    close: () => setState({ openCanvas: null, loading: true }),
+    close,
     create: () =>
       whileBusy(CREATE_KEY, '新建画布失败', async () =>
         open(await apiClient.createCanvas({ title: UNTITLED_CANVAS })),
@@ -94,8 +99,10 @@ export function createCanvasList(apiClient: ApiClient) {
     keep: () => setState({ doomed: null }),
     async remove(id: string): Promise<void> {
       setState({ doomed: null });
+      if (store.getState().openCanvas?.id === id) close();
       await whileBusy(id, '删除失败', async () => {
         await apiClient.deleteCanvas(id);
+        deletedIds.add(id);
         forgetNodeDrafts(id);
         setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
       });

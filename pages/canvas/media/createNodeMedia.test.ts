@@ -2,8 +2,14 @@ import { expect, test, vi } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import type { LocalAssetItem } from '../../library/localAssets';
+import { formFromEditorState } from '../models/CanvasGenerationForm';
 import { createNodeMedia } from './createNodeMedia';
 import { checkPublicMedia } from './nodeMedia';
+
+const FORM = formFromEditorState(
+  { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' },
+  '保温杯',
+);
 
 async function openMedia(bridge: object = {}) {
   const canvas = await openPracticeCanvas();
@@ -21,8 +27,8 @@ test('an upload replaces a picture, but never a text, and never with a video', a
   const { media, notify, stored, textId, imageId } = await openMedia();
   const picture = new File(['bytes'], 'a.png', { type: 'image/png' });
   const uploading = media.uploadIntoNode(imageId, picture);
-  expect(media.getState().uploadingNodeId).toBe(imageId);
-  expect([await uploading, media.getState().uploadingNodeId]).toEqual([true, null]);
+  expect(media.getState().uploadingNodeIds).toEqual([imageId]);
+  expect([await uploading, media.getState().uploadingNodeIds]).toEqual([true, []]);
 
   expect(await media.uploadIntoNode(textId, picture)).toBe(false);
   expect(await media.uploadIntoNode(imageId, new File(['bytes'], 'b.MOV'))).toBe(false);
@@ -31,6 +37,25 @@ test('an upload replaces a picture, but never a text, and never with a video', a
     undefined,
     'a.png',
   ]);
+});
+
+test('an upload never replaces what was generated meanwhile, and waits for a run', async () => {
+  const { media, document, api, notify, pass, stored, imageId } = await openMedia();
+  const picture = new File(['bytes'], 'a.png', { type: 'image/png' });
+  const put = api.uploadToOss;
+  vi.spyOn(api, 'uploadToOss').mockImplementation(async (...call) => {
+    await document.submitGeneration(imageId, FORM);
+    await pass(60_000);
+    return put(...call);
+  });
+  expect(await media.uploadIntoNode(imageId, picture)).toBe(false);
+  await document.submitGeneration(imageId, FORM);
+  expect(await media.uploadIntoNode(imageId, picture)).toBe(false);
+  expect(notify.mock.calls.flat()).toEqual([
+    '节点内容已更新，素材未放入，请重试',
+    '此节点正在处理中，请稍后再放入素材',
+  ]);
+  expect(stored.nodes.get(imageId)?.current_payload?.file_name).toBe('1.png');
 });
 
 test('a history asset whose upload failed goes into the same node on retry', async () => {

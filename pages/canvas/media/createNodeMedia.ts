@@ -3,6 +3,7 @@ import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocu
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { nodeBoxOf } from '../board/boardGeometry';
+import { isNodeBusy } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { chooseFile } from './chooseFile';
@@ -13,8 +14,7 @@ import { saveAssets } from './saveAssets';
 import { type MediaKind, uploadCanvasMedia, uploadedPayload } from './uploadCanvasMedia';
 
 export interface NodeMediaState {
-  /** A second upload takes the marker over. */
-  uploadingNodeId: string | null;
+  uploadingNodeIds: readonly string[];
   assetPickerNodeId: string | null;
   /** A download or a copy into the library is under way. */
   saving: boolean;
@@ -35,21 +35,35 @@ const scattered = (start: number): number => start + Math.round(Math.random() * 
 /** Puts files and library assets into nodes, and saves the media of nodes on this computer. */
 export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMediaOptions) {
   const store = createStore<NodeMediaState>(() => ({
-    uploadingNodeId: null,
+    uploadingNodeIds: [],
     assetPickerNodeId: null,
     saving: false,
   }));
   /** By asset id: the node made for a history asset whose upload failed, which a retry uses again. */
   const placements = new Map<string, string>();
-  let latestUpload = 0;
+
+  const setUploading = (nodeId: string, isUploading: boolean) =>
+    store.setState(({ uploadingNodeIds: ids }) => ({
+      uploadingNodeIds: isUploading ? [...ids, nodeId] : ids.filter((id) => id !== nodeId),
+    }));
+
+  /** A run under way would be paid for, and its result replaced. */
+  function isTaken(nodeId: string): boolean {
+    const node = document.findNode(nodeId);
+    const { submittingNodeIds, recoveryNodeIds } = document.getState();
+    const ids = [...submittingNodeIds, ...recoveryNodeIds, ...store.getState().uploadingNodeIds];
+    return ids.includes(nodeId) || (node !== undefined && isNodeBusy(node));
+  }
 
   async function upload(nodeId: string, readFile: () => Promise<File>, stillWanted: () => boolean) {
     const isCurrent = () => document.isCurrent() && stillWanted();
     const node = document.findNode(nodeId);
     if (!isCurrent() || !node || node.type === 'markdown') return false;
-    latestUpload += 1;
-    const token = latestUpload;
-    store.setState({ uploadingNodeId: nodeId });
+    if (isTaken(nodeId)) {
+      notify('此节点正在处理中，请稍后再放入素材');
+      return false;
+    }
+    setUploading(nodeId, true);
     let fallback = '资产读取失败';
     try {
       const file = await readFile();
@@ -62,6 +76,9 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
         media_type: kind === 'audio' ? kind : undefined,
       };
       const payload = { ...uploadedPayload(file, uploaded, kind), attributes };
+      // Another editor may have generated it meanwhile.
+      if (document.findNode(nodeId)?.current_version !== node.current_version)
+        throw new UserRefusal('节点内容已更新，素材未放入，请重试');
       if (!(await document.writeNodePayload(nodeId, payload, 'upload')))
         throw new UserRefusal('素材上传成功，但节点未保存，请重试');
       if (isCurrent()) notify('素材已添加');
@@ -70,7 +87,7 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
       if (isCurrent()) notify(canvasErrorMessage(error, fallback));
       return false;
     } finally {
-      if (latestUpload === token) store.setState({ uploadingNodeId: null });
+      setUploading(nodeId, false);
     }
   }
 

@@ -6,6 +6,7 @@ import {
   type LocalAssetItem,
   readLocalAssetAsFile,
   readPublicMediaAsFile,
+  readSavedMediaAsFile,
 } from '../../library/localAssets';
 import { isVisualNode, nodeDownloadUrl } from '../document/canvasNodes';
 
@@ -80,18 +81,20 @@ export async function saveNodeMediaToLibrary(media: NamedMedia, context: MediaCo
   return item;
 }
 
+/** For the client's own lists, which also name results by the files they were saved as. */
 export async function assetToFile(asset: LocalAssetItem, context: MediaContext): Promise<File> {
   ensureCurrent(context);
-  const kind = visualKind(asset.kind);
-  const file = asset.filePath
-    ? await readLocalAssetAsFile(asset)
-    : await readPublicMediaAsFile(
-        checkPublicMedia({
-          url: asset.url || asset.previewUrl,
-          name: asset.originalFileName || asset.name,
-          kind,
-        }),
-      );
+  const media = {
+    url: asset.url || asset.previewUrl,
+    name: asset.originalFileName || asset.name,
+    kind: visualKind(asset.kind),
+  };
+  const read = () => {
+    if (asset.filePath) return readLocalAssetAsFile(asset);
+    const isSaved = media.url.startsWith('orvx-local://');
+    return isSaved ? readSavedMediaAsFile(media) : readPublicMediaAsFile(checkPublicMedia(media));
+  };
+  const file = await read();
   ensureCurrent(context);
   return file;
 }

@@ -54,12 +54,20 @@ export function HistoryAssetsPanel({ onClose, ...actions }: HistoryAssetsPanelPr
   const locked = switched || running !== null;
   const alert = switched ? '账号已切换，请关闭后重新打开历史记录' : message || library.error;
 
-  // The panel sorts and groups the whole library, and results of tasks follow its last page.
+  // The panel sorts and groups the whole library.
+  const isComplete = library.assets.length >= library.total;
   useEffect(() => {
     if (library.assets.length < library.total) void library.loadMore();
   }, [library.assets, library.total, library.loadMore]);
 
-  const sorted = useMemo(() => sortHistory(library.assets, tab, sort), [library.assets, tab, sort]);
+  // Sorting after each page would take a time that grows with the square of the library.
+  const [listed, setListed] = useState(library.assets);
+  const hasDoubled = library.assets.length >= 2 * listed.length;
+  if (listed !== library.assets && (isComplete || hasDoubled)) setListed(library.assets);
+  const sorted = useMemo(
+    () => sortHistory([...library.results, ...listed], tab, sort),
+    [library.results, listed, tab, sort],
+  );
   const days = useMemo(() => groupByDay(sorted, visibleCount), [sorted, visibleCount]);
   const hasMore = visibleCount < sorted.length;
 

@@ -107,6 +107,19 @@ test('stopping a run refunds it and frees the node', async () => {
   expect([spent(), document.recoveryNeeded(imageId)]).toEqual([0, false]);
 });
 
+test('a run that the service no longer knows frees its node', async () => {
+  const { document, open, pass, stored, imageId } = await openPracticeCanvas();
+  await document.submitGeneration(imageId, FORM);
+  document.close();
+  await pass(60_000);
+  await (await open()).reload();
+  Object.assign(stored.nodes.get(imageId) ?? {}, { active_run: null, status: 'idle' });
+  stored.runs.clear();
+  const later = await open();
+  await pass(60_000);
+  expect([later.recoveryNeeded(imageId), later.getState().notice]).toEqual([false, '']);
+});
+
 test('a long run is polled every 4 s, and after 20 minutes every minute', async () => {
   const { document, order, pass, requests, imageId } = await openPracticeCanvas();
   order('finishAfter', undefined, { value: 9_999 });

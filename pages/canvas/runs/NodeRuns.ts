@@ -124,12 +124,24 @@ export class NodeRuns {
         else follower.poll(known);
         if (WAITING_NOTICES.includes(replica.getState().notice)) replica.showNotice('');
         return run;
-      } catch {
-        replica.showNotice(RECONNECTING);
+      } catch (error) {
+        if (!isDefiniteRefusal(error) || !(await this.settleForgotten(nodeId)))
+          replica.showNotice(RECONNECTING);
         return null;
       }
     });
   };
+
+  /** For a run that the service no longer knows. Its result, if any, is in the node. */
+  private async settleForgotten(nodeId: string): Promise<boolean> {
+    await this.replica.reload();
+    const { error } = this.replica.getState();
+    const entry = this.journal.read().get(nodeId);
+    if (error || this.replica.findNode(nodeId)?.active_run) return false;
+    if (entry) this.settle(entry);
+    this.setRecovering(nodeId, false);
+    return true;
+  }
 
   readonly cancel = async (nodeId: string): Promise<boolean> => {
     const { replica, follower } = this;
@@ -225,6 +237,8 @@ export class NodeRuns {
     if (!this.replica.isOpen()) return;
     this.cancelSweep = surroundings.after(SWEEP_INTERVAL_MS, () => this.sweep());
     if (this.replica.isStale) void this.replica.reload();
+    // Repeats a layout save that has failed.
+    void this.layout.flushLayout();
     const { nodes, recoveryNodeIds } = this.replica.getState();
     const nodeIds = new Set([
       ...recoveryNodeIds,

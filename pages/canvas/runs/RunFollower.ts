@@ -3,6 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import type { CanvasReplica } from '../document/CanvasReplica';
+import { isDefiniteRefusal } from '../document/canvasProtocol';
 import type { PendingRunJournal } from './PendingRunJournal';
 import { isTerminalRun, isValidRun } from './runStatus';
 
@@ -89,8 +90,10 @@ export class RunFollower {
         if (!isWanted()) return;
         this.record(nodeId, run);
         if (isTerminalRun(run)) await this.finish(known);
-      } catch {
-        // The next check repeats a failed query or settlement.
+      } catch (error) {
+        // The sweep finds out what has become of a run that the service doesn't know.
+        if (isDefiniteRefusal(error)) return this.stop(nodeId);
+        // Otherwise the next check repeats the query or the settlement.
       }
       schedule();
     };

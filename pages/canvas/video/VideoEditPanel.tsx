@@ -12,9 +12,9 @@ export function VideoEditPanel({ onClose }: { onClose(): void }) {
   const { concats, document, state, media, selection, deriveVideoNodes } = useEditor();
   const videos = useSelector(document, ({ nodes }) => nodes.filter(isVideoNode));
   const actions = useSelector(document, ({ models }) => models?.derivatives?.actions) ?? {};
-  const uploadingNodeId = useSelector(media, (current) => current.uploadingNodeId);
+  const uploadingNodeIds = useSelector(media, (current) => current.uploadingNodeIds);
   const [grid, setGrid] = useState<GridChoice>({ openNodeId: '', count: 1, timestamps: false });
-  const isBusy = (node: (typeof videos)[number]) => node.id === uploadingNodeId || isNodeBusy(node);
+  const isBusy = (node: (typeof videos)[number]) => uploadingNodeIds.includes(node.id) || isNodeBusy(node);
 
   function concatObstacle(): string {
     const { available, reason } = actions.video_concat ?? {};

@@ -7,6 +7,7 @@ import { Checkbox } from '../../ui/Checkbox';
 import { Ring } from '../../ui/Ring';
 import { nodeDownloadUrl } from '../document/canvasNodes';
 import floating from '../editor/floating.module.css';
+import { videoSeconds } from './concatParams';
 import type { DerivativeParams } from './derivativeSpec';
 import styles from './videoPanels.module.css';
 
@@ -68,11 +69,25 @@ export function VideoEditRow(props: VideoEditRowProps) {
     tooltip,
     disabled: !isAllowed(action) && (actions[action]?.reason || fallback),
   });
-  const button = (label: string, action: string, tooltip: string, params?: DerivativeParams) => (
-    <Button {...state(action, tooltip)} onClick={() => onDerive(action, params)}>
+  const button = (
+    label: string,
+    action: string,
+    tooltip: string,
+    params?: DerivativeParams,
+    obstacle = '',
+  ) => (
+    <Button
+      {...state(action, tooltip)}
+      {...(obstacle && { disabled: obstacle })}
+      onClick={() => onDerive(action, params)}
+    >
       {label}
     </Button>
   );
+  // An end of 0 is the end of the video.
+  const trim = { start_seconds: number(form.start), end_seconds: number(form.end) };
+  const end = trim.end_seconds || videoSeconds(node) || Infinity;
+  const trimObstacle = trim.start_seconds >= end ? '裁剪终点必须大于起点' : '';
   const control = (name: keyof typeof form, label: string, action: string) => ({
     className: floating.field,
     'aria-label': `${node.title} ${label}`,
@@ -113,10 +128,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
         <NumberInput {...control('start', '裁剪起点（秒）', 'video_trim')} />
         <ArrowRight size={14} aria-hidden />
         <NumberInput {...control('end', '裁剪终点（秒）', 'video_trim')} placeholder="到结尾" />
-        {button('裁剪', 'video_trim', '按区间裁剪出新的视频节点', {
-          start_seconds: number(form.start),
-          end_seconds: number(form.end),
-        })}
+        {button('裁剪', 'video_trim', '按区间裁剪出新的视频节点', trim, trimObstacle)}
       </div>
       <div className={styles.line}>
         <span className={styles.note}>画面</span>

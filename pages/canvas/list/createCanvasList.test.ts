@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest';
+import type { ApiClient } from '../../api/ApiClient';
+import { createCanvasList } from './createCanvasList';
+
+test('a canvas that is deleted while the list loads stays deleted, and its editor closes', async () => {
+  const items = ['a', 'b'].map((id) => ({ id, title: id }));
+  const replies: ((reply: object) => void)[] = [];
+  const listCanvases = () => new Promise<object>((resolve) => replies.push(resolve));
+  const list = createCanvasList({ listCanvases, deleteCanvas: vi.fn() } as unknown as ApiClient);
+  const loading = list.load();
+  list.open({ id: 'b', title: 'b' });
+  await list.remove('b');
+  replies[0]?.({ items });
+  await loading;
+  expect(list.getState()).toMatchObject({ items: [{ id: 'a' }], openCanvas: null });
+});
