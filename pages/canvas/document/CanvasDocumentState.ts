@@ -6,6 +6,7 @@ import type {
   CanvasWorkspace,
 } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoutes } from '../../../contracts/canvas/CanvasModelRoutes';
+import type { MessageReason } from '../../ui/Tone';
 import type { CanvasRevisionConflict } from './canvasProtocol';
 
 /** Every change makes new lists; untouched nodes and edges keep their identity, also across a reload. */
@@ -16,6 +17,8 @@ export interface CanvasDocumentState {
   /** Set from a revision conflict until the reload that follows it has succeeded. */
   conflict: CanvasRevisionConflict | null;
   notice: string;
+  /** Of the notice. */
+  noticeReason?: MessageReason;
   /** Replaced by each load and rename. Its viewport is the local one while that is not saved. */
   workspace: CanvasWorkspace | null;
   /** The last one loaded or passed to `applyLayout`. */

@@ -1,9 +1,11 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { withTimeout } from '../../base/withTimeout';
+import type { MessageReason } from '../../ui/Tone';
 import { type CanvasDocumentState, EMPTY_CANVAS_STATE } from './CanvasDocumentState';
 import { canvasErrorMessage, isDefiniteRefusal, nextCanvasOpId, revisionConflictOf } from './canvasProtocol';
 import { canvasQueue } from './canvasQueue';
@@ -50,7 +52,13 @@ export class CanvasReplica {
   readonly isCurrent = (): boolean => isCurrentAccountScope(this.scope);
   /** Timers run only while this holds. */
   readonly isOpen = (): boolean => !this.isClosed && this.isCurrent();
-  readonly showNotice = (notice: string): void => this.setState({ notice });
+  readonly showNotice = (notice: string, noticeReason?: MessageReason): void =>
+    this.setState({ notice, noticeReason });
+
+  showFailure(error: unknown, fallback?: string): void {
+    const { text, reason } = failureMessage(error, fallback);
+    this.showNotice(text, reason);
+  }
 
   /** Constant time for a listed node; the index is rebuilt only when the node has changed its place in the list. */
   readonly findNode = (nodeId: string | null): CanvasNode | undefined => {
@@ -111,8 +119,9 @@ export class CanvasReplica {
 
   async report(error: unknown, fallback: string): Promise<void> {
     const conflict = revisionConflictOf(error);
-    if (!conflict) return this.showNotice(canvasErrorMessage(error, fallback));
-    this.setState({ conflict, notice: CANVAS_REFRESHED });
+    if (!conflict) return this.showFailure(error, fallback);
+    this.showNotice(CANVAS_REFRESHED);
+    this.setState({ conflict });
     await this.load();
   }
 

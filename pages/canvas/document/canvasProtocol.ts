@@ -1,5 +1,5 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
-import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import { pageWide, surroundings } from '../../base/surroundings';
 
@@ -23,15 +23,9 @@ export function revisionConflictOf(error: unknown): CanvasRevisionConflict | nul
   return { expected: Number(reason.expected_revision ?? -1), actual: Number(reason.actual_revision ?? -1) };
 }
 
-/** The text shown for a failed step. The client's own refusals are shown unchanged. */
-export function canvasErrorMessage(error: unknown, fallback = '操作暂未完成，请重试'): string {
-  if (error instanceof UserRefusal) return error.message;
-  const { detail, message } = asPlainObject(error);
-  const text = [detail, asPlainObject(detail).message, message].find(
-    (candidate): candidate is string => typeof candidate === 'string' && candidate.trim() !== '',
-  );
-  return text ? sanitizeTaskMessage(text) : fallback;
-}
+/** The text shown for a failed step. */
+export const canvasErrorMessage = (error: unknown, fallback = '操作暂未完成，请重试'): string =>
+  failureMessage(error, fallback).text;
 
 export const PLACEHOLDER_NODE_PREFIX = 'optimistic-node:';
 const PLACEHOLDER_EDGE_PREFIX = 'optimistic-edge:';

@@ -8,11 +8,10 @@ import { useEditor } from './useEditor';
 /** One message at the top of the board: failures of the document and the groups come before notices. */
 export function EditorStatus() {
   const { document, groups, state } = useEditor();
-  const { error, conflict, notice } = useSelector(document, ({ error, conflict, notice }) => ({
-    error,
-    conflict,
-    notice,
-  }));
+  const { error, conflict, notice, noticeReason } = useSelector(
+    document,
+    ({ error, conflict, notice, noticeReason }) => ({ error, conflict, notice, noticeReason }),
+  );
   const groupsError = useSelector(groups, (current) => current.error);
   const editorNotice = useSelector(state, (current) => current.notice);
   const message = error || groupsError || notice || editorNotice;
@@ -29,7 +28,7 @@ export function EditorStatus() {
       {message && (
         <div className={classNames(styles.line, Boolean(error || conflict) && styles.danger)}>
           <span>{message}</span>
-          <RechargeLink message={message} />
+          {message === notice && <RechargeLink reason={noticeReason} />}
           <Button look="quiet" size="small" onClick={dismiss}>
             知道了
           </Button>

@@ -6,7 +6,7 @@ import { createPollBackoff } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
 import { CANVAS_REFRESHED, type CanvasReplica } from '../document/CanvasReplica';
 import { isNodeBusy } from '../document/canvasNodes';
-import { canvasErrorMessage, isDefiniteRefusal, revisionConflictOf } from '../document/canvasProtocol';
+import { isDefiniteRefusal, revisionConflictOf } from '../document/canvasProtocol';
 import type { LayoutSaver } from '../document/createLayoutSaver';
 import { keyframeSetOf } from '../document/keyframeSets';
 import { type CanvasPendingRun, PendingRunJournal, runSnapshot } from './PendingRunJournal';
@@ -55,7 +55,7 @@ export class NodeRuns {
     try {
       this.replica.setState({ recoveryNodeIds: [...this.journal.read().keys()] });
     } catch (error) {
-      this.replica.showNotice(canvasErrorMessage(error));
+      this.replica.showFailure(error);
     }
     await loaded;
     this.sweep();
@@ -98,7 +98,7 @@ export class NodeRuns {
         return replica.change(SUBMIT_FAILED, () => this.submit(node));
       });
     } catch (error) {
-      if (replica.isCurrent()) replica.showNotice(canvasErrorMessage(error, fallback));
+      if (replica.isCurrent()) replica.showFailure(error, fallback);
       return null;
     }
   }
@@ -226,9 +226,8 @@ export class NodeRuns {
       await this.send(entry, true);
     } catch (error) {
       // A conflict only says that the request never arrived and the canvas has been edited since.
-      replica.showNotice(
-        revisionConflictOf(error) ? SUBMIT_FAILED : canvasErrorMessage(error, SUBMIT_FAILED),
-      );
+      if (revisionConflictOf(error)) replica.showNotice(SUBMIT_FAILED);
+      else replica.showFailure(error, SUBMIT_FAILED);
     }
   }
 

@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasNode, CanvasRun } from '../../../contracts/canvas/CanvasDocument';
-import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { isNodeBusy, isVideoNode, nodeDownloadUrl } from '../document/canvasNodes';
@@ -112,7 +113,7 @@ export class VideoConcat {
     const fallback = ENDINGS[run.status];
     this.store.setState({
       phase: isTerminalRun(run) ? 'ended' : 'pending',
-      error: fallback ? sanitizeTaskMessage(run.error_message || fallback) : '',
+      error: fallback ? safeUserMessage(run.error_message, fallback) : '',
       notice: fallback ? '' : run.status === 'succeeded' ? '视频拼接完成' : '正在处理',
     });
   }

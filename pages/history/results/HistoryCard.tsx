@@ -1,13 +1,14 @@
 import { X } from 'lucide-react';
 import { memo } from 'react';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordText } from '../../../contracts/values/fieldText';
 import { cardState } from '../../tasks/cards/cardState';
+import { recordMessage } from '../../tasks/records/recordMessage';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import type { Tone } from '../../ui/Tone';
 import { isAudioFile, isVideoFile } from '../mediaAddress';
@@ -52,8 +53,8 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const { entry, redoable, isSaving, isRedoing, isRedoBlocked } = props;
   const { title, cells, images } = entry;
   const redoText = isRedoing ? '重做中' : '单张重做';
-  const status = sanitizeTaskMessage(cells.status) || '等待结果';
-  const message = sanitizeTaskMessage(entry.task?.message);
+  const status = cells.status || '等待结果';
+  const told = entry.task && recordMessage(entry.task);
   const reason = redoable.includes('n') ? noRedoReason(entry) : '';
   const isOnWhite = workspacePageKind(cells.workspace) === 'white';
   const facts = entry.task ? [cells.workspace, status] : [status, cells.name];
@@ -113,7 +114,11 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
       ) : (
         <div className={styles.blank}>
           <StatusChip bare label={status} tone={toneOf(entry, status)} />
-          {message !== status && <p className={styles.note}>{message}</p>}
+          {told && told.text !== status && (
+            <p className={styles.note}>
+              {told.text} <RechargeLink reason={told.reason} />
+            </p>
+          )}
         </div>
       )}
       <div className={styles.title}>
@@ -136,7 +141,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
             {DETAILS.map(([label, cell]) => (
               <div key={cell}>
                 <dt>{label}</dt>
-                <dd>{cell === 'log' ? sanitizeTaskMessage(cells.log) : cells[cell]}</dd>
+                <dd>{cells[cell]}</dd>
               </div>
             ))}
             {reason && (

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand/vanilla';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { isSameJson } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
@@ -74,7 +74,7 @@ export class HistoryStore {
       const serverEntries = this.context.session.access_token ? await this.readServerEntries() : [];
       this.change({ serverEntries, refreshNotice: { text: `已刷新：${nowText()}`, tone: 'neutral' } });
     } catch (error) {
-      const text = `云端历史记录暂未取得：${customerMessage(error)}`;
+      const text = `云端历史记录暂未取得：${failureMessage(error).text}`;
       this.change({ serverEntries: [], refreshNotice: { text, tone: 'warning' } });
     } finally {
       this.isRefreshing = false;
@@ -90,7 +90,7 @@ export class HistoryStore {
     });
     const notice = await this.resave(entry).then(
       ({ text, tone }): Message => ({ text: `${text}：${nowText()}`, tone }),
-      failureNotice,
+      failureMessage,
     );
     this.change({ savingKeys: this.getState().savingKeys.filter((key) => key !== entry.key), notice });
   };
@@ -101,7 +101,7 @@ export class HistoryStore {
       redoKey: key,
       notice: { text: '正在按原请求重新生成 1 张，原结果已保留', tone: 'working' },
     });
-    const notice = await this.redo(source).catch(failureNotice);
+    const notice = await this.redo(source).catch(failureMessage);
     this.change({ redoKey: '', notice });
   };
 
@@ -159,5 +159,3 @@ export class HistoryStore {
       : { text: `单张重做未完成：${replay?.message || '请查看任务记录'}`, tone: 'error' };
   }
 }
-
-const failureNotice = (error: unknown): Message => ({ text: customerMessage(error), tone: 'error' });

@@ -1,3 +1,4 @@
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { type BusinessMode, normalizeHistoryBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
@@ -9,6 +10,7 @@ import {
   taskKindLabel,
   unifyImageSetName,
 } from '../../tasks/records/recordLabels';
+import { recordMessage } from '../../tasks/records/recordMessage';
 import {
   publicImageTaskStatus,
   publicTaskCode,
@@ -61,7 +63,7 @@ export function serverHistoryRow(
     operator: text(operator, 'actor_user_name', 'actorUserName', 'operator'),
     points: taskPointDisplay(status, charged, text('0', 'estimated_points', 'estimatedPoints'), isVideo),
     outputDir: text('-', 'output_dir', 'outputDir'),
-    ...statusAndLog(status, isVideo, text(code, 'message', 'reason', 'log')),
+    ...statusAndLog(status, isVideo, safeUserMessage(text(code, 'message', 'reason', 'log'), '-')),
   };
 }
 
@@ -82,6 +84,6 @@ export function localHistoryRow(task: GenerationTask): HistoryTableRow {
       isCancelledUnsent(task),
     ),
     outputDir: task.outputDir || '-',
-    ...statusAndLog(status, isVideo, task.message || code),
+    ...statusAndLog(status, isVideo, recordMessage(task).text || code),
   };
 }

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { customerMessage } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { AccountSession } from '../../api/AccountSession';
 import { type Message, noMessage } from '../../ui/Tone';
 import { fetchTaskCenterRecords, type TaskCenterApi } from './fetchTaskCenterRecords';
@@ -44,7 +44,7 @@ export function useTaskCenter(api: TaskCenterApi, { access_token: token }: Accou
               ? { text: `${warning}；已保留现有记录，请稍后刷新`, tone: 'warning' }
               : { text: '任务队列已刷新', tone: 'neutral' },
           ),
-        (error) => finish([], { text: customerMessage(error), tone: 'error' }),
+        (error) => finish([], failureMessage(error)),
       );
     };
     refreshNow.current = refresh;

@@ -1,5 +1,5 @@
-import { customerMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
-import { GENERIC_FAILURE_MESSAGE } from '../../../contracts/errors/safeUserMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import { taskStatusFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
@@ -16,8 +16,6 @@ import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder
 
 /** How many photos are uploaded and submitted at a time. */
 export const WHITE_BG_CONCURRENCY = 3;
-
-const whiteBgErrorText = (reason: unknown): string => customerMessage(reason) || GENERIC_FAILURE_MESSAGE;
 
 type Uploads = Parameters<typeof uploadFiles>[0];
 
@@ -82,7 +80,7 @@ export async function prepareWhitePhotos(
     const id = makeClientRequestId(`white-gpt25-${index + 1}`);
     const task = whiteTask(order, photo, id);
     const url = await uploadPhoto(api, photo).catch((error) => {
-      const message = `商品图上传失败，尚未提交生成：${whiteBgErrorText(error)}`;
+      const message = `商品图上传失败，尚未提交生成：${failureMessage(error).text}`;
       if (isCurrent()) upsertGenerationTask({ ...task, status: '提交失败', progress: 100, message });
       throw new UserRefusal(`第 ${index + 1} 张${message}`);
     });
