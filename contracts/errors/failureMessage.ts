@@ -12,6 +12,9 @@ import { WordedError } from './WordedError';
 /** Failures that nobody has to do anything about. */
 const TONES: { readonly [reason in MessageReason]?: Tone } = { unconfirmed: 'working', cancelled: 'neutral' };
 
+/** For texts of the service and for records of earlier versions; everything else has its reason. */
+export const saysPointsMissing = (text: string): boolean => /(?:余额|额度|点数|积分)不足/.test(text);
+
 /** The first matching rule words an error of the host, the browser or the system. */
 const RULES: readonly (readonly [RegExp, text: string, MessageReason])[] = [
   [/目录没有写入权限|输出目录无法写入/, '目录没有写入权限，请重新选择目录', 'storage'],
@@ -29,6 +32,7 @@ function wordForeignError(error: unknown, otherwise: string): Wording {
   if (rule) return { text: rule[1], reason: rule[2] };
   // The host's own sentences are Chinese, and may name a file.
   const isReadable = /[\u4e00-\u9fa5]/.test(text) && !isTechnicalText(text) && !holdsWebAddress(text);
+  if (saysPointsMissing(text)) return { text: isReadable ? text : otherwise, reason: 'points' };
   return { text: isReadable ? text : otherwise, reason: text === original ? 'other' : 'storage' };
 }
 

@@ -1,10 +1,10 @@
 import { createStore } from 'zustand/vanilla';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import type { HotProductFilter } from '../../contracts/hot-collector/HotProductFilter';
 import type { Message } from '../ui/Tone';
 import { type CollectorFilter, currentQuery, initialCollectorState, selectedBatch } from './CollectorState';
 import {
   cloudDeleteSummary,
-  collectorErrorText,
   loadedText,
   PULL_FAILED,
   PULLING,
@@ -50,7 +50,7 @@ export class Collector {
     // A pull can take minutes, and the local library is there already.
     void this.loadCollector(1, { text: PULLING, tone: 'working' });
     if (!this.isLoggedIn) return;
-    const outcome = await this.#pullFromCloud().catch((error) => collectorErrorText(error, PULL_FAILED));
+    const outcome = await this.#pullFromCloud().catch((error) => failureMessage(error, PULL_FAILED));
     await this.loadCollector(undefined, outcome);
   }
 
@@ -184,7 +184,7 @@ export class Collector {
     try {
       await step();
     } catch (error) {
-      this.#set({ status: collectorErrorText(error, fallback) });
+      this.#set({ status: failureMessage(error, fallback) });
     } finally {
       this.#set(({ running }) => ({ running: running - 1 }));
     }

@@ -10,11 +10,6 @@ export const PULLING = '正在从云端同步爆款数据到本地';
 
 export const success = (text: string): Message => ({ text, tone: 'success' });
 
-export const collectorErrorText = (error: unknown, fallback: string): Message => ({
-  text: safeUserMessage(error instanceof Error ? error.message : '', fallback),
-  tone: 'error',
-});
-
 const countIn = (reply: unknown, ...names: string[]): number => Number(recordText(reply, names)) || 0;
 
 export function pullResultText(reply: unknown): Message {

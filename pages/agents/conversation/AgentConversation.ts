@@ -1,6 +1,7 @@
 import { isoNow } from '../../base/isoNow';
 import { randomUuid } from '../../base/requestIds';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import type { MessageReason } from '../../ui/Tone';
 import type { AgentAssetRef } from './agentAssets';
 
 export interface AgentSettings {
@@ -36,6 +37,8 @@ export interface AgentImageRun {
   tasks: GenerationTask[];
   outputDir: string;
   error?: string;
+  /** Of the error. */
+  reason?: MessageReason;
 }
 
 export interface AgentConversation {

@@ -1,8 +1,7 @@
-import { sanitizeTaskMessage, UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
 import { ordinaryImageModelOptions } from '../../../contracts/values/imageModels';
 import type { ReadableStore } from '../../base/useSelector';
-import type { Message } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import type { AgentConversation, ContextChanges } from './AgentConversation';
 import type { AgentTurnState } from './reduceTurnEvent';
 
@@ -10,7 +9,7 @@ export interface AgentView {
   conversations: AgentConversation[];
   activeId: string;
   /** Ready to be shown; empty when clear. */
-  error: string;
+  error: Message;
   uploading: boolean;
   planning: boolean;
   availableModels: string[];
@@ -36,7 +35,7 @@ export interface AgentWorkspaceState extends ReadableStore<AgentView> {
 export const emptyAgentView: AgentView = {
   conversations: [],
   activeId: '',
-  error: '',
+  error: noMessage,
   uploading: false,
   planning: false,
   availableModels: [],
@@ -50,8 +49,3 @@ export const activeConversation = ({ conversations, activeId }: AgentView): Agen
 
 export const offeredModels = (models: unknown[]): string[] =>
   ordinaryImageModelOptions.map(({ value }) => value).filter((value) => models.includes(value));
-
-export function agentFailureText(error: unknown, fallback: string): string {
-  if (error instanceof UserRefusal) return error.message;
-  return (error instanceof Error && sanitizeTaskMessage(error.message)) || fallback;
-}

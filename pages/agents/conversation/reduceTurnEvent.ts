@@ -1,5 +1,8 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
+import type { MessageReason } from '../../ui/Tone';
 import type { AgentStreamEvent } from './SseFrameParser';
 
 export interface AgentToolCall {
@@ -12,6 +15,8 @@ export interface AgentToolCall {
   percent?: number;
   result?: PlainRecord;
   error?: string;
+  /** Of the error. */
+  errorReason?: MessageReason;
 }
 
 export interface AgentTurnState {
@@ -105,7 +110,7 @@ function toolChanges(event: AgentStreamEvent): Partial<AgentToolCall> {
     case 'tool.progress':
       return {
         status: 'running',
-        note: textOf(event.note),
+        note: safeUserMessage(textOf(event.note), ''),
         ...givenResult,
         ...(Number.isFinite(percent) && { percent: Math.min(100, Math.max(0, Number(percent))) }),
       };
@@ -116,7 +121,8 @@ function toolChanges(event: AgentStreamEvent): Partial<AgentToolCall> {
       return { status: 'done', result, error: undefined };
     case 'tool.failed': {
       const message = typeof error === 'string' ? error : textOf(asPlainObject(error).message);
-      return { status: 'failed', ...givenResult, error: message || '本步骤未完成' };
+      const { text, reason } = failureMessage(message, '本步骤未完成');
+      return { status: 'failed', ...givenResult, error: text, errorReason: reason };
     }
     default:
       return {};

@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { requireGenerationV2ImageSelection } from '../../../contracts/generation-v2/capabilityOptions';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import type { ApiClient } from '../../api/ApiClient';
@@ -8,13 +9,13 @@ import { lookupAnswer } from '../../tasks/generation-v2/lookupAnswer';
 import { sendStoredRequest } from '../../tasks/legacy/sendStoredRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { asRecorded } from '../../tasks/records/recordMessage';
 import { isAt } from '../../tasks/records/requestStage';
 import { cacheResultImages } from '../../tasks/records/resultImageCache';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
 import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
 import { saveOutcomeMessage, saveResultsForPreview } from '../../tasks/saving/saveResults';
 import type { AgentImageRun } from '../conversation/AgentConversation';
-import { agentFailureText } from '../conversation/AgentWorkspaceState';
 import type { RunOwner } from './planAgentImageRun';
 import { readRunReply } from './readRunReply';
 
@@ -61,7 +62,7 @@ export class AgentRunPass {
       }
       this.#publish({ state: 'running' });
     } catch (error) {
-      return this.#publish({ state: 'failed', error: agentFailureText(error, RECONNECTING) });
+      return this.#fail(asRecorded(failureMessage(error, RECONNECTING)));
     }
     await this.#submit().catch(() => this.#awaitRecovery(RECONNECTING));
     this.#finish();
@@ -79,7 +80,7 @@ export class AgentRunPass {
       if (!this.#first.taskId && this.#first.generationRoute === 'v2') await this.#lookUp();
       await this.#poll();
     } catch (error) {
-      this.#awaitRecovery(agentFailureText(error, RECONNECTING));
+      this.#awaitRecovery(failureMessage(error, RECONNECTING).text);
     }
     this.#finish();
   }
@@ -89,6 +90,10 @@ export class AgentRunPass {
     const [first] = this.#run.tasks;
     if (!first) throw new UserRefusal('原请求记录缺失');
     return first;
+  }
+
+  #fail({ message, reason }: Pick<GenerationTask, 'message' | 'reason'>): void {
+    this.#publish({ state: 'failed', error: message, reason });
   }
 
   async #submit(): Promise<void> {
@@ -114,7 +119,7 @@ export class AgentRunPass {
         status: isRepriced ? '报价变化' : '准备失败',
         generationSubmissionState: isRepriced ? 'quote_changed' : 'unconfirmed',
         progress: 0,
-        message: agentFailureText(outcome.error, RECONNECTING),
+        ...asRecorded(failureMessage(outcome.error, RECONNECTING)),
       });
     } else this.#awaitRecovery(RECONNECTING);
   }
@@ -196,7 +201,7 @@ export class AgentRunPass {
     const { tasks } = this.#run;
     if (!tasks.every(hasEnded)) this.#publish({ state: 'needs_recovery', error: '正在生成' });
     else if (tasks.every(isSaved)) this.#publish({ state: 'completed', error: undefined });
-    else this.#publish({ state: 'failed', error: tasks.find((task) => !isSaved(task))?.message });
+    else this.#fail(tasks.find((task) => !isSaved(task)) ?? {});
   }
 
   #change(changes: Partial<GenerationTask>, applies = (task: GenerationTask) => !isFinal(task)): void {

@@ -77,7 +77,7 @@ test('the preview keeps its conversation, checks actions and starts no run', asy
   expect(await state.send('第一句')).toBe(true);
   turn.mockResolvedValueOnce({ message: '不记录', action: { ...action, count: 11 } });
   expect(await state.send('第二句')).toBe(false);
-  expect(state.getState().error).toBe('本次生成要求不完整，请补充说明后再试');
+  expect(state.getState().error.text).toBe('本次生成要求不完整，请补充说明后再试');
 
   const { current } = await open(options);
   expect(current()).toMatchObject({

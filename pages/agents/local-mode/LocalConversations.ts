@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
 import { ordinaryImageModelOptions } from '../../../contracts/values/imageModels';
@@ -14,6 +15,7 @@ import { isoNow } from '../../base/isoNow';
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
+import { type Message, noMessage } from '../../ui/Tone';
 import {
   type AgentConversation,
   type AgentImageRun,
@@ -25,7 +27,6 @@ import {
 import {
   type AgentWorkspaceState,
   activeConversation,
-  agentFailureText,
   emptyAgentView,
   offeredModels,
 } from '../conversation/AgentWorkspaceState';
@@ -70,7 +71,7 @@ export class LocalConversations implements AgentWorkspaceState {
   readonly #busyRuns = new Set<string>();
   readonly #backoff = createPollBackoff();
   #cancelRecovery = () => {};
-  #notice = '';
+  #notice: Message = noMessage;
   #isRead = false;
   #isClosed = false;
 
@@ -246,8 +247,11 @@ export class LocalConversations implements AgentWorkspaceState {
     if (!this.#isCurrent()) return;
     const availableModels = offeredModels(Array.isArray(models) ? models : []);
     if (availableModels.length === 0)
-      this.#notice = 'Agent 对话服务尚未连接。当前可整理素材和要求，连接后即可继续。';
-    this.#store.setState(({ error }) => ({ availableModels, error: error || this.#notice }));
+      this.#notice = {
+        text: 'Agent 对话服务尚未连接。当前可整理素材和要求，连接后即可继续。',
+        tone: 'warning',
+      };
+    this.#store.setState(({ error }) => ({ availableModels, error: error.text ? error : this.#notice }));
   }
 
   async #takeHandoff(): Promise<void> {
@@ -289,6 +293,6 @@ export class LocalConversations implements AgentWorkspaceState {
   }
 
   #showFailure(error: unknown, fallback: string): void {
-    if (this.#isCurrent()) this.#store.setState({ error: agentFailureText(error, fallback) });
+    if (this.#isCurrent()) this.#store.setState({ error: failureMessage(error, fallback) });
   }
 }

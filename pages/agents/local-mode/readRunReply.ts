@@ -43,11 +43,10 @@ export function readRunReply(reply: unknown, first: GenerationTask, count: numbe
       generationTerminalReceipt: buildGenerationV2TerminalReceipt(receipt, request, receipt.task_id),
     }),
   };
-  const code = String(receipt?.error_code ?? '');
-  const failure = code === 'TIMEOUT_REFUNDED' ? '生成超时，服务端已完成退点结算' : code;
+  const isRefunded = receipt?.error_code === 'TIMEOUT_REFUNDED';
+  const failure = isRefunded ? '生成超时，服务端已完成退点结算' : publicTaskFailureMessage(reply);
   let progress: TaskTexts = { status: '生成中', progress: 55, message: '原任务正在生成' };
-  if (isFailed)
-    progress = { status: '生成失败', progress: 100, message: failure || publicTaskFailureMessage(reply) };
+  if (isFailed) progress = { status: '生成失败', progress: 100, message: failure };
   else if (isDone && urls.length === 0)
     progress = { status: '等待恢复', progress: 100, message: '图片正在同步' };
   else if (isDone) progress = { status: '待保存结果', progress: 100, message: '服务端已完成，正在保存图片' };

@@ -1,10 +1,10 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { keepRecentKeys } from '../../base/keepRecentKeys';
 import { surroundings } from '../../base/surroundings';
 import { withNamedLock } from '../../base/withNamedLock';
 import { writeVerified } from '../../base/writeVerified';
-import { agentFailureText } from '../conversation/AgentWorkspaceState';
 
 export interface AgentLocalRunClaim {
   turn_id: string;
@@ -79,7 +79,7 @@ export async function runLocalAgentTask(runId: string, options: LocalTaskOptions
       if (!(timeLeft(claim) > 0)) throw new UserRefusal('本地任务已过期，请重新发起');
       return { status: 'succeeded', result: await options.execute(claim) };
     } catch (error) {
-      return failed('local_execution_failed', agentFailureText(error, '本地执行失败'));
+      return failed('local_execution_failed', failureMessage(error, '本地执行失败').text);
     }
   }
 

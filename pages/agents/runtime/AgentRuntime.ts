@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
 import type { AccountSession } from '../../api/AccountSession';
@@ -9,11 +10,11 @@ import { currentAccountScope, isCurrentAccountScope } from '../../base/accountSc
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
+import { type Message, noMessage } from '../../ui/Tone';
 import { type ContextChanges, defaultAgentSettings, selectedAssets } from '../conversation/AgentConversation';
 import {
   type AgentWorkspaceState,
   activeConversation,
-  agentFailureText,
   emptyAgentView,
   offeredModels,
 } from '../conversation/AgentWorkspaceState';
@@ -126,7 +127,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       const detail = await this.#client.create(context, handoff ? '来自画布的创作' : '新的创作');
       if (!this.#isCurrent()) return false;
       this.setActiveId(this.#merge(detail).id);
-      if (this.getState().ready) this.#store.setState({ error: '' });
+      if (this.getState().ready) this.#store.setState({ error: noMessage });
       return true;
     } catch (error) {
       this.#showFailure(error);
@@ -138,7 +139,7 @@ export class AgentRuntime implements AgentWorkspaceState {
     const conversation = activeConversation(this.getState());
     if (!conversation || !text.trim() || this.getState().planning || !this.#isCurrent()) return false;
     const { id: conversationId, settings, instructions, canvasId } = conversation;
-    this.#store.setState({ planning: true, error: '' });
+    this.#store.setState({ planning: true, error: noMessage });
     try {
       const references = selectedAssets(conversation).map(toWireAssetRef);
       if (references.length > MAX_REFERENCES) throw new UserRefusal('每条消息最多引用 100 个素材');
@@ -181,7 +182,7 @@ export class AgentRuntime implements AgentWorkspaceState {
     if (!activeId || uploading) return;
     try {
       const kind = classifyAgentUpload(file);
-      this.#store.setState({ uploading: true, error: '' });
+      this.#store.setState({ uploading: true, error: noMessage });
       const [url] = await uploadFiles(this.#api, [file], uploadKindOf(kind));
       if (!this.#isCurrent()) return;
       if (!url) throw new UserRefusal('素材上传未完成');
@@ -215,7 +216,7 @@ export class AgentRuntime implements AgentWorkspaceState {
 
   readonly #showFailure = (error: unknown): void => {
     if (!this.#isCurrent()) return;
-    this.#store.setState({ error: agentFailureText(error, '连接中断，系统会继续查询原对话') });
+    this.#store.setState({ error: failureMessage(error, '连接中断，系统会继续查询原对话') });
   };
 
   async #load(): Promise<void> {
@@ -224,7 +225,9 @@ export class AgentRuntime implements AgentWorkspaceState {
       const [skills, { items }] = await Promise.all([this.#client.skills(), this.#client.list()]);
       if (!this.#isCurrent()) return;
       const ready = skills.ready !== false;
-      const error = ready ? '' : 'Agent 对话服务尚未配置完成，当前可以整理素材和要求。';
+      const error: Message = ready
+        ? noMessage
+        : { text: 'Agent 对话服务尚未配置完成，当前可以整理素材和要求。', tone: 'warning' };
       this.#store.setState({ availableModels: offeredModels(skills.models), ready, error });
       isLoaded = (await this.#fillList(items)) && ready;
     } catch (error) {

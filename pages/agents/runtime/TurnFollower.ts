@@ -2,6 +2,7 @@ import type { StoreApi } from 'zustand/vanilla';
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { announceQuotaChange } from '../../api/quotaChange';
 import type { AccountScope } from '../../base/accountScope';
+import { type Message, noMessage } from '../../ui/Tone';
 import type { AgentView } from '../conversation/AgentWorkspaceState';
 import {
   advanceSeqGate,
@@ -43,7 +44,7 @@ export class TurnFollower {
   readonly #replayed = new Set<string>();
   #ledgerVersion = 0;
   /** The error line that a broken stream left, and the conversation whose next event clears it. */
-  #interruption: { conversationId: string; error: string } | null = null;
+  #interruption: { conversationId: string; error: Message } | null = null;
 
   constructor(context: FollowerContext) {
     this.#context = context;
@@ -147,7 +148,7 @@ export class TurnFollower {
       turns: { ...turns, [turn.id]: turn },
       conversations: conversations.map((conversation) => withTurnText(conversation, turn)),
       ...(hasNewestBalance && { balance }),
-      ...(isRecovered && { error: '' }),
+      ...(isRecovered && { error: noMessage }),
     });
     // A failed tool may have been refunded.
     if (ledgerVersion >= this.#ledgerVersion && ['credit.charged', 'tool.failed'].includes(event.event))

@@ -80,7 +80,7 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
 
   return (
     <div className={styles.composer}>
-      <StatusLine tone="error" message={error} className={styles.error} />
+      <StatusLine message={error} className={styles.error} />
       <div className={styles.box}>
         {selected.length > 0 && (
           <ul className={styles.chips}>

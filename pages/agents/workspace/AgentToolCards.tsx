@@ -1,6 +1,6 @@
 import { Check, Square, X } from 'lucide-react';
 import { memo } from 'react';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { MediaPlayer } from '../../ui/MediaPlayer';
@@ -95,7 +95,7 @@ export const AgentToolCards = memo(function AgentToolCards({ state, turnId, onRe
 function toolLines({ name, status, note, result = {} }: AgentToolCall): string[] {
   const { total, warnings } = result;
   const count = (key: string) => Number(result[key]) || 0;
-  const lines = [sanitizeTaskMessage(note)];
+  const lines = [note ?? ''];
   if (!note && status === 'awaiting_local') lines.push('正在等待本机完成这一步，完成后会自动继续。');
   if (typeof total === 'number' && name === 'outfit_prepare') {
     lines.push(`已准备 ${total} 张换装计划，生成结果会逐项显示。`);
@@ -105,7 +105,7 @@ function toolLines({ name, status, note, result = {} }: AgentToolCall): string[]
     lines.push(`共 ${total} 张 · 已完成 ${count('completed')} 张 · 失败 ${count('failed')} 张${notStarted}`);
   }
   const texts = Array.isArray(warnings) ? warnings.filter((text) => typeof text === 'string') : [];
-  return [...new Set([...lines, ...texts.map(sanitizeTaskMessage)])].filter(Boolean);
+  return [...new Set([...lines, ...texts.map((text) => safeUserMessage(text, ''))])].filter(Boolean);
 }
 
 interface ToolCardProps extends Pick<AgentToolCardsProps, 'onReuse'> {
@@ -133,7 +133,7 @@ function ToolCard({ tool, save, isTurnOver, onReuse }: ToolCardProps) {
       ))}
       {error && (
         <p role="alert" className={styles.error}>
-          {sanitizeTaskMessage(error)} <RechargeLink message={error} />
+          {error} <RechargeLink reason={tool.errorReason} />
         </p>
       )}
       {save && (

@@ -11,7 +11,7 @@ export function HistoryPanel({ state, isPreview, onChosen }: PanelProps & { onCh
   const titles = useSelector(state, (view) => view.conversations.map(({ title }) => title));
   const activeId = useSelector(state, (view) => view.activeId);
   // There is always a conversation once the list has been read.
-  const isLoading = useSelector(state, (view) => view.conversations.length === 0 && !view.error);
+  const isLoading = useSelector(state, (view) => view.conversations.length === 0 && !view.error.text);
   const [isCreating, setCreating] = useState(false);
 
   async function create() {

@@ -1,8 +1,8 @@
 import { memo, useLayoutEffect, useRef } from 'react';
-import { sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Logo } from '../../ui/Logo';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusLine } from '../../ui/StatusLine';
 import {
   type AgentView,
@@ -71,7 +71,7 @@ export function MessageLog({ state, isPreview, onReuse, onStarter }: MessageLogP
           .map((run) => (
             <p key={run.id} className={styles.run}>
               <b>{run.state === 'failed' ? '生成未完成' : '生成任务'}</b>{' '}
-              {sanitizeTaskMessage(run.error) || '任务处理中，可以继续聊天。'}
+              {run.error || '任务处理中，可以继续聊天。'} <RechargeLink reason={run.reason} />
             </p>
           ))}
         {planning && <StatusLine tone="working" message="正在结合这段对话整理…" />}
@@ -134,7 +134,7 @@ const Message = memo(function Message({ id, state, onReuse }: MessageProps) {
       </p>
       <div className={styles.body}>
         <p className={styles.text}>
-          {role === 'tool' ? sanitizeTaskMessage(content) : content.replace(/\n引用素材：[^\n]*$/, '')}
+          {role === 'tool' ? content : content.replace(/\n引用素材：[^\n]*$/, '')}
         </p>
         {assets.length > 0 && (
           <div className={styles.assets}>

@@ -128,6 +128,7 @@ export class PictureBatch<Source> {
     const refused = answers.filter(({ step }) => step === 'failed');
     const [first] = refused;
     // One refused picture among others is reported by its own card.
-    if (first && refused.length === answers.length) this.tell({ text: first.message, tone: 'error' });
+    if (first && refused.length === answers.length)
+      this.tell({ text: first.message, tone: 'error', reason: first.reason });
   }
 }

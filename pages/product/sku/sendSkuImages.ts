@@ -79,9 +79,12 @@ export interface SkuRunReport {
 /** What the page says of a run: the first thing that went wrong, else how far all quantities have come. */
 function runReport(ids: readonly string[], outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
   const taskId = ids.map((id) => storedTask(id)?.taskId).find(Boolean) ?? '';
-  const report = (text: string, tone: Message['tone']) => ({ taskId, message: { text, tone } });
+  const report = (text: string, tone: Message['tone'], reason?: Message['reason']) => ({
+    taskId,
+    message: { text, tone, reason },
+  });
   const failed = outcomes.find(({ step }) => step === 'failed' || step === 'unsaved');
-  if (failed) return report(failed.message, 'error');
+  if (failed) return report(failed.message, 'error', failed.reason);
   const open = outcomes.find(({ step }) => step !== 'accepted' && step !== 'saved');
   if (open) return report(open.message, 'warning');
   if (outcomes.some(({ step }) => step === 'accepted')) {

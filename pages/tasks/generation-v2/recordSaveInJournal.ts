@@ -15,13 +15,13 @@ export function recordSaveInJournal(id: string, { savedPaths }: SaveOutcome): vo
   const workflow = task && pendingWorkflowForTask(task);
   // With full storage the card's record can be older than the journal entry.
   if (!workflow || task.details?.已保存路径 !== savedPaths.join('\n')) return;
-  const { businessMode, outputDir = '', resultImages, message, status, details } = task;
+  const { businessMode, outputDir = '', resultImages, message, reason, status, details } = task;
   const scope = currentAccountScope();
   try {
     const entry = readPendingImageRequests(businessMode, scope, workflow).find((open) => open.id === id);
     if (!entry) return;
     const word = isAt(task, 'saved') ? status : SAVE_FAILED;
-    const saved = { ...entry, outputDir, resultImages, message, status: word, details };
+    const saved = { ...entry, outputDir, resultImages, message, reason, status: word, details };
     mergePendingImageRequests(businessMode, [saved], scope, workflow);
   } catch {
     // Storage is full: the page will save copies, and nothing is lost.

@@ -1,4 +1,5 @@
 import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { saysPointsMissing } from '../../../contracts/errors/failureMessage';
 import type { Message, MessageReason } from '../../../contracts/errors/Message';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import type { GenerationTask } from './GenerationTask';
@@ -20,8 +21,6 @@ export function withChanges<Task extends GenerationTask>(task: Task, changes: Pa
 export const withReason = (task: GenerationTask): GenerationTask =>
   task.message && !task.reason ? { ...task, reason: 'other' } : task;
 
-const OUT_OF_POINTS = /(?:余额|额度|点数|积分)不足/;
-
 /** What a record says. Records of earlier versions have no reason; only their sentences are reworded. */
 export function recordMessage({ message = '', reason, status }: GenerationTask): {
   text: string;
@@ -29,5 +28,5 @@ export function recordMessage({ message = '', reason, status }: GenerationTask):
 } {
   if (reason) return { text: message, reason };
   const text = sanitizeTaskMessage(message && isTaskFailed(status) ? customerMessage(message) : message);
-  return { text, reason: OUT_OF_POINTS.test(message) ? 'points' : 'other' };
+  return { text, reason: saysPointsMissing(message) ? 'points' : 'other' };
 }
