@@ -5,7 +5,6 @@ import type { AccountSession } from '../../api/AccountSession';
 import { isoNow } from '../../base/isoNow';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { FieldTexts } from '../../forms/formDrafts';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 
 export type GenerationMode = 'product' | 'detail' | 'poster' | 'buyer_show' | 'video';
@@ -72,9 +71,3 @@ export function newGenerationTask(order: GenerationOrder): GenerationTask {
 }
 
 export const ORDER_UNDER_WAY = '这份任务正在处理，结果会自动更新';
-
-/** Equal for two orders that ask for the same. */
-export const orderKey = (order: GenerationOrder): string => {
-  const { page, model, prompt, params, files } = order;
-  return makeGenerationDraftKey([page, model, prompt, params, allMaterials(page, files).map(fileIdentity)]);
-};

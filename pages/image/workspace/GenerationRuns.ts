@@ -10,15 +10,10 @@ import {
   pageTasks,
   patchGenerationTask,
 } from '../../tasks/records/generationTaskStore';
-import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
+import { unansweredFor } from '../../tasks/records/unansweredRequests';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
-import {
-  type GenerationMode,
-  type GenerationOrder,
-  ORDER_UNDER_WAY,
-  orderKey,
-  orderRefusal,
-} from './GenerationOrder';
+import { type GenerationMode, type GenerationOrder, ORDER_UNDER_WAY, orderRefusal } from './GenerationOrder';
+import { generationKey } from './generationRequest';
 import { isGenerationPageTask, sendLegacyGeneration } from './sendLegacyGeneration';
 
 export type GenerationRunState =
@@ -91,7 +86,7 @@ export class GenerationRuns {
   /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
   async run(order: GenerationOrder): Promise<void> {
     const isSending = this.getState().step === 'sending';
-    const isOpen = () => repeatsUnanswered([orderKey(order)], pageTasks(...this.place));
+    const isOpen = () => unansweredFor([generationKey(order)], pageTasks(...this.place));
     const refusal = isSending ? '' : orderRefusal(order) || (isOpen() ? ORDER_UNDER_WAY : '');
     if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
     if (this.isSecondClick() || isSending) return;

@@ -1,4 +1,3 @@
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import {
   imageModelResolutionOptions,
   ordinaryImageModelOptions,
@@ -28,9 +27,6 @@ const canContinue = (pending: readonly GenerationTask[]): boolean =>
   !pending.some(
     (task) => task.generationSubmissionState === 'unknown' || task.details?.generationProtocolError,
   );
-
-/** The runner continues its unsent requests, and asks for new ones only when those have gone meanwhile. */
-const refuseNewRequests = () => Promise.reject(new UserRefusal('原请求已变化，请重新点击生成'));
 
 /** The side column of the poster mode. */
 export function PosterComposer({ state }: { state: GenerationPageState }) {
@@ -104,7 +100,9 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
           </p>
         </>
       }
-      onContinuePreparedRequest={isContinued ? () => state.sendV2(refuseNewRequests) : undefined}
+      onContinuePreparedRequest={
+        isContinued ? () => state.continueUnsent(runner.pending.filter(isUnsent)) : undefined
+      }
       onSubmit={({ prompt }, images) =>
         state.runGenerationTask(
           { prompt, params: { 输出比例: ratio, 分辨率: resolution } },

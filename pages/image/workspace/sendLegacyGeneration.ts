@@ -11,9 +11,8 @@ import {
   type MaterialRole,
   type Materials,
   newGenerationTask,
-  orderKey,
 } from './GenerationOrder';
-import { legacyGenerationBody } from './legacyGenerationBody';
+import { generationKey, generationRequest } from './generationRequest';
 
 /** The video studio's records have the page "video" too, and a recovery of their own. */
 const SOURCE = 'generation_page';
@@ -57,7 +56,7 @@ export function sendLegacyGeneration(api: ApiClient, order: GenerationOrder) {
     status: '上传素材',
     progress: 20,
     message: `已读取 ${allMaterials(page, files).length} 个文件`,
-    details: { source: SOURCE, pictureKey: orderKey(order) },
+    details: { source: SOURCE, pictureKey: generationKey(order) },
   };
   const submission = submitLegacyPageRequest({
     api,
@@ -69,7 +68,7 @@ export function sendLegacyGeneration(api: ApiClient, order: GenerationOrder) {
       const { urls, warnings } = await uploadMaterials(api, files);
       const message = [`已上传 ${allMaterials(page, urls).length} 个文件`, ...warnings].join('；');
       say({ status: '提交任务', progress: 40, message });
-      return legacyGenerationBody(order, task.id, urls);
+      return generationRequest(order, undefined, task.id, urls).payload;
     },
     ...(isBuyerShow && { pictures: cutBuyerShow }),
     words: {

@@ -8,7 +8,6 @@ import { initialOutputDir, rememberedOutputDir } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
 import type { FormValues } from '../../forms/formDrafts';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isAt } from '../../tasks/records/requestStage';
@@ -21,8 +20,10 @@ import {
 import { useTasks } from '../../tasks/records/useTasks';
 import { type GenerationMode, type GenerationOrder, type Materials, noMaterials } from './GenerationOrder';
 import { type GenerationRunState, GenerationRuns } from './GenerationRuns';
+import { generationKey } from './generationRequest';
 import { changeImageModel, firstModelChoice, type ModelChoice } from './modelChoice';
-import { prepareV2QuoteRequest, prepareV2Result, v2OrderKey } from './v2GenerationRequest';
+import { prepareV2Generation } from './prepareV2Generation';
+import { prepareV2Result } from './v2GenerationRequest';
 
 export interface GenerationPageProps {
   page: GenerationMode;
@@ -94,12 +95,11 @@ export function useGenerationPage({
       change(...values);
     };
 
-  const sendV2 = (build: BuildRequests, pictureKeys: string[] = []) => {
-    if (!runs.isSecondClick()) void runner.beginQuote(build, { pictureKeys });
-  };
-
   return {
-    sendV2,
+    /** Prices and sends the requests that an earlier press left unsent. */
+    continueUnsent(unsent: readonly GenerationTask[]) {
+      if (!runs.isSecondClick()) void runner.recoverPending(unsent.map(({ id }) => id));
+    },
     materials,
     choice,
     videoModel,
@@ -141,9 +141,13 @@ export function useGenerationPage({
         session,
       };
       setOutputDir(folder);
-      const build = async () => [await prepareV2QuoteRequest(apiClient, order, tier)];
-      if (isV2) sendV2(build, [v2OrderKey(order, tier)]);
-      else void runs.run(order);
+      if (!isV2) return void runs.run(order);
+      if (runs.isSecondClick()) return;
+      void runner.beginQuote(async () => [await prepareV2Generation(apiClient, order, tier)], {
+        asked: [generationKey(order, tier)],
+        outputDir: folder,
+        allowsAnother: true,
+      });
     },
   };
 }

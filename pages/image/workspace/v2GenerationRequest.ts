@@ -3,15 +3,11 @@ import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGen
 import type { GenerationV2ResolutionOption } from '../../../contracts/generation-v2/capabilityOptions';
 import { paramValue } from '../../../contracts/legacy/formFields';
 import { wireBusinessMode } from '../../../contracts/values/businessMode';
-import type { ApiClient } from '../../api/ApiClient';
+import type { PlainRecord } from '../../../contracts/values/records';
 import { resultUrlsFromResponse } from '../../api/taskReply';
-import { uploadFiles } from '../../api/uploads/uploads';
-import { accountScopeOf } from '../../base/accountScope';
-import { makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
-import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
-import { type GenerationOrder, newGenerationTask, orderKey } from './GenerationOrder';
+import { allMaterials, type GenerationOrder, type Materials } from './GenerationOrder';
 import { generationPrompt } from './generationPrompt';
 
 /** Why Vessa 3.5 can't make this ratio at this resolution; empty when it can. The resolution is never lowered. */
@@ -24,25 +20,18 @@ export function v2SizeProblem(
   return tier.aspectRatioSizes[ratio] ? '' : '当前清晰度不支持此比例，请重新选择比例；不会自动降低清晰度。';
 }
 
-/** Equal for two orders that ask for the same. */
-export const v2OrderKey = (order: GenerationOrder, tier?: GenerationV2ResolutionOption): string =>
-  makeGenerationDraftKey([orderKey(order), tier?.value]);
-
-/** Uploads the pictures of a poster or detail order and makes its unsent record. Nothing here costs points. */
-export async function prepareV2QuoteRequest(
-  api: ApiClient,
+/** The request of a poster or detail order to Vessa 3.5. */
+export function v2GenerationBody(
   order: GenerationOrder,
   tier: GenerationV2ResolutionOption | undefined,
-): Promise<PendingImageRequest> {
-  const { page, businessMode, params, files, outputDir } = order;
+  id: string,
+  urls: Materials<string>,
+): PlainRecord {
+  const { page, businessMode } = order;
   const isDetail = page === 'detail';
-  if (!outputDir) throw new UserRefusal('请先选择保存目录');
-  if (isDetail && files.product.length === 0) throw new UserRefusal('请先上传商品图');
-  const ratio = paramValue(params, '输出比例', '3:4');
+  const ratio = v2Ratio(order);
   const problem = v2SizeProblem(tier, ratio, '当前工作流尚未开放此清晰度，请重新选择');
   if (!tier || problem) throw new UserRefusal(problem);
-
-  const task = newGenerationTask(order);
   const slicing = {
     slice_cols: 3,
     slice_rows: 3,
@@ -50,52 +39,24 @@ export async function prepareV2QuoteRequest(
     tile_ratio: ratio,
     client_result_flow: 'collage_then_client_slice',
   };
-  // Checked before the uploads, so that a bad prompt is refused at once.
-  const body = buildGenerationV2Body(
-    {
-      model: 'image_gpt_2_5',
-      business_mode: wireBusinessMode(businessMode),
-      workspace: page,
-      task_type: isDetail ? 'detail_collage' : 'poster',
-      client_request_id: task.id,
-      prompt: generationPrompt(order, ratio).trim(),
-      output_count: 1,
-      aspect_ratio: ratio,
-      aspectRatio: tier.aspectRatioSizes[ratio],
-      resolution: tier.value,
-      ...(isDetail && { params: slicing }),
-    },
-    'quote',
-  );
-  const roles = (['product', 'model', 'scene', 'reference'] as const).filter(
-    (role) => files[role].length > 0,
-  );
-  const urls = (await Promise.all(roles.map((role) => uploadFiles(api, files[role], role)))).flat();
-  const image_refs = urls.map((url) => ({ role: 'reference_image', url }));
-  return {
-    ...task,
-    outputDir,
-    status: '准备生成',
-    progress: 0,
-    message: '正在校验服务端费用，尚未提交生成',
-    generationRoute: 'v2',
-    generationBatchId: task.id,
-    generationSubmissionState: 'unconfirmed',
-    resultIndex: 0,
-    storageAccountScope: accountScopeOf(order.session),
-    details: {
-      model: 'Vessa3.5',
-      ratio,
-      resolution: tier.value,
-      materialCount: String(urls.length),
-      pictureKey: v2OrderKey(order, tier),
-    },
-    regenerateRequest: {
-      submitMethod: 'generation-v2',
-      payload: { ...buildGenerationV2Body({ ...body, image_refs }, 'quote') },
-    },
+  const body = {
+    model: 'image_gpt_2_5',
+    business_mode: wireBusinessMode(businessMode),
+    workspace: page,
+    task_type: isDetail ? 'detail_collage' : 'poster',
+    client_request_id: id,
+    prompt: generationPrompt(order, ratio).trim(),
+    output_count: 1,
+    aspect_ratio: ratio,
+    aspectRatio: tier.aspectRatioSizes[ratio],
+    resolution: tier.value,
+    ...(isDetail && { params: slicing }),
+    image_refs: allMaterials(page, urls).map((url) => ({ role: 'reference_image', url })),
   };
+  return { ...buildGenerationV2Body(body, 'quote') };
 }
+
+export const v2Ratio = ({ params }: GenerationOrder): string => paramValue(params, '输出比例', '3:4');
 
 export const prepareV2Result: PrepareResult = async (task, receipt) => {
   if (task.regenerateRequest.submitMethod !== 'generation-v2')

@@ -8,7 +8,7 @@ import { sentBody } from './sentBody';
 
 /** Fields that describe the press, or a file's name, and not the picture. Files are compared by their addresses. */
 const PRESS_FIELDS = new Set([
-  ...['client_request_id', 'quote_fingerprint', 'business_mode', 'id', 'fileName'],
+  ...['client_request_id', 'quote_fingerprint', 'business_mode', 'id', 'fileName', 'selected_files'],
   ...['source_index', 'source_count', 'template_concurrency', 'match_mode'],
 ]);
 const describesPress = (name: string): boolean =>

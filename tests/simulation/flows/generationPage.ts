@@ -5,14 +5,13 @@ import {
   noMaterials,
 } from '../../../pages/image/workspace/GenerationOrder';
 import { GenerationRuns } from '../../../pages/image/workspace/GenerationRuns';
-import {
-  prepareV2QuoteRequest,
-  prepareV2Result,
-  v2OrderKey,
-} from '../../../pages/image/workspace/v2GenerationRequest';
+import { generationKey } from '../../../pages/image/workspace/generationRequest';
+import { prepareV2Generation } from '../../../pages/image/workspace/prepareV2Generation';
+import { prepareV2Result } from '../../../pages/image/workspace/v2GenerationRequest';
 import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
 import { formFlow } from '../forms/formFlow';
 import { aPhoto } from '../forms/photoPages';
+import { namePicture } from '../forms/pictureNames';
 import type { MakeForm } from '../forms/SimulatedForm';
 import { promptOf, type Wish } from '../forms/Wish';
 import { isUnanswered } from '../items/ItemUser';
@@ -60,12 +59,15 @@ const generationForm =
         const order = orderOf(wish);
         if (shown && shown !== order.prompt) runner?.invalidateQuote();
         shown = order.prompt;
+        const tier = runner?.getState().capability.resolutionOptions[0];
+        const key = generationKey(order, tier);
+        namePicture(key, promptOf(wish));
         if (!runner || order.model !== 'image_gpt_2_5') return void runs.run(order);
-        const [tier] = runner.getState().capability.resolutionOptions;
-        if (!runs.isSecondClick())
-          void runner.beginQuote(async () => [await prepareV2QuoteRequest(apiClient, order, tier)], {
-            pictureKeys: [v2OrderKey(order, tier)],
-          });
+        if (runs.isSecondClick()) return;
+        void runner.beginQuote(async () => [await prepareV2Generation(apiClient, order, tier)], {
+          asked: [key],
+          allowsAnother: true,
+        });
       },
       edit: () => runner?.invalidateQuote(),
       cancel: () => void runner?.cancelPending(),

@@ -1,0 +1,58 @@
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { GenerationV2ResolutionOption } from '../../../contracts/generation-v2/capabilityOptions';
+import type { ApiClient } from '../../api/ApiClient';
+import { uploadFiles } from '../../api/uploads/uploads';
+import { accountScopeOf } from '../../base/accountScope';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import {
+  allMaterials,
+  type GenerationOrder,
+  type MaterialRole,
+  newGenerationTask,
+  noMaterials,
+} from './GenerationOrder';
+import { generationKey, generationRequest } from './generationRequest';
+import { v2Ratio } from './v2GenerationRequest';
+
+/** Uploads the pictures of a poster or detail order and makes its unsent record. Nothing here costs points. */
+export async function prepareV2Generation(
+  api: ApiClient,
+  order: GenerationOrder,
+  tier: GenerationV2ResolutionOption | undefined,
+): Promise<PendingImageRequest> {
+  const { page, files, outputDir } = order;
+  if (!outputDir) throw new UserRefusal('请先选择保存目录');
+  if (page === 'detail' && files.product.length === 0) throw new UserRefusal('请先上传商品图');
+  const task = newGenerationTask(order);
+  // A bad prompt is refused before the uploads.
+  generationRequest(order, tier, task.id, noMaterials);
+  const upload = (role: MaterialRole) =>
+    files[role].length > 0 ? uploadFiles(api, files[role], role) : Promise.resolve([]);
+  const [product, model, scene, reference] = await Promise.all([
+    upload('product'),
+    upload('model'),
+    upload('scene'),
+    upload('reference'),
+  ]);
+  const urls = { product, model, scene, reference };
+  return {
+    ...task,
+    outputDir,
+    status: '准备生成',
+    progress: 0,
+    message: '正在校验服务端费用，尚未提交生成',
+    generationRoute: 'v2',
+    generationBatchId: task.id,
+    generationSubmissionState: 'unconfirmed',
+    resultIndex: 0,
+    storageAccountScope: accountScopeOf(order.session),
+    details: {
+      model: 'Vessa3.5',
+      ratio: v2Ratio(order),
+      resolution: tier?.value ?? '',
+      materialCount: String(allMaterials(page, urls).length),
+      pictureKey: generationKey(order, tier),
+    },
+    regenerateRequest: generationRequest(order, tier, task.id, urls),
+  };
+}
