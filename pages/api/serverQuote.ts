@@ -1,9 +1,11 @@
 import Big from 'big.js';
 import { useEffect, useState } from 'react';
 import { UserRefusal } from '../../contracts/errors/customerMessage';
+import { failureMessage } from '../../contracts/errors/failureMessage';
 import { contentFieldText } from '../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
 import { wait } from '../base/wait';
+import { type Message, noMessage } from '../ui/Tone';
 
 /** The quote for a legacy request. */
 export interface ServerQuote {
@@ -39,7 +41,17 @@ export function parseServerQuote(reply: unknown): ServerQuote {
 }
 
 export const serverQuoteLabel = ({ allowed, estimated_points, reason }: ServerQuote): string =>
-  allowed ? `服务端预估 ${estimated_points} 点` : reason || '当前条件不可提交';
+  allowed ? `服务端预估 ${estimated_points} 点` : failureMessage(reason, '当前条件不可提交').text;
+
+/** Why the service would refuse the request; empty when it wouldn't. */
+export const quoteRefusal = ({ allowed, reason }: ServerQuote): Message =>
+  allowed ? noMessage : { ...failureMessage(reason, '当前条件不可提交'), tone: 'warning' };
+
+/** A quote can fail for lack of points, too. Every other failure only leaves the price open. */
+export function quoteFailure(error: unknown): Message {
+  const said = failureMessage(error);
+  return said.reason === 'points' ? { ...said, tone: 'warning' } : noMessage;
+}
 
 interface PermissionsSource {
   fetchFeaturePermissions(): Promise<unknown>;

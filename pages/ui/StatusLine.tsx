@@ -31,7 +31,7 @@ export function StatusLine({ message, className, ...props }: StatusLineProps) {
         <p className={classNames(styles.line, tones[tone], className)}>
           {Sign ? <Sign aria-hidden /> : <Ring />}
           <span>{text}</span>
-          <RechargeLink reason={reason} message={text} />
+          <RechargeLink reason={reason} />
         </p>
       )}
     </div>

@@ -10,7 +10,7 @@ const api = { quoteGeneration, quoteGenerationV2 } as unknown as Parameters<type
 
 function Price({ model = 'image_gpt', count }: { model?: string; count: number }) {
   const { label, refusal } = useBatchPrice(api, { model, client_request_id: 'price' }, count);
-  return `${label}${refusal}`;
+  return `${label}${refusal.text}`;
 }
 
 test('twenty photos are priced by one request, exactly, and a refusal says why', async () => {

@@ -2,7 +2,8 @@ import { useEffect, useState } from 'react';
 import { exactPointsProduct } from '../../../contracts/values/points';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
-import { parseServerQuote, type ServerQuote, serverQuoteLabel } from '../../api/serverQuote';
+import { parseServerQuote, quoteFailure, quoteRefusal, type ServerQuote } from '../../api/serverQuote';
+import { type Message, noMessage } from '../../ui/Tone';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
 
@@ -10,7 +11,7 @@ interface BatchPrice {
   /** The price as a sentence; empty while there is nothing to pay for. */
   label: string;
   /** Why the service would refuse the requests now, such as missing points. */
-  refusal: string;
+  refusal: Message;
 }
 
 async function requestQuote(
@@ -29,18 +30,22 @@ async function requestQuote(
  */
 export function useBatchPrice(api: PriceSource, request: PlainRecord, count: number): BatchPrice {
   const key = JSON.stringify(request);
-  const [quoted, setQuoted] = useState<{ key: string; quote?: ServerQuote }>();
+  const [quoted, setQuoted] = useState<{ key: string; quote?: ServerQuote; refusal: Message }>();
   useEffect(() => {
     if (count === 0) return;
     const run = new AbortController();
-    const keep = (quote?: ServerQuote) => run.signal.aborted || setQuoted({ key, quote });
-    requestQuote(api, JSON.parse(key), run.signal).then(keep, () => keep());
+    const keep = (refusal: Message, quote?: ServerQuote) =>
+      run.signal.aborted || setQuoted({ key, quote, refusal });
+    requestQuote(api, JSON.parse(key), run.signal).then(
+      (quote) => keep(quoteRefusal(quote), quote),
+      (error) => keep(quoteFailure(error)),
+    );
     return () => run.abort();
   }, [api, key, count]);
 
-  if (count === 0 || quoted?.key !== key) return { label: '', refusal: '' };
-  const { quote } = quoted;
+  if (count === 0 || quoted?.key !== key) return { label: '', refusal: noMessage };
+  const { quote, refusal } = quoted;
   const total = quote && exactPointsProduct(quote.estimated_points, count);
-  if (!total) return { label: '服务端报价暂不可用，实际扣点以回执为准', refusal: '' };
-  return { label: `服务端预估 ${total} 点`, refusal: quote.allowed ? '' : serverQuoteLabel(quote) };
+  if (!total) return { label: '服务端报价暂不可用，实际扣点以回执为准', refusal };
+  return { label: `服务端预估 ${total} 点`, refusal };
 }

@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { StatusLine } from '../../ui/StatusLine';
+import type { Message } from '../../ui/Tone';
 import styles from './ComposerActions.module.css';
 import { pointsLabelText } from './pointsLabelText';
 
@@ -14,7 +15,7 @@ interface ComposerActionsProps {
   loading: boolean;
   onSubmit: () => void;
   error: string;
-  notice: string;
+  notice: string | Message;
   children: ReactNode;
 }
 
@@ -29,7 +30,7 @@ export function ComposerActions(props: ComposerActionsProps) {
   return (
     <div className={styles.foot}>
       {children}
-      <StatusLine message={error || notice} tone={error ? 'error' : 'warning'} />
+      {error ? <StatusLine message={error} tone="error" /> : <StatusLine message={notice} tone="warning" />}
       <div className={styles.row}>
         {lastPoints && (
           <p className={classNames(styles.points, !points && styles.unknown)}>

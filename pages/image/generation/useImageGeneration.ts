@@ -82,7 +82,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   return {
     ...state,
     /** The message beside the button. */
-    answer: told.text ? told : ({ text: price.warning, tone: 'warning' } as const),
+    answer: told.text ? told : price.warning,
     form,
     folder,
     choices,

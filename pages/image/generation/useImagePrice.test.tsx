@@ -50,10 +50,10 @@ test('the price is that of what is chosen now', async () => {
   expect(await after(1, { prompt: '杯子', count: 3 })).toEqual(['3', '3']);
   expect(await after(1, { prompt: '杯子', count: 3 }, 'new prices')).toEqual(['', '']);
   expect(await after(2, { prompt: '贵', count: 3 })).toEqual(['', '']);
-  expect(price?.warning).toBe('点数不足');
+  expect(price?.warning.text).toBe('点数不足');
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, { prompt: '杯子', count: 2 })).toEqual(['', '']);
-  expect(price?.warning).toContain('报价暂不可用');
+  expect(price?.warning.text).toContain('报价暂不可用');
   expect(await after(4, { prompt: '杯子', count: 2 })).toEqual(['2', '2']);
   await act(async () => root.unmount());
 });

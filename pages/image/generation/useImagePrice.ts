@@ -3,10 +3,11 @@ import { vessa35QuoteRequest } from '../../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { pointsValueText } from '../../../contracts/values/points';
 import type { ApiClient } from '../../api/ApiClient';
-import { serverQuoteLabel } from '../../api/serverQuote';
+import { quoteFailure, quoteRefusal } from '../../api/serverQuote';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { randomUuid } from '../../base/requestIds';
 import { wait } from '../../base/wait';
+import { type Message, noMessage } from '../../ui/Tone';
 import type { ImageForm } from './imageForm';
 
 interface ImagePrice {
@@ -15,16 +16,21 @@ interface ImagePrice {
   /** Empty while the service hasn't named an amount for exactly this form. */
   points: string;
   /** Shown before the click: the service would refuse the request, or gave no price. */
-  warning: string;
+  warning: Message;
 }
 
 const EDITING_PAUSE_MS = 500;
 
-const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', warning: '' };
+const noPrice: ImagePrice = { label: '最终扣点以服务端确认为准', points: '', warning: noMessage };
+const NO_ANSWER: Message = { text: '服务端报价暂不可用，实际扣点以回执为准', tone: 'warning' };
 /** This model has one price, and no quotes. */
 const VESSA_25_PRICE: ImagePrice = { ...noPrice, label: '1.00 点/张' };
 
-const priceOf = (points: string): ImagePrice => ({ label: `服务端预估 ${points} 点`, points, warning: '' });
+const priceOf = (points: string): ImagePrice => ({
+  label: `服务端预估 ${points} 点`,
+  points,
+  warning: noMessage,
+});
 
 async function requestQuote(
   api: ApiClient,
@@ -55,8 +61,7 @@ async function requestQuote(
     aspectRatio: ratio,
   };
   const quote = await api.quoteGeneration(request, signal);
-  const price = priceOf(pointsValueText(quote.estimated_points));
-  return quote.allowed ? price : { ...price, warning: serverQuoteLabel(quote) };
+  return { ...priceOf(pointsValueText(quote.estimated_points)), warning: quoteRefusal(quote) };
 }
 
 /**
@@ -79,14 +84,14 @@ export function useImagePrice(
     if (!hasQuotes) return;
     const run = new AbortController();
     const keep = (price: ImagePrice) => run.signal.aborted || setQuoted({ selection, prompt, price });
-    const failed = { ...noPrice, warning: '服务端报价暂不可用，实际扣点以回执为准' };
     const ask = async (failures: number): Promise<void> => {
       await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
       if (run.signal.aborted) return;
       try {
         keep(await requestQuote(api, businessMode, form, run.signal));
-      } catch {
-        keep(failed);
+      } catch (error) {
+        const refusal = quoteFailure(error);
+        keep({ ...noPrice, warning: refusal.text ? refusal : NO_ANSWER });
         // The connection may come back while the user changes nothing.
         return ask(failures + 1);
       }

@@ -90,7 +90,9 @@ export function HotClonePage(options: HotCloneOptions) {
                   v2Note="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
                 />
                 <StatusLine
-                  message={price.refusal || (isV2 && !capability.available ? capability.message : '')}
+                  message={
+                    price.refusal.text || !isV2 || capability.available ? price.refusal : capability.message
+                  }
                   tone="warning"
                 />
                 <StatusLine message={page.hint} tone="neutral" />

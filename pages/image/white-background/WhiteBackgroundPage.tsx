@@ -7,6 +7,7 @@ import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { HiddenHeading } from '../../ui/HiddenHeading';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { noMessage } from '../../ui/Tone';
 import { useWhiteBackground, type WhiteBackgroundOptions } from './useWhiteBackground';
 import styles from './WhiteBackgroundPage.module.css';
 import { WhitePhotos } from './WhitePhotos';
@@ -83,7 +84,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
             loading={page.isBusy}
             onSubmit={page.generate}
             error=""
-            notice={page.message.tone === 'error' ? '' : page.price.refusal}
+            notice={page.message.tone === 'error' ? noMessage : page.price.refusal}
           >
             <BatchStatus
               batch={page}

@@ -8,12 +8,11 @@ import { PromptComposer } from '../../forms/PromptComposer';
 import { SETTLEMENT_POINTS_NOTE } from '../../forms/submitCost';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isRuntimeBusy } from '../../tasks/records/TaskRuntime';
+import { isRuntimeBusy, runtimeFailure } from '../../tasks/records/TaskRuntime';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import { StatusLine } from '../../ui/StatusLine';
 import { plainOptions } from '../../ui/selectOptions';
-import { type Message, noMessage } from '../../ui/Tone';
 import { noMaterials } from './GenerationOrder';
 import { posterRatios } from './modelChoice';
 import styles from './PosterComposer.module.css';
@@ -36,10 +35,6 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
   const resolution = model === 'image_gpt' ? '1K' : choice.resolution;
   const problem = isV2 ? v2SizeProblem(state.tier, ratio, capability.message) : '';
   const isContinued = isV2 && canContinue(runner.pending);
-  const failure: Message =
-    runtime.status === 'failed'
-      ? { text: runtime.message, tone: 'error', reason: runtime.reason }
-      : noMessage;
   const modelOptions = ordinaryImageModelOptions
     .map((option) => ({ ...option, disabled: option.value === V2_MODEL && !capability.available }))
     .sort((a, b) => Number(a.value === V2_MODEL) - Number(b.value === V2_MODEL));
@@ -94,7 +89,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
       }
       footerSlot={
         <>
-          {!problem && <StatusLine message={isV2 ? runner.message : failure} />}
+          {!problem && <StatusLine message={isV2 ? runner.message : runtimeFailure(runtime)} />}
           <p className={styles.note}>
             {!capability.available && `Vessa3.5：${capability.message}；`}最终消耗以服务端确认为准
           </p>

@@ -1,4 +1,4 @@
-import type { MessageReason } from '../../ui/Tone';
+import { type Message, type MessageReason, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from './GenerationTask';
 import { pendingStep, type RuntimeStep, stepTime } from './RuntimeStep';
 import { recordMessage } from './recordMessage';
@@ -79,3 +79,7 @@ export const runtimeFromStoredTask = (task: GenerationTask): TaskRuntime => ({
   estimatedPoints: task.estimatedPoints,
   chargedPoints: task.chargedPoints,
 });
+
+/** What a form shows above its button. */
+export const runtimeFailure = ({ status, message, reason }: TaskRuntime): Message =>
+  status === 'failed' ? { text: message, tone: 'error', reason } : noMessage;

@@ -6,7 +6,7 @@ import {
   submitCostLabelForPage,
   submitLabelWithCost,
 } from '../../../forms/submitCost';
-import type { TaskRuntime } from '../../../tasks/records/TaskRuntime';
+import { runtimeFailure, type TaskRuntime } from '../../../tasks/records/TaskRuntime';
 import { StatusLine } from '../../../ui/StatusLine';
 import { type FormField, selectedValue } from './FormField';
 import { formQuoteRequest } from './formQuoteRequest';
@@ -40,7 +40,7 @@ export function PricedSubmit(props: PricedSubmitProps & { formId: string; fields
   const cost = quote.enabled ? quote.label : submitCostLabelForPage(page, estimate, imageModel);
   return (
     <>
-      <StatusLine message={runtime.status === 'failed' ? runtime.message : ''} tone="error" />
+      <StatusLine message={runtimeFailure(runtime)} />
       <SubmitActionButton
         form={props.formId}
         label={submitLabelWithCost('开始生成', cost)}

@@ -37,7 +37,7 @@ function Gpt25Submit({ formId, ratio, ...status }: Gpt25Status & { formId: strin
   const problem = v2SizeProblem(tier, ratio, '当前母图清晰度暂不可用');
   return (
     <>
-      <StatusLine message={problem || status.message.text} tone={problem ? 'warning' : status.message.tone} />
+      <StatusLine message={problem ? { text: problem, tone: 'warning' } : status.message} />
       <Button
         type="submit"
         form={formId}
