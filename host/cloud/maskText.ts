@@ -1,3 +1,4 @@
+import { SECRET_SHAPES } from '../../contracts/values/secretShapes';
 import { isSecretField, isUserTextField } from './privateFields';
 
 // Every pattern here must take linear time: replies are outside input, and the host has one thread.
@@ -6,9 +7,7 @@ const longestText = 4_000;
 const hidden = '<redacted>';
 
 const plainRules: readonly (readonly [RegExp, string])[] = [
-  [/Bearer\s+[\w.~+/=-]+/gi, `Bearer ${hidden}`],
-  [/at_[\w.-]+/g, `at_${hidden}`],
-  [/ck_[\w.-]+/g, `ck_${hidden}`],
+  ...SECRET_SHAPES,
   [/(?:https?(?::\/\/|%3A%2F%2F)|data:\w{1,20}\/)[^\s"'<>\\]+/gi, '<url>'],
   // The signed part of a relative address.
   [/([?&][\w-]{0,30}(?:sig|token|key|credential)[\w-]{0,30}=)[^\s"'<>\\&]+/gi, `$1${hidden}`],

@@ -2,7 +2,7 @@
 
 /** A bare `code` is the one sent to the phone. */
 const SECRET =
-  /passw(?:or)?d|secret|(?:token|(?:api|access|private)[-_]?key|authorization|cookie|signature|credential)s?$|^(?:(?:sms|verif[a-z]*|captcha|otp|auth|login)[-_]?)?code$/i;
+  /passw(?:or)?d|secret|(?:token|jwt|(?:api|access|private)[-_]?key|authorization|cookie|signature|credential)s?$|^(?:(?:sms|verif[a-z]*|captcha|otp|auth|login)[-_]?)?code$/i;
 
 /** Validation errors echo the refused value as `input`. */
 const USER_TEXT =

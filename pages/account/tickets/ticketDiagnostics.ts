@@ -1,6 +1,7 @@
 import { contentFieldText } from '../../../contracts/values/fieldText';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { record } from '../../../contracts/values/records';
+import { SECRET_SHAPES } from '../../../contracts/values/secretShapes';
 import type { AccountSession } from '../../api/AccountSession';
 import { clientVersion } from '../../api/clientVersion';
 import { limitTicketText } from '../../api/limitTicketText';
@@ -38,10 +39,9 @@ const HIDDEN = '<redacted>';
 
 /** A value may be quoted, with escaped quotes when JSON is nested in a JSON string. */
 const SECRETS: readonly (readonly [RegExp, string])[] = [
-  [/Bearer\s+[\w.-]+/gi, `Bearer ${HIDDEN}`],
-  [/(at_|ck_)[\w.-]+/g, `$1${HIDDEN}`],
+  ...SECRET_SHAPES,
   [
-    /(token|password|secret|code)(?:\\*["'])?\s*[:=]\s*(?:(\\*["']).*?(?:(?<!\\)\2|$)|[^\s,}]+)/gis,
+    /(token|password|secret|jwt|code)(?:\\*["'])?\s*[:=]\s*(?:(\\*["']).*?(?:(?<!\\)\2|$)|[^\s,}]+)/gis,
     `$1=${HIDDEN}`,
   ],
   [/(\\*)"prompt\1"\s*:\s*\1".*?(?:(?<!\\)\1"|$)/gis, `"prompt":"${HIDDEN}"`],
