@@ -6,6 +6,7 @@ import styles from './Dialog.module.css';
 import { IconButton } from './IconButton';
 import { useTheme } from './Theme';
 import { useFocusReturn } from './useFocusReturn';
+import { wrapTab } from './wrapTab';
 
 interface DialogProps {
   title: string;
@@ -58,6 +59,7 @@ export function Dialog({
               event.preventDefault();
               initialFocus.current.focus();
             }}
+            onKeyDown={wrapTab}
             className={classNames(styles.dialog, className)}
             style={{ width }}
             {...(label && { 'aria-label': label, 'aria-labelledby': undefined })}

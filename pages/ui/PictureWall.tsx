@@ -1,4 +1,14 @@
-import { type ReactNode, useEffect, useLayoutEffect, useMemo, useReducer, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useReducer,
+  useRef,
+  useState,
+} from 'react';
+import { flushSync } from 'react-dom';
 import { ColumnLayout } from './ColumnLayout';
 import { columnsFor } from './columnsFor';
 import { frameRatio } from './frameRatio';
@@ -25,8 +35,10 @@ interface PictureWallProps<Item> {
   view: string;
   /** Called when the last card comes near the viewport, for lists that load in pages. */
   onNearEnd?: () => void;
+  /** Makes the wall one tab stop, in which the arrow keys move. The cards must take the `tabIndex` that they get. */
+  hasArrowKeys?: boolean;
   /** Renders the card of an item, with the aspect ratio for its picture. */
-  children: (item: Item, ratio: number) => ReactNode;
+  children: (item: Item, ratio: number, tabIndex: 0 | -1) => ReactNode;
 }
 
 /**
@@ -34,7 +46,7 @@ interface PictureWallProps<Item> {
  * scrolls by itself. Renders only cards near the viewport.
  */
 export function PictureWall<Item>(props: PictureWallProps<Item>) {
-  const { label, items, keyOf, ratioOf, captionHeight, view, children } = props;
+  const { label, items, keyOf, ratioOf, captionHeight, view, hasArrowKeys = false, children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState({ width: 0, height: 0 });
   const [scrolled, setScrolled] = useState(0);
@@ -94,9 +106,27 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
   }, [isNearEnd, items]);
   // Keeps the focused card rendered when it is scrolled out of view.
   const shown = items[focused] && !near.includes(focused) ? [...near, focused].sort((a, b) => a - b) : near;
+  const stop = items[focused] ? focused : (near[0] ?? 0);
+
+  const steer = (event: KeyboardEvent) => {
+    const steps: Record<string, number> = {
+      ArrowLeft: -1,
+      ArrowRight: 1,
+      ArrowUp: -columns,
+      ArrowDown: columns,
+    };
+    const next = stop + (steps[event.key] ?? Number.NaN);
+    if (!hasArrowKeys || !items[next]) return;
+    event.preventDefault();
+    flushSync(() => setFocused(next));
+    frame.current?.querySelector<HTMLElement>(`[aria-posinset="${next + 1}"] [tabindex="0"]`)?.focus();
+  };
+
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys come from the cards inside
     <div
       ref={frame}
+      onKeyDown={steer}
       className={styles.frame}
       onScroll={({ currentTarget }) => setScrolled(Math.floor(currentTarget.scrollTop / STEP) * STEP)}
     >
@@ -113,7 +143,11 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
               onFocus={() => setFocused(index)}
               onLoadCapture={({ target }) => target instanceof HTMLImageElement && learn(item, index, target)}
             >
-              {children(item, card / (layout.bottom(index) - top - captionHeight))}
+              {children(
+                item,
+                card / (layout.bottom(index) - top - captionHeight),
+                hasArrowKeys && index !== stop ? -1 : 0,
+              )}
             </li>
           );
         })}

@@ -72,6 +72,29 @@ beforeEach(async () => {
   before = { files: savedFiles(/\.jpg$/).length, requests: (await allPaid()).length };
 });
 
+test('the pose library wraps the focus, and its poses are one tab stop', async () => {
+  const { keyboard } = client.page;
+  const focused = () =>
+    client.page.evaluate(() => {
+      const { activeElement: element } = document;
+      return element?.getAttribute('aria-label') ?? element?.textContent ?? '';
+    });
+  await button(/^打开姿势库/).click();
+  await button('侧身迈步，选择姿势').waitFor();
+  await keyboard.press('Shift+Tab');
+  expect(await focused()).toBe('关闭姿势库');
+  await keyboard.press('Tab');
+  expect(await focused()).toMatch(/^精选/);
+  for (let presses = 0; presses < 8 && !(await focused()).endsWith('，选择姿势'); presses += 1)
+    await keyboard.press('Tab');
+  const first = await focused();
+  for (const key of ['ArrowDown', 'ArrowRight', 'Enter', 'ArrowLeft', 'ArrowUp']) await keyboard.press(key);
+  expect([await focused(), await button(/第 1 个已选姿势$/).count()]).toEqual([first, 1]);
+  await keyboard.press('Tab');
+  expect(await focused()).toBe('上传自定义姿势');
+  await button('取消').click();
+});
+
 test('a photo and two poses give two files once, despite a lost reply and a kill', {
   timeout: 180_000,
 }, async () => {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { ApiClient } from '../../api/ApiClient';
 import { useSelector } from '../../base/useSelector';
@@ -6,9 +6,10 @@ import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { FileChooser } from '../../ui/FileChooser';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
+import { PictureWall } from '../../ui/PictureWall';
 import { SegmentedControl } from '../../ui/SegmentedControl';
 import { StatusLine } from '../../ui/StatusLine';
-import { PoseCard } from '../change/library/PoseCard';
+import { PoseCard } from '../composer/PoseCard';
 import { POSE_FAMILIES } from '../library/poseCategories';
 import { listUploadedPoseOriginals } from '../library/poseLibrary';
 import { getPoseMannequinRuntime } from '../mannequin/PoseMannequinRuntime';
@@ -26,7 +27,8 @@ interface PoseLibraryBindDialogProps {
   apiClient: ApiClient;
   boundPool: readonly PosePoolEntry[];
   currentFamily: string;
-  onBind: (poses: PosePoolEntry[], family: string) => void;
+  /** With the picture of the first pose. */
+  onBind: (poses: PosePoolEntry[], family: string, previewUrl: string) => void;
   onClose: () => void;
   onOpenPoseStudio: () => void;
 }
@@ -41,6 +43,11 @@ const POSE_FAMILY_OPTIONS = [{ value: '', label: '全部姿势' }, ...POSE_FAMIL
 
 const assetIdsOf = (entries: readonly PoseLibraryEntry[]) =>
   entries.flatMap(({ pose }) => (pose.source === 'custom' ? pose.assetId : []));
+
+const titleOf = ({ pose: { name } }: PoseLibraryEntry, index: number): string =>
+  !name || name.includes('待标注')
+    ? `姿势 ${twoDigits(index + 1)}`
+    : sanitizePoseText(name, `姿势 ${index + 1}`);
 
 export function PoseLibraryBindDialog({
   apiClient,
@@ -84,7 +91,10 @@ export function PoseLibraryBindDialog({
     );
   }, [runtime, isCustom, loaded, snapshot.processing]);
 
-  const visible = loaded?.entries.filter((entry) => isCustom || !family || entry.family === family) ?? [];
+  const visible = useMemo(() => {
+    const entries = loaded?.entries.filter((entry) => isCustom || !family || entry.family === family) ?? [];
+    return entries.map((entry, index) => ({ ...entry, title: titleOf(entry, index) }));
+  }, [loaded, isCustom, family]);
   const chosen = visible.filter(({ key }) => selection?.includes(key) ?? true);
   const allChosen = !selection || (visible.length > 0 && chosen.length === visible.length);
   const marked = allChosen ? [] : chosen.map(({ key }) => key);
@@ -116,6 +126,7 @@ export function PoseLibraryBindDialog({
               onBind(
                 chosen.map(({ pose }) => pose),
                 isCustom ? '' : family,
+                chosen[0]?.previewUrl ?? '',
               )
             }
           >
@@ -203,26 +214,36 @@ export function PoseLibraryBindDialog({
               : '这个分类暂时没有可使用的姿势，请选择其他分类。'}
           </p>
         )}
-        <section className={styles.poses} aria-label="姿势库预览" aria-busy={listing === 'loading'}>
-          {visible.map(({ key, pose: { name }, previewUrl }, index) => {
-            const title =
-              !name || name.includes('待标注')
-                ? `姿势 ${twoDigits(index + 1)}`
-                : sanitizePoseText(name, `姿势 ${index + 1}`);
-            const isSelected = marked.includes(key);
-            const onPress = () =>
-              select(isSelected ? marked.filter((other) => other !== key) : [...marked, key]);
-            return (
-              <PoseCard
-                key={key}
-                title={title}
-                src={previewUrl}
-                missingText="暂无原图预览"
-                press={{ label: title, isSelected, disabled: false, onPress }}
-              />
-            );
-          })}
-        </section>
+        {visible.length > 0 && (
+          <section className={styles.poses} aria-label="姿势库预览">
+            <PictureWall
+              label="姿势"
+              items={visible}
+              keyOf={({ key }) => key}
+              ratioOf={() => 3 / 4}
+              captionHeight={28}
+              columnWidth={128}
+              maxColumns={6}
+              view={`${source} ${family}`}
+              hasArrowKeys
+            >
+              {({ key, title, previewUrl }, _ratio, tabIndex) => {
+                const isSelected = marked.includes(key);
+                const onPress = () =>
+                  select(isSelected ? marked.filter((other) => other !== key) : [...marked, key]);
+                return (
+                  <PoseCard
+                    title={title}
+                    src={previewUrl}
+                    missingText="暂无原图预览"
+                    tabIndex={tabIndex}
+                    press={{ label: title, isSelected, disabled: false, onPress }}
+                  />
+                );
+              }}
+            </PictureWall>
+          </section>
+        )}
         {isCustom && loaded && (
           <PoseConversions runtime={runtime} snapshot={snapshot} readyIds={readyIds} photos={loaded.photos} />
         )}

@@ -50,8 +50,9 @@ export function PoseMaterials({
   const [previews, setPreviews] = useState<Record<string, string>>({});
   const choosers = useRef<Partial<Record<MaterialKind, HTMLInputElement | null>>>({});
   const [firstPose] = pool;
+  const isPreviewKnown = firstPose !== undefined && poseKey(firstPose) in previews;
   useEffect(() => {
-    if (!firstPose) return;
+    if (!firstPose || isPreviewKnown) return;
     // The slot works without its preview.
     listPoseLibraryEntries(apiClient, firstPose.source ?? 'system', makeScopeGuard()).then(
       (entries) =>
@@ -61,7 +62,7 @@ export function PoseMaterials({
         })),
       () => {},
     );
-  }, [apiClient, firstPose]);
+  }, [apiClient, firstPose, isPreviewKnown]);
 
   const keys = layoutOf(draft).map(({ key }) => key);
   if (!background) keys.push('background');
@@ -154,8 +155,9 @@ export function PoseMaterials({
           boundPool={pool}
           currentFamily={family}
           onClose={() => pick(null)}
-          onBind={(poses, chosenFamily) => {
+          onBind={(poses, chosenFamily, previewUrl) => {
             setFamily(chosenFamily);
+            if (poses[0]) setPreviews({ ...previews, [poseKey(poses[0])]: previewUrl });
             workspace.setPosePool(poses);
             pick(null);
           }}

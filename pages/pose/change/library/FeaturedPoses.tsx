@@ -6,9 +6,9 @@ import { EmptyState } from '../../../ui/EmptyState';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { PictureWall } from '../../../ui/PictureWall';
 import { StatusLine } from '../../../ui/StatusLine';
+import { PoseCard, type PoseSelecting, togglePress } from '../../composer/PoseCard';
 import { POSE_VIEWS } from '../../library/poseCategories';
 import { MAX_POSE_SELECTION, templateKey } from '../submit/poseSources';
-import { PoseCard, type PoseSelecting, togglePress } from './PoseCard';
 import styles from './PoseLibraryDialog.module.css';
 import { matchesPoseFilter, type PoseFilter, poseFamilyOptions, poseTemplateTitle } from './poseLibraryView';
 
@@ -100,13 +100,15 @@ export function FeaturedPoses({
           captionHeight={24}
           columnWidth={132}
           maxColumns={7}
+          hasArrowKeys
           view={JSON.stringify(filter)}
         >
-          {({ template, index }) => {
+          {({ template, index }, _ratio, tabIndex) => {
             const title = poseTemplateTitle(template, index);
             return (
               <PoseCard
                 title={title}
+                tabIndex={tabIndex}
                 number={twoDigits(index + 1)}
                 src={template.thumbUrl || template.effectPreviewUrl}
                 press={togglePress(selecting, templateKey(template.templateId), title)}

@@ -1,17 +1,16 @@
-import { X } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
 import { twoDigits } from '../../../../contracts/values/twoDigits';
 import { Button } from '../../../ui/Button';
 import { ConfirmDialog } from '../../../ui/ConfirmDialog';
 import { DropArea } from '../../../ui/DropArea';
-import { IconButton } from '../../../ui/IconButton';
 import { StatusLine } from '../../../ui/StatusLine';
+import { Toolbar } from '../../../ui/Toolbar';
 import { UploadLabel } from '../../../ui/UploadLabel';
+import { PoseCard, type PoseSelecting, togglePress } from '../../composer/PoseCard';
 import { posePreparationLabel } from '../../mannequin/MannequinPreparation';
 import type { PoseFormProps } from '../PoseFormProps';
 import { receiptKey } from '../submit/poseSources';
-import { PoseCard, type PoseSelecting, togglePress } from './PoseCard';
 import styles from './PoseLibraryDialog.module.css';
 import type { CustomPoseItem } from './poseLibraryView';
 
@@ -32,23 +31,13 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
   const ready = items.filter(({ receiptId }) => receiptId);
   const isLoading = Boolean(dialog?.isLoadingUploads);
 
-  const corner = (label: string, disabled: boolean, onClick: () => void) => (
-    <IconButton
-      icon={X}
-      look="plain"
-      size="small"
-      className={styles.corner}
-      label={label}
-      disabled={disabled}
-      onClick={onClick}
-    />
-  );
-  const deleteButton = ({ name, referenceAssetId }: CustomPoseItem) =>
-    corner(
-      `删除${name}`,
-      isLocked,
-      () => workspace.mayDeleteUploadedPose(referenceAssetId) && setToDelete(referenceAssetId),
-    );
+  const deletion = ({ name, referenceAssetId }: CustomPoseItem) => ({
+    label: `删除${name}`,
+    disabled: isLocked,
+    onClick: () => {
+      if (workspace.mayDeleteUploadedPose(referenceAssetId)) setToDelete(referenceAssetId);
+    },
+  });
 
   return (
     <div className={styles.own}>
@@ -78,15 +67,25 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
       <div className={styles.groups}>
         <PoseGroup label="正在上传的本地姿势图">
           {tiles.map(({ id, file, status }) => (
-            <PoseCard key={id} title={file.name} file={file} status={status}>
-              {corner(`移除 ${file.name}`, isOccupied, () => custom.removeLocalPoseUpload(id))}
-            </PoseCard>
+            <PoseCard
+              key={id}
+              isToolbarItem
+              title={file.name}
+              file={file}
+              status={status}
+              remove={{
+                label: `移除 ${file.name}`,
+                disabled: isOccupied,
+                onClick: () => custom.removeLocalPoseUpload(id),
+              }}
+            />
           ))}
         </PoseGroup>
         <PoseGroup label="已确认的云姿势参考图">
           {ready.map((item, index) => (
             <PoseCard
               key={item.referenceAssetId}
+              isToolbarItem
               title={item.name}
               number={twoDigits(index + 1)}
               src={item.previewUrl}
@@ -97,15 +96,15 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
                 receiptKey(item.receiptId ?? ''),
                 item.name,
               )}
-            >
-              {deleteButton(item)}
-            </PoseCard>
+              remove={deletion(item)}
+            />
           ))}
         </PoseGroup>
         <PoseGroup label="已上传的姿势原图">
           {uploaded.map((item) => (
             <PoseCard
               key={item.referenceAssetId}
+              isToolbarItem
               title={item.name}
               src={item.previewUrl}
               status={posePreparationLabel(item.preparationState)}
@@ -114,9 +113,8 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
                 disabled: isLocked || isOccupied,
                 onPress: () => custom.resumeUploadedPose(item.referenceAssetId),
               }}
-            >
-              {deleteButton(item)}
-            </PoseCard>
+              remove={deletion(item)}
+            />
           ))}
         </PoseGroup>
       </div>
@@ -153,12 +151,15 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
   );
 }
 
+/** One tab stop, in which the arrow keys move. */
 function PoseGroup({ label, children }: { label: string; children: ReactNode[] }) {
   if (children.length === 0) return null;
   return (
     <section aria-label={label}>
       <h4 className={styles.groupHead}>{label}</h4>
-      <div className={styles.group}>{children}</div>
+      <Toolbar className={styles.group} label={label}>
+        {children}
+      </Toolbar>
     </section>
   );
 }

@@ -5,6 +5,7 @@ import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { StatusLine } from '../../../ui/StatusLine';
 import { Tabs } from '../../../ui/Tabs';
+import type { PoseSelecting } from '../../composer/PoseCard';
 import { MAX_POSE_UPLOADS } from '../../mannequin/uploadPoseImages';
 import type { PoseFormProps } from '../PoseFormProps';
 import { poseSelectionBlocker } from '../store/createPoseLibrary';
@@ -12,7 +13,6 @@ import type { PoseWorkspace } from '../store/createPoseWorkspace';
 import { MAX_POSE_SELECTION } from '../submit/poseSources';
 import { FeaturedPoses } from './FeaturedPoses';
 import { OwnPoses } from './OwnPoses';
-import type { PoseSelecting } from './PoseCard';
 import styles from './PoseLibraryDialog.module.css';
 import { mergeUploadedAndReadyPoses, NO_POSE_FILTER, selectedPose } from './poseLibraryView';
 
@@ -149,7 +149,6 @@ function LibraryFooter({
                 <b>{index + 1}</b> <span>{title}</span> <X aria-hidden />
                 <button
                   type="button"
-                  className={styles.press}
                   aria-label={`移除已选姿势 ${title}`}
                   disabled={state.busy}
                   onClick={() => selecting.toggle(key)}

@@ -1,11 +1,13 @@
-import { Check } from 'lucide-react';
-import type { ReactNode } from 'react';
-import { classNames } from '../../../ui/classNames';
-import { FilePreviewImage } from '../../../ui/FilePreviewImage';
-import { Picture } from '../../../ui/Picture';
-import styles from './PoseLibraryDialog.module.css';
+import { Check, X } from 'lucide-react';
+import type { ReactElement } from 'react';
+import { classNames } from '../../ui/classNames';
+import { FilePreviewImage } from '../../ui/FilePreviewImage';
+import { IconButton } from '../../ui/IconButton';
+import { Picture } from '../../ui/Picture';
+import { ToolbarItem } from '../../ui/Toolbar';
+import styles from './PoseCard.module.css';
 
-/** What the cards of both tabs need of the selection. Absent while the user only browses. */
+/** What cards need of the selection. Absent while the user only browses. */
 export interface PoseSelecting {
   keys: readonly string[];
   disabled: boolean;
@@ -24,8 +26,12 @@ interface PoseCardProps {
   status?: string;
   /** Without it the card is a plain figure. */
   press?: { label: string; isSelected?: boolean; disabled: boolean; onPress(): void };
-  /** Lies in the card's corner. */
-  children?: ReactNode;
+  /** Deletes the pose. */
+  remove?: { label: string; disabled: boolean; onClick(): void };
+  /** In a wall whose cards are one tab stop. */
+  tabIndex?: 0 | -1;
+  /** In a `Toolbar`. */
+  isToolbarItem?: boolean;
 }
 
 export function togglePress(
@@ -51,30 +57,36 @@ export function PoseCard({
   missingText = '暂无预览',
   status,
   press,
-  children,
+  remove,
+  tabIndex = 0,
+  isToolbarItem = false,
 }: PoseCardProps) {
+  const asItem = (button: ReactElement) => (isToolbarItem ? <ToolbarItem>{button}</ToolbarItem> : button);
   return (
     // A card without a button takes the focus itself, so that the keyboard can scroll through the poses.
     <figure
       className={classNames(styles.card, press?.isSelected && styles.selected)}
-      tabIndex={press ? undefined : 0}
+      tabIndex={press ? undefined : tabIndex}
     >
       <Picture src={src} alt="" ratio="3 / 4" className={styles.picture}>
         {!src && (file ? <FilePreviewImage file={file} alt="" /> : missingText)}
       </Picture>
-      {press && (
-        <button
-          type="button"
-          className={styles.press}
-          aria-label={press.label}
-          aria-pressed={press.isSelected}
-          aria-disabled={press.disabled || undefined}
-          onClick={() => !press.disabled && press.onPress()}
-        >
-          <span className={styles.badge}>{press.isSelected && <Check aria-hidden />}</span>
-        </button>
-      )}
-      {children}
+      {press &&
+        asItem(
+          <button
+            type="button"
+            tabIndex={isToolbarItem ? undefined : tabIndex}
+            className={styles.press}
+            aria-label={press.label}
+            aria-pressed={press.isSelected}
+            aria-disabled={press.disabled || undefined}
+            onClick={() => !press.disabled && press.onPress()}
+          >
+            <span className={styles.badge}>{press.isSelected && <Check aria-hidden />}</span>
+          </button>,
+        )}
+      {remove &&
+        asItem(<IconButton icon={X} look="plain" size="small" className={styles.corner} {...remove} />)}
       <figcaption>
         <span className={styles.caption}>
           {number && <small>{number}</small>}
