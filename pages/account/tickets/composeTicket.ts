@@ -6,6 +6,7 @@ import { getDeviceId } from '../../api/rememberedLogin';
 import { uploadFiles } from '../../api/uploads/uploads';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { recordMessage } from '../../tasks/records/recordMessage';
 import { publicTaskFailureMessage, publicTaskStatus } from '../../tasks/records/taskDisplay';
 import {
   buildTicketDiagnosticLog,
@@ -71,7 +72,7 @@ export async function composeFailedTaskTicket(
     type: 'generation_failed',
     title: `${task.title || '生成任务'}失败`,
     content: paragraphs(
-      failedTaskTicketContent(task, wording, reply),
+      failedTaskTicketContent({ ...task, message: recordMessage(task).text }, wording, reply),
       await buildTicketDiagnosticLog(session, relatedId, tasks),
     ),
     related_task_id: relatedId,

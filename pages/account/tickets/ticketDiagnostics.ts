@@ -101,12 +101,12 @@ export function taskFailureDiagnosticBlock(
 }
 
 export function failedTaskTicketContent(task: TicketTask, wording: TaskWording, reply?: unknown): string {
-  const failure = reply ? wording.publicTaskFailureMessage(reply) : '';
+  const failure = task.message || (reply ? wording.publicTaskFailureMessage(reply) : '');
   const points = (value?: string) => (value ? formatExactPoints(value) : '');
   return joinLines([
     '生成失败，请协助排查。',
     '失败信息：',
-    line('错误原因', failure || task.message || task.status || '未获取到具体错误信息'),
+    line('错误原因', failure || task.status || '未获取到具体错误信息'),
     reply ? line('服务端状态', wording.publicTaskStatus(taskStatusFromResponse(reply))) : '',
     line('客户端状态', task.status),
     line('工作区', task.workspace),
