@@ -12,6 +12,7 @@ export interface ScriptContext {
   readonly frame: PageFrame;
   /** Unique, unlike the browser's ids, which restart after a crash. */
   readonly uniqueId: string;
+  readonly origin: string;
 }
 
 interface FrameNotices {
@@ -36,8 +37,9 @@ export class PageFrames extends EventEmitter<FrameNotices> {
       this.emit('arrived', frame.unreachableUrl);
     });
     session.on('Runtime.executionContextCreated', ({ context }) => {
-      const { id, uniqueId, auxData } = context;
-      if (auxData?.isDefault) this.contexts.set(id, { frame: this.frame(auxData.frameId), uniqueId });
+      const { id, uniqueId, origin, auxData } = context;
+      if (!auxData?.isDefault) return;
+      this.contexts.set(id, { frame: this.frame(auxData.frameId), uniqueId, origin });
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       this.contexts.delete(executionContextId);

@@ -65,17 +65,21 @@ async function showFiles(session: ProtocolSession, { schemes, setup }: Surroundi
   await session.send('Fetch.enable', { patterns });
 }
 
+/** What any document in a window reports: the window's own state and the user's grip on it. */
+const windowMessages: PageMessage['kind'][] = ['focus', 'screens-changed', 'restore', 'resize'];
+
 async function hear(
   message: PageMessage,
   window: ChromiumWindow,
   context: number,
   at: Surroundings,
 ): Promise<void> {
+  const sender = window.page.frames.context(context);
+  // A foreign document could make the page's script send any message.
+  if (sender?.origin !== at.setup.origin && !windowMessages.includes(message.kind)) return;
   switch (message.kind) {
-    case 'call': {
-      const caller = window.page.frames.context(context);
-      return caller && at.calls.receive(window, caller, message);
-    }
+    case 'call':
+      return sender && at.calls.receive(window, sender, message);
     case 'stored':
       return at.journal.record(message.key, message.value, message.writes);
     case 'storedAll':
@@ -85,7 +89,8 @@ async function hear(
     case 'resize':
       return window.pull(message);
     case 'open':
-      return systemOpener.openExternal(message.address);
+      // Any other address could start a program.
+      return /^https?:/.test(message.address) ? systemOpener.openExternal(message.address) : undefined;
     case 'focus':
       return at.windows.setFocus(window, message.focused);
     case 'screens-changed':

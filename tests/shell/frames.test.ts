@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchShell, type TestShell } from './launchShell';
+import { launchShell, origin, type TestShell } from './launchShell';
 
 let shell: TestShell;
 beforeAll(async () => {
@@ -34,5 +34,43 @@ test('every navigation is told with its frame, also one inside a frame of anothe
     document.body.append(frame);
   }, `http://127.0.0.1:${port}/first`);
   await expect.poll(told).toEqual(['within top', 'start inner', 'start inner']);
+  site.close();
+});
+
+test('a foreign document in place of the page can give the host no orders', async () => {
+  await shell.run(({ desktop, kept }) => {
+    kept.called = 0;
+    desktop.calls.handle('who', () => {
+      kept.called = (kept.called as number) + 1;
+    });
+  });
+  // The page's script reports each focus, and this turns the report into a call.
+  const forge = () => {
+    Object.defineProperty(Object.prototype, 'toJSON', {
+      configurable: true,
+      value(this: { kind?: string }) {
+        if (this.kind !== 'focus') return this;
+        return { kind: 'call', id: 1, name: 'who', args: [] };
+      },
+    });
+    dispatchEvent(new Event('focus'));
+    Reflect.deleteProperty(Object.prototype, 'toJSON');
+  };
+  const called = () => shell.run(({ kept }) => kept.called);
+  await shell.page.evaluate(forge);
+  await expect.poll(called).toBe(1);
+
+  const site = createServer(({ url }, response) => {
+    // The page's script could ask it for stored values.
+    response.setHeader('content-type', 'text/html').end(url === '/' ? 'foreign' : 'null');
+  }).listen(0, '127.0.0.1');
+  await once(site, 'listening');
+  await shell.page.goto(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`);
+  expect(await shell.page.evaluate(() => 'shell' in globalThis)).toBe(false);
+  await shell.page.evaluate(forge);
+  // Messages arrive in their order.
+  await shell.page.goto(origin);
+  await shell.page.evaluate(() => (globalThis as unknown as { shell: { echo(): unknown } }).shell.echo());
+  expect(await called()).toBe(1);
   site.close();
 });
