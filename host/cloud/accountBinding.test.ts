@@ -77,11 +77,11 @@ test('untrusted senders can neither bind nor keep a login', async () => {
 });
 
 test('a login whose check is lost is checked again', async () => {
-  let checks = 0;
+  const statuses = [0, 502, 429, 408, 200];
   const service = await testService((_request, response) => {
-    checks += 1;
-    if (checks === 1) response.destroy();
-    else response.writeHead(checks === 2 ? 502 : 200).end(JSON.stringify({ actor_user_id: 7 }));
+    const status = statuses.shift();
+    if (status) response.writeHead(status).end(JSON.stringify({ actor_user_id: 7 }));
+    else response.destroy();
   });
   expect(await testCloudHost(service).call(bind, 'seven')).toEqual({ ok: true });
 });

@@ -1,4 +1,3 @@
-import type { Response } from 'undici';
 import type { DownloadBinaryResult } from '../../contracts/bridge/cloudChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { contentFault } from '../files/contentFault';
@@ -7,7 +6,8 @@ import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { isWholeReply } from './isWholeReply';
 import { PublicAssetError } from './PublicAssetError';
-import { MAX_RESULT_BYTES, withinLimit } from './publicHttpAsset';
+import { MAX_RESULT_BYTES } from './publicHttpAsset';
+import { readReplyBytes } from './readReply';
 
 interface Request {
   url: string;
@@ -24,7 +24,7 @@ export async function downloadBinary(host: HostContext, request: Request): Promi
     const { fetch, connections } = host.cloud;
     const reply = await fetch(url, { headers: request.headers, dispatcher: connections.publicOnly });
     const { ok, status, statusText } = reply;
-    const bytes = await readWithinLimit(reply);
+    const bytes = await readReplyBytes(reply, MAX_RESULT_BYTES);
     const wantsWhole = ok && !new Headers(request.headers).has('range');
     const contentType = reply.headers.get('content-type') ?? '';
     if (wantsWhole) {
@@ -52,16 +52,6 @@ export async function downloadBinary(host: HostContext, request: Request): Promi
     });
     return nothing('download-error');
   }
-}
-
-async function readWithinLimit({ headers, body }: Response): Promise<Uint8Array> {
-  if (Number(headers.get('content-length')) > MAX_RESULT_BYTES) {
-    await body?.cancel();
-    throw new PublicAssetError('asset_too_large');
-  }
-  const chunks: Uint8Array[] = [];
-  for await (const chunk of withinLimit(body ?? [], MAX_RESULT_BYTES)) chunks.push(chunk);
-  return new Uint8Array(Buffer.concat(chunks));
 }
 
 const unknownType = 'application/octet-stream';

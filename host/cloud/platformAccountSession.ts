@@ -2,6 +2,8 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { fetch } from 'undici';
 import { asPlainObject } from '../../contracts/values/records';
 import type { Page } from '../../desktop/Desktop';
+import { transientStatuses } from './publicHttpAsset';
+import { readReplyText } from './readReply';
 import { timeLimit } from './timeLimit';
 
 /** Which account a page is signed in with. Two bindings never share a snapshot, even of the same account. */
@@ -126,9 +128,11 @@ async function readAccount(
   try {
     const headers = { authorization: `Bearer ${accessToken}` };
     const answer = await fetchAccountMe(address, { headers, signal: timeLimit(30_000) });
-    if (!answer.ok)
-      throw new PlatformAccountSessionError(answer.status < 500 ? 'ACCOUNT_ME_REFUSED' : TRANSPORT_FAILED);
-    reply = await answer.json();
+    if (!answer.ok) {
+      const isRefused = answer.status < 500 && !transientStatuses.has(answer.status);
+      throw new PlatformAccountSessionError(isRefused ? 'ACCOUNT_ME_REFUSED' : TRANSPORT_FAILED);
+    }
+    reply = JSON.parse(await readReplyText(answer));
   } catch (error) {
     if (error instanceof PlatformAccountSessionError) throw error;
     throw new PlatformAccountSessionError(TRANSPORT_FAILED, error);

@@ -96,7 +96,8 @@ export async function assertPublicHttpUrl(address: string, lookup?: typeof syste
 
 const signatureBytes = 16;
 const redirectStatuses = new Set([301, 302, 303, 307, 308]);
-const transientStatuses = new Set([202, 206, 408, 425, 429, 500, 502, 503, 504]);
+/** They say nothing about what was asked for, such as "too many requests". */
+export const transientStatuses = new Set([202, 206, 408, 425, 429, 500, 502, 503, 504]);
 
 async function download(
   publicOnly: Dispatcher,

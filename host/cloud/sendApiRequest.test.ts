@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
+import { gzipSync } from 'node:zlib';
 import { expect, test } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { describeHttpError } from '../../contracts/errors/describeHttpError';
@@ -59,6 +60,17 @@ test('the time limit covers the whole reply and has its own answer', async () =>
   const answer = await host.call(channels.apiRequest, { url: origin, timeoutMs: 100 });
   const body = JSON.stringify({ detail: 'request_timeout_1200s' });
   expect(answer).toEqual({ ok: false, status: 408, statusText: 'request-timeout', body });
+});
+
+test('a reply that is packed a thousandfold is not unpacked without end', async () => {
+  const host = testCloudHost();
+  const bomb = gzipSync(Buffer.alloc(129 << 20, ' '), { level: 1 });
+  const origin = await testServer((_request, response) =>
+    response.writeHead(200, { 'content-encoding': 'gzip' }).end(bomb),
+  );
+  expect(await host.call(channels.apiRequest, { url: origin })).toMatchObject({
+    statusText: 'network-error',
+  });
 });
 
 test('a POST that is cut off after it was sent reaches the service once, also on a used connection', async () => {

@@ -7,6 +7,7 @@ import { followsRedirects, isPaidSubmit } from './isPaidSubmit';
 import { maskText } from './maskText';
 import { isUntrusted, neverConnected, notConnected } from './neverConnected';
 import { privateValues } from './privateValues';
+import { readReplyText } from './readReply';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 import { summarizeRequestBody } from './summarizeRequestBody';
 import { timeLimit } from './timeLimit';
@@ -54,7 +55,7 @@ export async function sendApiRequest(
       signal: limit,
     });
     const { ok, status, statusText } = reply;
-    const body = await reply.text();
+    const body = await readReplyText(reply);
     if (shouldDebugApi(url, status) || (binary && method === 'PUT')) {
       const answer = {
         elapsedMs: elapsedMs(),

@@ -7,6 +7,8 @@ import type {
 import { parseWebAddress } from '../../contracts/values/addresses';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import type { HostContext } from '../bridge/HostContext';
+import { MAX_RESULT_BYTES } from '../cloud/publicHttpAsset';
+import { readReplyBytes } from '../cloud/readReply';
 import { timeLimit } from '../cloud/timeLimit';
 import { replaceFile } from '../files/replaceFile';
 import { usableName } from '../files/usableName';
@@ -47,7 +49,7 @@ export async function exportDownload(
       headers: request.headers,
       signal: timeLimit(DOWNLOAD_LIMIT_MS),
     });
-    const bytes = new Uint8Array(await response.arrayBuffer());
+    const bytes = await readReplyBytes(response, MAX_RESULT_BYTES);
     if (!response.ok) throw new Error(response.statusText || `导出失败 ${response.status}`);
     return bytes;
   });

@@ -1,4 +1,5 @@
 import { collectorPayload } from '../../../contracts/hot-collector/collectorPayload';
+import { readReplyText } from '../../cloud/readReply';
 import { timeLimit } from '../../cloud/timeLimit';
 import { assertHotCollectorSessionCurrent, type HotCollectorSession } from '../collectorSession';
 import { localString } from '../localFields';
@@ -48,7 +49,7 @@ export async function requestCloudJson(
       body: body && JSON.stringify(body),
       signal,
     });
-    const payload = parseReply(await response.text());
+    const payload = parseReply(await readReplyText(response));
     assertHotCollectorSessionCurrent(session);
     if (!response.ok) throw new CloudRefusal(response.status, payload);
     return payload;
