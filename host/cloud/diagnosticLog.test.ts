@@ -50,6 +50,16 @@ test('a ticket gets the end of the log, however long that is', async () => {
   expect([lines[0], lines.at(-1)]).toEqual(['{"n":10,"address":"<url>"}', '{"n":129,"address":"<url>"}']);
 });
 
+test('a log that has grown too long keeps its end, in whole lines', async () => {
+  const host = testCloudHost();
+  const path = join(host.userData, 'api_debug_2_0_1.log');
+  const old = JSON.stringify({ n: 'old', filler: 'x'.repeat(1_000_000) });
+  await appendFile(path, `${old}\n`.repeat(17));
+  await Promise.all(['first', 'second'].map((n) => appendApiDebug(host, { n })));
+  const lines = (await readFile(path, 'utf8')).split('\n');
+  expect(lines).toEqual([...Array(8).fill(old), '{"n":"first"}', '{"n":"second"}', '']);
+});
+
 test('the newest finished task is found', async () => {
   const host = testCloudHost();
   const log = (id: string, data: object) =>

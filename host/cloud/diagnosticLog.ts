@@ -1,6 +1,8 @@
-import { appendFile, mkdir, open } from 'node:fs/promises';
+import { createHash } from 'node:crypto';
+import { appendFile, mkdir, open, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { asPlainObject, type PlainRecord } from '../../contracts/values/records';
+import { queuePerKey, replaceFile } from '../files/replaceFile';
 import { maskText } from './maskText';
 
 export interface LogOwner {
@@ -25,11 +27,30 @@ export const shouldDebugApi = (url: URL, status: number): boolean =>
 export const loggedAddress = (address: string): string =>
   address.replace(/https?:\/\/[^/?#]+/i, '<host>').replace(/[?#].*$/s, '') || '<invalid>';
 
+/** A digest of the last logged reply by address. */
+const loggedReplies = new Map<string, string>();
+const mostReplies = 1_000;
+
+/** Whether a GET brought the same as the time before. A running task is polled for minutes with the same reply. */
+export function isRepeatedReply(method: string, url: URL, reply: string): boolean {
+  if (method !== 'GET') return false;
+  const digest = createHash('sha256').update(reply).digest('base64');
+  if (loggedReplies.get(url.href) === digest) return true;
+  if (loggedReplies.size >= mostReplies) loggedReplies.clear();
+  loggedReplies.set(url.href, digest);
+  return false;
+}
+
 /** Appends one line. Never fails, so that logging can't break a user's operation. */
 export async function appendApiDebug(owner: LogOwner, entry: PlainRecord): Promise<void> {
+  const path = logPath(owner);
   try {
-    await mkdir(owner.userData, { recursive: true });
-    await appendFile(logPath(owner), `${JSON.stringify(entry)}\n`, { mode: 0o600 });
+    await queuePerKey(path, async () => {
+      await mkdir(owner.userData, { recursive: true });
+      await appendFile(path, `${JSON.stringify(entry)}\n`, { mode: 0o600 });
+      if ((await stat(path)).size > 2 * tailBytes)
+        await replaceFile(path, (await lastLines(path)).join('\n'));
+    });
   } catch {
     // The disk may be full, or the folder gone.
   }
@@ -66,18 +87,17 @@ const isCompleted = (data: PlainRecord): boolean =>
   String(data.status) === '2' ||
   [data.result_urls, data.image_urls, data.video_urls].some((urls) => Array.isArray(urls) && urls.length > 0);
 
-async function readLastLines(owner: LogOwner): Promise<string[]> {
-  try {
-    const { text, isPart } = await readTail(logPath(owner));
-    const lines = text.split(/\r?\n/);
-    // The first line may be cut, so that a secret in it would no longer be recognised.
-    return (isPart ? lines.slice(1) : lines).filter(Boolean);
-  } catch {
-    return [];
-  }
+const readLastLines = async (owner: LogOwner): Promise<string[]> =>
+  (await lastLines(logPath(owner)).catch(() => [])).filter(Boolean);
+
+async function lastLines(path: string): Promise<string[]> {
+  const { text, isPart } = await readTail(path);
+  const lines = text.split(/\r?\n/);
+  // The first line may be cut, so that a secret in it would no longer be recognised.
+  return isPart ? lines.slice(1) : lines;
 }
 
-/** Nothing ever shortens the log, so only its end is read. */
+/** The part of the log that is read, and kept whenever it has grown to twice as much. */
 const tailBytes = 8 * 1024 * 1024;
 
 async function readTail(path: string): Promise<{ text: string; isPart: boolean }> {

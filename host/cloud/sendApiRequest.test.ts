@@ -106,6 +106,15 @@ test('a certificate that is not trusted is named, and nothing was sent', async (
   expect(describeHttpError(status, JSON.parse(body))).toContain('证书不受信任');
 });
 
+test('of polls that bring the same reply, the log has the first', async () => {
+  const host = testCloudHost();
+  const replies = ['running', 'running', 'running', 'done'];
+  const origin = await testServer((_request, response) => response.end(replies.shift()));
+  const url = `${origin}/client/generation/tasks/1`;
+  for (const _ of [...replies]) await host.call(channels.apiRequest, { url });
+  expect((await logOf(host)).map((line) => JSON.parse(line).response)).toEqual(['running', 'done']);
+});
+
 test('the log records the sign-in without password or token', async () => {
   const host = testCloudHost();
   const [password, token] = ['p"ass\\word-4711', 'tok-0815/abc=='];

@@ -1,7 +1,7 @@
 import type { ApiRequestPayload, BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
 import type { HostContext } from '../bridge/HostContext';
 import { errorCode } from '../files/errorCode';
-import { appendApiDebug, loggedAddress, shouldDebugApi } from './diagnosticLog';
+import { appendApiDebug, isRepeatedReply, loggedAddress, shouldDebugApi } from './diagnosticLog';
 import { failureText } from './failureText';
 import { followsRedirects, isPaidSubmit } from './isPaidSubmit';
 import { maskText } from './maskText';
@@ -56,7 +56,8 @@ export async function sendApiRequest(
     });
     const { ok, status, statusText } = reply;
     const body = await readReplyText(reply);
-    if (shouldDebugApi(url, status) || (binary && method === 'PUT')) {
+    const isLogged = shouldDebugApi(url, status) || (binary && method === 'PUT');
+    if (isLogged && !isRepeatedReply(method, url, body)) {
       const answer = {
         elapsedMs: elapsedMs(),
         ok,
