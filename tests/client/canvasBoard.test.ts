@@ -168,6 +168,35 @@ test('typing loses nothing when another card is dragged at once or the editor is
   await expect.poll(() => node('场景 副本')).toBeDefined();
 });
 
+test('by keyboard alone, existing cards are joined and parted, and the focus stays on the board', async () => {
+  const { edgeCount } = await open({ title: '键盘', nodes: threeCards });
+  const focused = () => client.page.evaluate(() => document.activeElement?.getAttribute('aria-label'));
+  async function openPortMenu() {
+    await card('卖点').focus();
+    let presses = 0;
+    for (; (await focused()) !== '右侧连接点' && presses < 8; presses += 1) await press('Tab');
+    await press('Enter');
+    await menuItem('文本').waitFor();
+    return presses + 1;
+  }
+  expect(await openPortMenu()).toBeLessThan(8);
+  await screenshots('port-menu');
+  await menuItem('连接到：场景').press('Enter');
+  await expect.poll(edgeCount).toBe(1);
+  expect(await focused()).toBe('卖点');
+
+  await openPortMenu();
+  await menuItem('断开：场景').press('Enter');
+  await expect.poll(edgeCount).toBe(0);
+  await openPortMenu();
+  await menuItem('文本').press('Enter');
+  await expect.poll(focused).toBe('文本节点');
+  await screenshots('new-card');
+  await press('Delete');
+  await expect.poll(focused).toBe('场景');
+  expect(await axeViolations()).toEqual([]);
+});
+
 test('a text is edited in the full-size editor, and the information of its card is copied', async () => {
   const { node } = await open({ title: '展开', nodes: threeCards });
   await card('卖点').hover();

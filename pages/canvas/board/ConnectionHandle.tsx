@@ -1,8 +1,11 @@
 import { Plus } from 'lucide-react';
 import type { MouseEvent } from 'react';
+import { useSelector } from '../../base/useSelector';
 import { Tooltip } from '../../ui/Tooltip';
+import { nodeName } from '../document/canvasNodes';
+import { connectionsOf } from '../document/connectionsOf';
 import { useEditor } from '../editor/useEditor';
-import { nodeBoxOf, type PortSide, portPoint, worldToScreen } from './boardGeometry';
+import type { PortSide } from './boardGeometry';
 import styles from './ConnectionHandle.module.css';
 
 interface ConnectionHandleProps {
@@ -12,19 +15,19 @@ interface ConnectionHandleProps {
   label?: string;
 }
 
-const KEYBOARD_CONNECTION_LENGTH = 156;
-
 /** A port on the side of its parent. The board starts a connection when it is pressed. */
 export function ConnectionHandle({ nodeId, side, label }: ConnectionHandleProps) {
-  const { document, gestures, view } = useEditor();
+  const { document, gestures } = useEditor();
+  const connected = useSelector(document, (state) =>
+    connectionsOf(nodeId, state)
+      .map(({ other }) => nodeName(other))
+      .join('、'),
+  );
 
-  /** Enter and Space drop a connection just beside the port. */
-  const connectByKeyboard = (event: MouseEvent) => {
+  const openMenu = (event: MouseEvent) => {
     const node = document.findNode(nodeId);
-    if (event.detail > 0 || !node) return;
-    const start = portPoint(nodeBoxOf(node), side);
-    const x = start.x + (side === 'left' ? -1 : 1) * KEYBOARD_CONNECTION_LENGTH;
-    gestures.dropConnection(nodeId, start, worldToScreen({ x, y: start.y }, view.viewport()));
+    // A click without a pointer comes from Enter or Space.
+    if (event.detail === 0 && node) gestures.openPortMenu(node, side);
   };
 
   return (
@@ -33,9 +36,10 @@ export function ConnectionHandle({ nodeId, side, label }: ConnectionHandleProps)
         type="button"
         className={styles.handle}
         aria-label={label ?? (side === 'left' ? '左侧连接点' : '右侧连接点')}
+        aria-description={connected && `已连接：${connected}`}
         data-node-id={nodeId}
         data-port={side}
-        onClick={connectByKeyboard}
+        onClick={openMenu}
       >
         <Plus aria-hidden />
       </button>

@@ -1,10 +1,11 @@
-import { type FocusEvent, type KeyboardEvent, memo, useMemo, useState } from 'react';
+import { type FocusEvent, type KeyboardEvent, memo, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { CanvasNodeCard, type CardActions } from '../cards/CanvasNodeCard';
 import { runningLabel } from '../cards/runningLabel';
 import { moveByArrowKey } from '../commands/moveByArrowKey';
 import { openTextEdit } from '../commands/saveTextEdit';
+import { nodeName } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
 import { useEditor } from '../editor/useEditor';
 import { PORT_SIDES } from './boardGeometry';
@@ -36,7 +37,12 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
   // Ports and hover buttons are mounted on demand, which keeps the cards that a pan brings in cheap.
   const [hovered, setHovered] = useState(false);
   const engaged = hovered || focused;
+  const frameRef = useRef<HTMLElement>(null);
 
+  useLayoutEffect(() => {
+    const frame = frameRef.current;
+    if (focused && !frame?.contains(frame.ownerDocument.activeElement)) frame?.focus({ preventScroll: true });
+  }, [focused]);
   const onFocus = (event: FocusEvent) => {
     state.setState({ focusedNodeId: id });
     const byKeyboard = event.target === event.currentTarget && event.target.matches(':focus-visible');
@@ -55,9 +61,10 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
 
   return (
     <article
+      ref={frameRef}
       className={styles.frame}
       style={{ translate: `${x}px ${y}px`, width, height, zIndex: node.z_index }}
-      aria-label={node.title}
+      aria-label={nodeName(node)}
       aria-current={selected || multiSelected}
       // biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard selects a card through its frame
       tabIndex={0}

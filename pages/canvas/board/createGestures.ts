@@ -1,11 +1,13 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasBox, CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { NEW_NODE_SIZE } from '../document/canvasNodes';
 import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import type { History } from '../editor/createHistory';
 import type { Selection } from '../editor/createSelection';
 import type { EditorStateStore } from '../editor/editorState';
 import type { MediaFit } from '../layout/createMediaFit';
 import { type ResizeHandle, resizeFreely, resizeKeepingAspect } from '../layout/nodeSizing';
+import { placesBeside } from '../video/placesBeside';
 import {
   boxBetween,
   boxContains,
@@ -15,6 +17,7 @@ import {
   type PortSide,
   portPoint,
   screenToWorld,
+  worldToScreen,
 } from './boardGeometry';
 import type { BoardView } from './createBoardView';
 import type { EdgeEnds } from './edgeGeometry';
@@ -51,6 +54,7 @@ interface Gesture {
 const IDLE: GestureState = { live: null, marquee: null, connection: null, linkTargetId: null };
 const LINK_SNAP_DISTANCE = 60;
 const MIN_MARQUEE = 4;
+const PORT_MENU_GAP = 156;
 
 /** The pointer gestures of the board, one at a time. A step changes only this small store, never the node list. */
 export function createGestures({ document, state, selection, history, view, mediaFit }: GestureContext) {
@@ -105,7 +109,10 @@ export function createGestures({ document, state, selection, history, view, medi
       .getState()
       .nodes.find((node) => node.id !== sourceNodeId && boxContains(nodeBoxOf(node), end));
     if (target) void history.connect(sourceNodeId, target.id);
-    else state.setState({ insertMenu: { sourceNodeId, connection: { start, end }, screen } });
+    else {
+      const position = { x: end.x, y: end.y - NEW_NODE_SIZE.height / 2 };
+      state.setState({ insertMenu: { sourceNodeId, connection: { start, end }, position, screen } });
+    }
   }
 
   return {
@@ -115,7 +122,19 @@ export function createGestures({ document, state, selection, history, view, medi
     move: (pointer: CanvasPoint) => current?.move(pointer),
     release: (pointer: CanvasPoint) => end(pointer),
     cancel: () => end(),
-    dropConnection,
+
+    /** For the keyboard: asks what to connect the port with. */
+    openPortMenu(node: CanvasNode, side: PortSide) {
+      const { nodes } = document.getState();
+      const [position = node.position] = placesBeside(node, PORT_MENU_GAP, 1, nodes, side);
+      const newBox = { ...position, ...NEW_NODE_SIZE };
+      const end = portPoint(newBox, side === 'left' ? 'right' : 'left');
+      const connection = { start: portPoint(nodeBoxOf(node), side), end };
+      const screen = worldToScreen(end, view.viewport());
+      state.setState({
+        insertMenu: { sourceNodeId: node.id, connection, position, screen, listsNodes: true },
+      });
+    },
 
     startPan(pointer: CanvasPoint) {
       let last = pointer;

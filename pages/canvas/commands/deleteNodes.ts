@@ -1,8 +1,22 @@
+import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { Editor } from '../editor/createEditor';
 
 /** Answers false when the service has kept one of the nodes. */
-export async function deleteNodes({ document, history, notify }: Editor, ids: readonly string[]) {
+export async function deleteNodes(editor: Editor, ids: readonly string[]): Promise<boolean> {
+  const { document, history, notify, state } = editor;
+  const first = document.findNode(ids[0] ?? null);
+  const usesKeyboard = globalThis.document.activeElement?.matches(':focus-visible') === true;
   const isDeleted = await history.deleteNodes(ids);
-  if (isDeleted && document.isCurrent()) notify('已删除，Ctrl+Z 撤销');
-  return isDeleted;
+  if (!isDeleted || !document.isCurrent()) return isDeleted;
+  notify('已删除，Ctrl+Z 撤销');
+  // Otherwise the next Tab would start at the top of the window.
+  if (first && usesKeyboard)
+    state.setState({ focusedNodeId: nearestNode(first, document.getState().nodes)?.id ?? null });
+  return true;
+}
+
+function nearestNode({ position }: CanvasNode, nodes: readonly CanvasNode[]): CanvasNode | undefined {
+  const distance = (node: CanvasNode) =>
+    Math.hypot(node.position.x - position.x, node.position.y - position.y);
+  return [...nodes].sort((a, b) => distance(a) - distance(b))[0];
 }

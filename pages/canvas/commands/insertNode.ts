@@ -14,10 +14,8 @@ export type InsertKind = CanvasNodeType | 'audio';
 
 /** Adds a node in the middle of the view, or at the end of a dropped connection. */
 export async function insertNode(editor: Editor, kind: InsertKind, at: InsertPoint | null = null) {
-  const { document, history, view, selection, media } = editor;
-  const position = at
-    ? { x: at.connection.end.x, y: at.connection.end.y - NEW_NODE_SIZE.height / 2 }
-    : gridSlot(view.visibleArea(), document.getState().nodes);
+  const { document, history, state, view, selection, media } = editor;
+  const position = at?.position ?? gridSlot(view.visibleArea(), document.getState().nodes);
   history.recordHistory();
   const node = await document.addNode(kind === 'audio' ? 'video' : kind, position);
   if (!node) return;
@@ -28,6 +26,7 @@ export async function insertNode(editor: Editor, kind: InsertKind, at: InsertPoi
   }
   if (!document.isCurrent()) return;
   selection.selectNode(node.id);
+  state.setState({ focusedNodeId: node.id });
   if (kind === 'markdown') editor.notify('已添加节点，从左侧连接点拉线到下游节点', BRIEF_NOTICE_MS);
   else media.openLocalPicker(node.id, kind === 'audio' ? kind : undefined);
 }

@@ -49,6 +49,15 @@ export function nodeText({ current_payload: payload, editor_state: state }: Canv
   return firstText(payload?.markdown, payload?.text, payload?.excerpt, state.current_markdown);
 }
 
+const NAMED_TEXT = 16;
+
+/** Text cards often keep their first title, so their name includes the start of their text. */
+export function nodeName(node: CanvasNode): string {
+  const isUnnamed = node.type === 'markdown' && node.title === defaultNodeTitle(node.type);
+  const start = isUnnamed ? [...nodeText(node).trim()].slice(0, NAMED_TEXT).join('') : '';
+  return start ? `${node.title}：${start}` : node.title;
+}
+
 export const needsMedia = (node: CanvasNode): boolean =>
   isVisualNode(node) && !isNodeRunning(node) && !nodeDownloadUrl(node);
 

@@ -1,11 +1,13 @@
 import { ClipboardList, Copy, Trash2 } from 'lucide-react';
-import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import type { CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { Menu, type MenuEntry } from '../../ui/Menu';
-import { NODE_KIND_ICONS } from '../cards/nodeKindIcon';
+import { NODE_KIND_ICONS, nodeKindIcon } from '../cards/nodeKindIcon';
 import { copyNodeInfo } from '../commands/copyNodeInfo';
 import { deleteNodes } from '../commands/deleteNodes';
 import { type InsertKind, insertNode } from '../commands/insertNode';
+import { nodeName } from '../document/canvasNodes';
+import { connectionsOf } from '../document/connectionsOf';
 import styles from './BoardMenus.module.css';
 import type { Editor } from './createEditor';
 import { type InsertPoint, pendingInsertPoint } from './editorState';
@@ -25,7 +27,41 @@ export const insertEntries = (editor: Editor, at: InsertPoint | null): MenuEntry
     onSelect: () => insertNode(editor, kind, at),
   }));
 
-/** Opens where a connection was dropped on the empty board. */
+const MOST_LISTED = 30;
+
+/** The nearest cards to connect with, and the connections that can be removed. */
+function connectionEntries({ document, history }: Editor, sourceId: string): MenuEntry[] {
+  const source = document.findNode(sourceId);
+  if (!source) return [];
+  const { nodes } = document.getState();
+  const connections = connectionsOf(sourceId, document.getState());
+  const connectedIds = connections.map(({ other }) => other.id);
+  const distance = ({ position: { x, y } }: CanvasNode) =>
+    Math.hypot(x - source.position.x, y - source.position.y);
+  const free = nodes
+    .filter((node) => node !== source && !connectedIds.includes(node.id))
+    .sort((a, b) => distance(a) - distance(b))
+    .slice(0, MOST_LISTED);
+
+  const counts = new Map<string, number>();
+  function entry(label: string, node: CanvasNode, onSelect: () => unknown): MenuEntry {
+    const name = `${label}：${nodeName(node)}`;
+    const count = (counts.get(name) ?? 0) + 1;
+    counts.set(name, count);
+    return {
+      label: count > 1 ? `${name}（${count}）` : name,
+      icon: nodeKindIcon(node),
+      onSelect: () => void onSelect(),
+    };
+  }
+  const groups = [
+    free.map((node) => entry('连接到', node, () => history.connect(sourceId, node.id))),
+    connections.map(({ edge, other }) => entry('断开', other, () => history.disconnect(edge.id))),
+  ];
+  return groups.flatMap((group) => (group.length > 0 ? ['separator' as const, ...group] : []));
+}
+
+/** Opens where a connection was dropped on the empty board, or beside a port. */
 export function InsertMenuAtPoint() {
   const editor = useEditor();
   const at = useSelector(editor.state, pendingInsertPoint);
@@ -35,9 +71,15 @@ export function InsertMenuAtPoint() {
     x: Math.max(8, Math.min(at.screen.x, size.width - 196)),
     y: Math.max(8, Math.min(at.screen.y, size.height - 268)),
   };
-  const close = () => editor.state.setState({ insertMenu: null });
+  const entries = at.listsNodes ? connectionEntries(editor, at.sourceNodeId) : [];
   return (
-    <MenuAtPoint label="添加节点" titled point={point} entries={insertEntries(editor, at)} onClose={close} />
+    <MenuAtPoint
+      label="添加节点"
+      titled
+      point={point}
+      entries={[...insertEntries(editor, at), ...entries]}
+      onClose={() => editor.state.setState({ insertMenu: null, focusedNodeId: at.sourceNodeId })}
+    />
   );
 }
 
@@ -59,7 +101,7 @@ export function NodeContextMenu() {
         label="节点操作"
         point={screen}
         entries={entries}
-        onClose={() => state.setState({ contextMenu: null })}
+        onClose={() => state.setState({ contextMenu: null, focusedNodeId: nodeId })}
       />
     </>
   );

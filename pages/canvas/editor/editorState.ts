@@ -7,13 +7,17 @@ import type { NodeDraft } from '../document/createNodeDrafts';
 export type BoardTool = 'select' | 'pan';
 export type RailPanel = 'edit' | 'concat' | 'template' | 'history';
 
-/** A connection released on the empty board, waiting for the user to choose the node at its end. */
+/** A connection that waits for the user to choose the node at its end. */
 export interface InsertPoint {
   sourceNodeId: string;
-  /** From the source's port to the release point, in world units. */
+  /** From the source's port, in world units. */
   connection: EdgeEnds;
-  /** The release point relative to the board. */
+  /** Of a new node. */
+  position: CanvasPoint;
+  /** Where the menu opens, relative to the board. */
   screen: CanvasPoint;
+  /** The menu also offers the nodes that are there: the keyboard can't drop a connection on them. */
+  listsNodes?: boolean;
 }
 
 /** What the editor shows beyond the document. None of it is saved. */
@@ -22,7 +26,7 @@ export interface EditorState {
   /** In the order of selection; independent of the document's selected node. */
   multiSelection: readonly string[];
   selectedEdgeId: string | null;
-  /** The card that holds the keyboard focus stays mounted wherever the view goes. */
+  /** The card that holds the keyboard focus, or is to take it. It stays mounted wherever the view goes. */
   focusedNodeId: string | null;
   insertMenu: 'rail' | InsertPoint | null;
   contextMenu: { nodeId: string; screen: CanvasPoint } | null;

@@ -4,7 +4,6 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
-import { Ring } from '../../ui/Ring';
 import { deleteNodes } from '../commands/deleteNodes';
 import { isVideoNode } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
@@ -89,30 +88,28 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
 }
 
 function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNode }) {
-  if (phase === 'running' || phase === 'recovering') {
-    return (
-      <span role="status" className={styles.status}>
-        <Ring small />
-        处理中
-      </span>
-    );
-  }
   const reason = phase === 'submitting' ? '处理中，已受理的任务暂不支持停止' : '请先连接上游节点或填写提示词';
   return (
-    <Button
-      look="quiet"
-      size="small"
-      icon={Play}
-      className={canRun ? styles.run : undefined}
-      tooltip="运行这个节点"
-      disabled={!canRun && reason}
-      busy={phase === 'submitting'}
-      busyText="处理中"
-      // A run that ends at once would free the button for the second click of a double click.
-      onClick={(event) => event.detail <= 1 && run()}
-    >
-      运行
-    </Button>
+    <>
+      {/* It stays while the node runs, and with it the focus. */}
+      <Button
+        look="quiet"
+        size="small"
+        icon={Play}
+        className={canRun ? styles.run : undefined}
+        tooltip="运行这个节点"
+        disabled={!canRun && reason}
+        busy={phase !== 'idle'}
+        busyText="处理中"
+        // A run that ends at once would free the button for the second click of a double click.
+        onClick={(event) => event.detail <= 1 && run()}
+      >
+        运行
+      </Button>
+      <span role="status" className={styles.announcement}>
+        {phase === 'running' && '处理中'}
+      </span>
+    </>
   );
 }
 
