@@ -159,7 +159,9 @@ test.each([
 
 const refused = { allowed: false, charged: false };
 test.each([
-  [401, {}, false],
+  [401, {}, true],
+  [401, { detail: '登录已失效' }, false],
+  [400, { ...refused, client_request_id: 'another' }, true],
   [401, { data: { task_id: 'image_1' } }, true],
   [200, refused, false],
   [409, refused, false],
@@ -169,5 +171,7 @@ test.each([
   [400, { code: 'not-connected' }, false],
   [0, {}, true],
 ])('after status %i with %j the outcome is uncertain: %s', (status, payload, uncertain) => {
-  expect(classifySubmitFailure(new ApiRequestError(status, payload, ''), true).uncertain).toBe(uncertain);
+  expect(classifySubmitFailure(new ApiRequestError(status, payload, ''), true, 'id').uncertain).toBe(
+    uncertain,
+  );
 });

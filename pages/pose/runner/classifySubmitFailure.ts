@@ -1,6 +1,6 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
-import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
+import { isServiceRefusal, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { isLegacyTaskId } from '../../tasks/pose-receipts/legacyJournal';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -77,19 +77,20 @@ export function receiptEcho(error: unknown): string | undefined {
   return entries.length > 0 ? JSON.stringify(Object.fromEntries(entries)) : undefined;
 }
 
-export function classifySubmitFailure(error: unknown, sent: boolean): SubmitFailureVerdict {
+export function classifySubmitFailure(
+  error: unknown,
+  sent: boolean,
+  requestId: string,
+): SubmitFailureVerdict {
   if (!sent) return { uncertain: false, message: '提交前检查失败，请检查素材或参数' };
   const said = asRecorded(failureMessage(error));
   if (wasNeverSent(error)) return { uncertain: false, ...said };
   const status = errorStatusOf(error);
   const code = errorCodeOf(error).toLowerCase();
-  const payload = asPlainObject(payloadOf(error));
   const isSignedOut = status === 401 || status === 403;
   const isFinalStatus =
     status === 200 || (status >= 400 && status < 500 && ![408, 425, 429].includes(status));
-  const isRefused = isSignedOut || (isFinalStatus && payload.allowed === false && payload.charged === false);
-  const namesTask = receiptValues(payload, 'task_id', 'taskId').some(Boolean);
-  if (isRefused && !namesTask && code !== 'invalid_json') {
+  if (isFinalStatus && isServiceRefusal(error, requestId) && code !== 'invalid_json') {
     if (said.reason === 'points') return { uncertain: false, ...said };
     if (status === 409) return { uncertain: false, message: '报价或参数已变化，请重新检查后提交' };
     return {

@@ -47,7 +47,7 @@ async function recordSubmitFailure(
       'accepted',
     );
   }
-  const { uncertain, message, reason } = classifySubmitFailure(error, sent);
+  const { uncertain, message, reason } = classifySubmitFailure(error, sent, id);
   if (!uncertain)
     return markSubmitRejected(
       run,

@@ -55,8 +55,9 @@ export const canReplayTask = (task: GenerationTask, tasks?: readonly GenerationT
   replayRefusal(task, tasks) === undefined;
 
 function isOver(task: GenerationTask, request: RegenerateRequest): boolean {
-  if (isAt(task, 'missing')) return true;
-  const { generationSubmissionState: state, generationTerminalReceipt: receipt } = task;
+  const { taskId, generationSubmissionState: state, generationTerminalReceipt: receipt } = task;
+  // Refused before the service made a task of it, or lost on the way.
+  if (isAt(task, 'missing') || (!taskId && isAt(task, 'failed', 'cancelled'))) return true;
   const isOpen = state !== undefined && state !== 'rejected';
   return (
     isAt(task, 'saved', 'unsaved', 'failed', 'cancelled') &&

@@ -84,6 +84,11 @@ it.each<[string, Partial<GenerationTask>, boolean]>([
   ['without a request', { regenerateRequest: undefined }, false],
   ['without a folder', { outputDir: ' ' }, false],
   ['a running one', { status: '生成中' }, false],
+  [
+    'one that the service refused',
+    { status: '提交失败', taskId: undefined, generationSubmissionState: 'unconfirmed' },
+    true,
+  ],
   ['one whose fate is open', { generationSubmissionState: 'unknown' }, false],
   ['a video', { page: 'video' }, false],
   ['a video by its model', { selectedClientModel: 'video_google_omni' }, false],

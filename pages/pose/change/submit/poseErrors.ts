@@ -1,7 +1,8 @@
 import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
 import { errorDetailText } from '../../../../contracts/errors/errorPayload';
 import { failureMessage } from '../../../../contracts/errors/failureMessage';
-import { wasNeverSent } from '../../../../contracts/errors/unknownOutcome';
+import { isServiceRefusal, wasNeverSent } from '../../../../contracts/errors/unknownOutcome';
+import { poseWireRequestId } from '../../../../contracts/pose/PoseTask';
 import { asPlainObject } from '../../../../contracts/values/records';
 import type { Message } from '../../../ui/Tone';
 
@@ -12,8 +13,9 @@ export const hasStatus = (error: unknown, status: number): error is ApiRequestEr
   error instanceof ApiRequestError && error.status === status;
 
 /** Nothing was admitted: the service refused the request for good, accepted no login, or never got the request. */
-export const isFreeRefusal = (error: unknown): boolean =>
-  hasStatus(error, 422) || hasStatus(error, 401) || wasNeverSent(error);
+export const isFreeRefusal = (error: unknown, requestId: string): boolean =>
+  wasNeverSent(error) ||
+  ((hasStatus(error, 422) || hasStatus(error, 401)) && isServiceRefusal(error, poseWireRequestId(requestId)));
 
 const conflictOf = (error: unknown) => asPlainObject(hasStatus(error, 409) ? error.payload : null);
 
