@@ -25,7 +25,7 @@ test.each([
   ['Cannot read properties of null', '操作失败，请稍后重试'],
   ['', '操作失败，请稍后重试'],
 ])('%s: %s', (text, message) => {
-  expect(customerMessage(new Error(text))).toBe(message);
+  expect(customerMessage(text)).toBe(message);
 });
 
 test.each([

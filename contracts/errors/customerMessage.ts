@@ -32,7 +32,9 @@ export const errorText = (error: unknown): string =>
 
 const maskAddresses = (text: string): string => text.replace(/https?:\/\/[^\s<>"']*/gi, '[素材地址]');
 
-const RECOVERY_WORDS = /核对|待恢复|恢复原(?:任务|请求)|手动.*(?:查询|恢复)|请.*(?:恢复|继续查询|查询原任务)/;
+// The gaps are bounded, or a long text would take quadratic time.
+const RECOVERY_WORDS =
+  /核对|待恢复|恢复原(?:任务|请求)|手动.{0,99}(?:查询|恢复)|请.{0,99}(?:恢复|继续查询|查询原任务)/;
 
 /** Replacements for texts that ask for manual recovery, which the client does automatically. */
 const RECOVERY_OUTCOMES: readonly (readonly [RegExp, string])[] = [
@@ -53,6 +55,9 @@ export function sanitizeTaskMessage(text: string | null | undefined): string {
   return isTechnicalText(masked) ? GENERIC_FAILURE_MESSAGE : masked;
 }
 
+/** A part of the service is down; nothing has to be set up. */
+export const asksToWait = (text: string): boolean => /不可用.{0,20}稍后/.test(text);
+
 /** The first matching rule gives the message. */
 const RULES: readonly (readonly [(text: string) => boolean, string | ((text: string) => string)])[] = [
   [(text) => /目录没有写入权限|输出目录无法写入/.test(text), '目录没有写入权限，请重新选择目录'],
@@ -60,7 +65,7 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [(text) => text.includes('保存下载超时'), '保存下载超时，可重新保存，无需重新生成'],
   [(text) => text.includes('资源超过 512 MB 保存上限'), '资源超过 512 MB 保存上限，请联系管理员'],
   [mentionsMissingFirstFrame, FIRST_FRAME_NEEDED_MESSAGE],
-  [(text) => /不可用.*稍后/.test(text), (text) => text],
+  [(text) => asksToWait(text), (text) => text],
   [(text) => /service (?:is )?(?:temporarily )?unavailable/i.test(text), SERVICE_UNAVAILABLE_MESSAGE],
   [
     (text) => isTaskUnavailable(text) || /processor[_\s-]?not[_\s-]?ready/i.test(text),
@@ -78,16 +83,17 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [(text) => /timeout|超时/i.test(text), GENERATION_TIMEOUT_MESSAGE],
   [
     (text) =>
-      /upstream|provider|model failed|grok|上游|系统繁忙|模型[^，。]*(?:繁忙|失败|异常|错误)/i.test(text),
+      /upstream|provider|model failed|grok|上游|系统繁忙|模型[^，。]{0,20}(?:繁忙|失败|异常|错误)/i.test(
+        text,
+      ),
     '生成服务繁忙，请稍后重试',
   ],
   [isPlainText, (text) => safeUserMessage(text)],
 ];
 
 /** The sentence for a text from elsewhere: a task's reply, or a record that was stored without a reason. */
-export function customerMessage(error: unknown): string {
-  if (error instanceof WordedError) return error.message || GENERIC_FAILURE_MESSAGE;
-  const text = sanitizeTaskMessage(withFileFailure(errorText(error)));
+export function customerMessage(said: string): string {
+  const text = sanitizeTaskMessage(withFileFailure(said));
   const say = RULES.find(([holds]) => holds(text))?.[1] ?? GENERIC_FAILURE_MESSAGE;
   return typeof say === 'string' ? say : say(text);
 }

@@ -53,7 +53,7 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
   const hasDuplicates = (entries: readonly Entry[]) => new Set(entries.map(idOf)).size < entries.length;
 
   function validated(entry: Entry, scope: AccountScope): Entry {
-    if (validate(entry, scope) === false) throw new UserRefusal(messages.notSaved);
+    if (validate(entry, scope) === false) throw new UserRefusal(messages.notSaved, { reason: 'storage' });
     return entry;
   }
 
@@ -69,7 +69,7 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
       snapshots().set(key, snapshot);
       return snapshot;
     } catch (cause) {
-      throw new UserRefusal(messages.unreadable, { cause });
+      throw new UserRefusal(messages.unreadable, { cause, reason: 'storage' });
     }
   }
 
@@ -88,14 +88,14 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
     });
     const stored = next.map(([entry]) => entry);
     const texts = next.map(([, text]) => text);
-    if (hasDuplicates(stored)) throw new UserRefusal(messages.notSaved);
+    if (hasDuplicates(stored)) throw new UserRefusal(messages.notSaved, { reason: 'storage' });
     const knownIds = new Set([...snapshot.texts.keys()].map(idOf));
     const addsRequest = stored.some((entry) => !knownIds.has(idOf(entry)));
     const isOverLimit = listLength(texts) > limit.characters || stored.length > (limit.entries ?? Infinity);
     // Only for new requests: those in the list grow by their task ids and results, or they could never end.
-    if (isOverLimit && addsRequest) throw new UserRefusal(messages.full);
+    if (isOverLimit && addsRequest) throw new UserRefusal(messages.full, { reason: 'storage' });
     if (!writeJournal(addsRequest, () => snapshot.list.write(texts)))
-      throw new UserRefusal(messages.notSaved);
+      throw new UserRefusal(messages.notSaved, { reason: 'storage' });
     snapshot.texts = new Map(next);
     return stored;
   }

@@ -18,7 +18,8 @@ export const holdReserve = (storage: PageStorage = surroundings.storage): boolea
 
 /** Call before a paid request is sent. */
 export function assertReserve(): void {
-  if (!holdReserve()) throw new UserRefusal('本地存储空间不足，本次未提交；请等待已有任务结束后重试');
+  if (!holdReserve())
+    throw new UserRefusal('本地存储空间不足，本次未提交；请等待已有任务结束后重试', { reason: 'storage' });
 }
 
 /** Runs a write that returns false when it is refused, and releases as much of the reserve as it needs. */

@@ -21,5 +21,5 @@ export function writeVerified(
   refusal: string,
   storage: PageStorage = surroundings.storage,
 ): void {
-  if (!isWritten(key, text, storage)) throw new UserRefusal(refusal);
+  if (!isWritten(key, text, storage)) throw new UserRefusal(refusal, { reason: 'storage' });
 }

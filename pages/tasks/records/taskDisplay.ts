@@ -1,4 +1,4 @@
-import { customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { asksToWait, customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
 import {
   isTaskUnavailable,
   SERVICE_UNAVAILABLE_MESSAGE,
@@ -83,8 +83,7 @@ export function publicTaskFailureMessage(reply: unknown): string {
   const code = read(TASK_STATUS_CODE_FIELDS);
   const text = recordText(data, ['message']) || recordText(reply, ['reason', 'msg', 'detail', 'error']);
   if (code === '503') return SERVICE_UNAVAILABLE_MESSAGE;
-  const isTemporary = /不可用.*稍后/.test(text);
-  if (!isTemporary && isTaskUnavailable([read(TASK_STATUS_FIELDS), code, text].join('\n')))
+  if (!asksToWait(text) && isTaskUnavailable([read(TASK_STATUS_FIELDS), code, text].join('\n')))
     return taskUnavailableMessage;
   if (/^生成失败或超时，预扣积分已返还。?$/.test(text)) return '生成失败，预扣积分已返还。';
   const message = customerMessage(text || '生成失败');
