@@ -15,7 +15,7 @@ import styles from './NodeToolbar.module.css';
 import type { SelectedNode } from './useSelectedNode';
 import { VideoActions, type VideoActionsProps } from './VideoActions';
 
-interface NodeToolbarProps extends Omit<VideoActionsProps, 'isMediaBlocked'> {
+interface NodeToolbarProps extends VideoActionsProps {
   /** The button "模型" with its list. */
   modelPicker: ReactNode;
 }
@@ -40,7 +40,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
       {isVideoNode(node) && (
         <>
           <span className={floating.divider} />
-          <VideoActions selected={selected} isMediaBlocked={isMediaBlocked} {...videoProps} />
+          <VideoActions selected={selected} {...videoProps} />
         </>
       )}
       <span className={floating.divider} />

@@ -1,9 +1,11 @@
+import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Menu } from '../../ui/Menu';
-import { isNodeRunning } from '../document/canvasNodes';
+import { isNodeBusy } from '../document/canvasNodes';
 import { useEditor } from '../editor/useEditor';
 import { useRailPanel } from '../editor/useRailPanel';
 import { nodeAssetRecord } from '../media/nodeMedia';
+import { actionObstacle } from '../video/actionObstacle';
 import { DisclosureButton } from './DisclosureButton';
 import type { SelectedNode } from './useSelectedNode';
 
@@ -11,8 +13,6 @@ export type OpenVideoTools = (request: { tool: string; source: { url: string; na
 
 export interface VideoActionsProps {
   selected: SelectedNode;
-  /** The node has no media, or a save is under way. */
-  isMediaBlocked: boolean;
   scriptAssistActive: boolean;
   scriptAssistDisabledReason: string;
   onToggleScriptAssist(): void;
@@ -23,30 +23,30 @@ const UNAVAILABLE = '视频处理暂不可用';
 
 /** The toolbar's section for a video node. */
 export function VideoActions(props: VideoActionsProps) {
-  const { selected, isMediaBlocked, onOpenVideoTools } = props;
-  const { deriveVideoNodes } = useEditor();
+  const { selected, onOpenVideoTools } = props;
+  const { deriveVideoNodes, media } = useEditor();
   const { toggle } = useRailPanel();
   const { derivativeActions: actions, request } = selected;
-  const onDerive = (action: string) => void deriveVideoNodes(request.node.id, action);
-  const asset = nodeAssetRecord(request.node);
-  const isRunning = isNodeRunning(request.node);
-  const isBlocked = isMediaBlocked || isRunning;
-  const blockedReason = (isRunning && '处理中，请稍候') || (asset ? UNAVAILABLE : '暂无可处理的视频素材');
+  const { node } = request;
+  const asset = nodeAssetRecord(node);
+  const isMediaInUse = useSelector(
+    media,
+    ({ saving, uploadingNodeIds }) => saving || uploadingNodeIds.includes(node.id),
+  );
+  const isBusy = isMediaInUse || isNodeBusy(node);
+  const onDerive = (action: string) => void deriveVideoNodes(node.id, action);
 
-  function deriveButton(label: string, action: string, tooltip: string) {
-    const isEnabled = actions[action]?.available === true && !isBlocked;
-    return (
-      <Button
-        look="quiet"
-        size="small"
-        tooltip={tooltip}
-        disabled={!isEnabled && (actions[action]?.reason || blockedReason)}
-        onClick={() => onDerive(action)}
-      >
-        {label}
-      </Button>
-    );
-  }
+  const deriveButton = (label: string, action: string, tooltip: string) => (
+    <Button
+      look="quiet"
+      size="small"
+      tooltip={tooltip}
+      disabled={actionObstacle(actions[action], node, isBusy)}
+      onClick={() => onDerive(action)}
+    >
+      {label}
+    </Button>
+  );
 
   const entry = (label: string, onSelect?: () => void, reason = UNAVAILABLE) => ({
     label,
@@ -54,16 +54,16 @@ export function VideoActions(props: VideoActionsProps) {
     tooltip: onSelect ? undefined : reason,
     onSelect: () => onSelect?.(),
   });
-  const serviceEntry = (label: string, action: string, onSelect: () => void, reason: string) =>
-    entry(
-      label,
-      actions[action]?.available === true ? onSelect : undefined,
-      actions[action]?.reason || reason,
-    );
+  function serviceEntry(label: string, action: string, onSelect: () => void, unavailable: string) {
+    const obstacle = actionObstacle(actions[action], node, isBusy, unavailable);
+    return entry(label, obstacle ? undefined : onSelect, obstacle);
+  }
   const openTool = (tool: string) =>
     onOpenVideoTools && asset
       ? () => onOpenVideoTools({ tool, source: { url: asset.url, name: asset.name } })
       : undefined;
+
+  const menuObstacle = actionObstacle({ available: true }, node, isBusy);
 
   return (
     <>
@@ -84,8 +84,8 @@ export function VideoActions(props: VideoActionsProps) {
         'video_shot_clips',
         '识别画面切点，每个镜头生成一张视频卡片并保留原声；渐变转场可能无法识别',
       )}
-      {isBlocked ? (
-        <DisclosureButton look="quiet" disabled={blockedReason}>
+      {menuObstacle ? (
+        <DisclosureButton look="quiet" disabled={menuObstacle}>
           视频处理
         </DisclosureButton>
       ) : (

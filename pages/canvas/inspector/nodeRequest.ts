@@ -7,7 +7,7 @@ import { type NodeDraft, withSettings } from '../document/createNodeDrafts';
 import { buildRunEditorState } from '../models/buildRunEditorState';
 import { type CanvasGenerationForm, formFromEditorState } from '../models/CanvasGenerationForm';
 import { hasTextSource, referenceVideoDuration } from '../models/generationSources';
-import { isSchemaModel, referenceImageLimit } from '../models/modelRoutes';
+import { checkReferenceImages, isSchemaModel } from '../models/modelRoutes';
 import { normalizeEditorState } from '../models/normalizeEditorState';
 
 /** The generation that a node stands for, with its draft. Toolbar, inspector and composer all show this one. */
@@ -76,12 +76,9 @@ export function referenceImagesFrom(
   { model, sources, images }: NodeRequest,
   files: readonly File[],
 ): ComposerImageRef[] {
-  const limit = referenceImageLimit(model);
-  if (!Number.isInteger(limit) || limit < 1) throw new UserRefusal('当前模型未开放参考图');
   if (files.some(({ type }) => !type.startsWith('image/')))
     throw new UserRefusal('参考素材必须是可上传的图片文件');
-  if (sources.filter(({ type }) => type === 'image').length + images.length + files.length > limit)
-    throw new UserRefusal(`参考图最多 ${limit} 张，请减少图片数量`);
+  checkReferenceImages(model, sources, images.length + files.length);
   return files.map((file) => ({
     id: `${surroundings.now()}-${surroundings.randomUuid().slice(0, 8)}`,
     file,

@@ -6,7 +6,7 @@ import { buildSchemaVideoState } from './buildSchemaVideoState';
 import type { CanvasGenerationForm } from './CanvasGenerationForm';
 import { requirePrompt } from './generationSources';
 import { modelOptionsFor, qualityOptions } from './modelOptionsFor';
-import { isSchemaModel, isUsableModel, WORKFLOW_MODEL_KEY } from './modelRoutes';
+import { checkReferenceImages, isSchemaModel, isUsableModel, WORKFLOW_MODEL_KEY } from './modelRoutes';
 import { stripSchemaFields } from './schemaFields';
 
 /**
@@ -23,6 +23,7 @@ export function buildRunEditorState(
   if (!isVisualNode(node)) throw new UserRefusal('当前画布尚未接入文本或音频生成');
   const route = models.find(({ key }) => key === form.model);
   if (!isUsableModel(node, route)) throw new UserRefusal('请选择服务端已启用的模型');
+  checkReferenceImages(route, sources, extraImages);
   if (isSchemaModel(node, route))
     return buildSchemaVideoState(stripSchemaFields(node, models), route, form, sources, extraImages);
 

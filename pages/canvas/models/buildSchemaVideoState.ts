@@ -35,9 +35,7 @@ function checkMediaSources(
   const videos = sources.filter(isVideoNode).length;
   if (required.includes('image_url') && images === 0) throw new UserRefusal('请连接主体参考图');
   if (required.includes('video_url') && videos === 0) throw new UserRefusal('请连接动作参考视频');
-  const maxImages = limits.max_reference_images ?? limits.max_image_count ?? Infinity;
   const maxVideos = limits.max_reference_videos ?? limits.max_video_count ?? Infinity;
-  if (images > maxImages) throw new UserRefusal(`参考图数量超出限制：最多 ${maxImages} 个`);
   if (videos > maxVideos) throw new UserRefusal(`参考视频数量超出限制：最多 ${maxVideos} 个`);
   const hasAddress = (source: CanvasNode) =>
     isHttpUrlWithHost(recordText(source.current_payload, ADDRESS_FIELDS));

@@ -1,5 +1,6 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoute, CanvasModelRoutes } from '../../../contracts/canvas/CanvasModelRoutes';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isRetiredVideoModel } from '../../../contracts/video/videoCapabilities';
 import { isVisualNode } from '../document/canvasNodes';
 
@@ -23,8 +24,17 @@ export function modelsForNode(node: CanvasNode, routes: CanvasModelRoutes | null
   return usable.filter(({ key }) => !(hasNewerOmni && key === 'video_omni'));
 }
 
-export const referenceImageLimit = (route: CanvasModelRoute | undefined): number =>
-  Number(route?.limits?.max_reference_images ?? route?.limits?.max_image_count ?? 0);
+/** A model that names no limit takes no reference images. */
+export function checkReferenceImages(
+  route: CanvasModelRoute | undefined,
+  sources: readonly CanvasNode[],
+  newImages: number,
+): void {
+  const limit = Number(route?.limits?.max_reference_images ?? route?.limits?.max_image_count ?? 0);
+  const count = sources.filter(({ type }) => type === 'image').length + newImages;
+  if (count > 0 && !(limit >= 1)) throw new UserRefusal('当前模型未开放参考图');
+  if (count > limit) throw new UserRefusal(`参考图最多 ${limit} 张，请减少图片数量`);
+}
 
 export function modelPriceLabel(route: CanvasModelRoute): string {
   if (route.key === WORKFLOW_MODEL_KEY) return '按服务端报价';

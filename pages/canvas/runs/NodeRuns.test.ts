@@ -174,10 +174,7 @@ test('attached images are uploaded, placed and linked once, also across a failed
 
 test.each([
   [[attachment('a.pdf', 'application/pdf')], '参考素材必须是可上传的图片文件'],
-  [
-    Array.from({ length: 10 }, (_, index) => attachment(`${index}.png`)),
-    '参考图数量超过服务端允许范围，请调整后生成',
-  ],
+  [Array.from({ length: 10 }, (_, index) => attachment(`${index}.png`)), '参考图最多 9 张，请减少图片数量'],
 ])('unusable attachments are refused before any upload', async (images, notice) => {
   const { document, requests, imageId } = await openPracticeCanvas();
   await document.submitGeneration(imageId, FORM, images);

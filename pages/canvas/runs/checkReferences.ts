@@ -1,34 +1,22 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
-import type { CanvasModelRoute } from '../../../contracts/canvas/CanvasModelRoutes';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isHttpUrlWithHost } from '../../../contracts/values/addresses';
 import { nodeAssetId, nodeDownloadUrl } from '../document/canvasNodes';
 import type { CanvasGenerationForm } from '../models/CanvasGenerationForm';
-import { referenceImageLimit, WORKFLOW_MODEL_KEY } from '../models/modelRoutes';
+import { WORKFLOW_MODEL_KEY } from '../models/modelRoutes';
 
 interface GenerationReferences {
   form: CanvasGenerationForm;
-  models: readonly CanvasModelRoute[];
   sources: readonly CanvasNode[];
-  /** The attached images, of which `newImageCount` are not among the sources yet. */
+  /** The attached images. */
   images: readonly { id: string }[];
-  newImageCount: number;
 }
 
 /** Refuses reference images that the model could not use, before anything is uploaded. */
-export function checkReferences({
-  form,
-  models,
-  sources,
-  images,
-  newImageCount,
-}: GenerationReferences): void {
+export function checkReferences({ form, sources, images }: GenerationReferences): void {
   const imageSources = sources.filter(({ type }) => type === 'image');
   if (form.model === WORKFLOW_MODEL_KEY && imageSources.some((source) => !nodeAssetId(source)))
     throw new UserRefusal('参考图缺少当前账号的上传证明，请下载原图后重新上传并替换参考连线');
-  const limit = referenceImageLimit(models.find(({ key }) => key === form.model));
-  if (!Number.isInteger(limit) || imageSources.length + newImageCount > limit)
-    throw new UserRefusal('参考图数量超过服务端允许范围，请调整后生成');
   if (imageSources.some((source) => !isHttpUrlWithHost(nodeDownloadUrl(source))))
     throw new UserRefusal('上游参考图尚无可用云端地址，请先上传素材');
   const knownIds = [...images, ...sources].map(({ id }) => id);

@@ -73,10 +73,10 @@ export function createNodeGeneration({ replica, layout, edits, runs, options }: 
         const linkedIds = replica.getState().linkedReferenceImageIds[nodeId] ?? [];
         const unlinked = images.filter(({ id }) => !linkedIds.includes(id));
         const editor_state = {
-          ...buildRunEditorState(node, models, form, sources, unlinked.filter(({ file }) => file).length),
+          ...buildRunEditorState(node, models, form, sources, unlinked.length),
           business_mode: wireBusinessMode(options.businessMode ?? node.editor_state.business_mode),
         };
-        checkReferences({ form, models, sources, images, newImageCount: unlinked.length });
+        checkReferences({ form, sources, images });
         await references.place(node, images, form.model);
         if (!replica.isCurrent() || !(await layout.flushLayout())) return false;
         const isSaved = await edits.patchNode(nodeId, { editor_state });

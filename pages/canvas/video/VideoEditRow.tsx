@@ -5,8 +5,8 @@ import type { CanvasDerivativeActions } from '../../../contracts/canvas/CanvasMo
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Ring } from '../../ui/Ring';
-import { nodeDownloadUrl } from '../document/canvasNodes';
 import floating from '../editor/floating.module.css';
+import { actionObstacle } from './actionObstacle';
 import { videoSeconds } from './concatParams';
 import type { DerivativeParams } from './derivativeSpec';
 import styles from './videoPanels.module.css';
@@ -59,15 +59,13 @@ const extent = (text: string): number => Math.min(1, Math.max(0.01, (number(text
 export function VideoEditRow(props: VideoEditRowProps) {
   const { node, isBusy, actions, grid, onGridChange, onDerive } = props;
   const [form, setForm] = useState(INITIAL_FORM);
-  const hasMedia = nodeDownloadUrl(node) !== '';
-  const isAllowed = (action: string) => actions[action]?.available === true && hasMedia && !isBusy;
-  const fallback = (isBusy && '处理中，请稍候') || (hasMedia ? '视频处理暂不可用' : '暂无可处理的视频素材');
-  const showsGridOptions = grid.openNodeId === node.id && isAllowed(GRID);
+  const obstacleTo = (action: string) => actionObstacle(actions[action], node, isBusy);
+  const showsGridOptions = grid.openNodeId === node.id && !obstacleTo(GRID);
 
   const state = (action: string, tooltip: string) => ({
     size: 'small' as const,
     tooltip,
-    disabled: !isAllowed(action) && (actions[action]?.reason || fallback),
+    disabled: obstacleTo(action),
   });
   const button = (
     label: string,
@@ -92,7 +90,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
     className: floating.field,
     'aria-label': `${node.title} ${label}`,
     title: label,
-    disabled: !isAllowed(action),
+    disabled: obstacleTo(action) !== '',
     value: form[name],
     onChange: (event: { currentTarget: { value: string } }) =>
       setForm({ ...form, [name]: event.currentTarget.value }),
