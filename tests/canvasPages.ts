@@ -2,7 +2,7 @@ import { onTestFinished, vi } from 'vitest';
 import { createApiClient } from '../pages/api/ApiClient';
 import { openTestPage } from '../pages/api/testing/openTestPage';
 import { beginAccountScope } from '../pages/base/accountScope';
-import { createCanvasDocument } from '../pages/canvas/document/createCanvasDocument';
+import { createCanvasDocument } from '../pages/canvas/store/createCanvasDocument';
 import { canvasesOf, entryOf } from '../service/canvas/Canvas';
 import { canvasSubject } from '../service/canvas/canvasSubject';
 import { seedCanvas } from '../service/canvas/seedCanvas';

@@ -5,13 +5,13 @@ import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { useSelector } from '../base/useSelector';
 import { HiddenHeading } from '../ui/HiddenHeading';
-import { CanvasEditor } from './editor/CanvasEditor';
 import type { OpenVideoTools } from './inspector/VideoActions';
 import { CanvasList } from './list/CanvasList';
 import styles from './list/CanvasList.module.css';
 import { createCanvasList } from './list/createCanvasList';
 import { RemovalQuestion } from './list/RemovalQuestion';
 import { Tutorials } from './list/Tutorials';
+import { CanvasEditor } from './screen/CanvasEditor';
 
 interface CanvasStudioPageProps {
   apiClient: ApiClient;

@@ -1,15 +1,15 @@
 import { memo, useLayoutEffect, useMemo, useRef } from 'react';
 import type { CanvasViewport } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
+import { boxStyle } from '../cards/boardElements';
 import { useEditor } from '../editor/useEditor';
-import { CanvasGroupLayer } from '../groups/CanvasGroupLayer';
-import { MultiSelectionFrame } from '../groups/MultiSelection';
+import { buildScene, drawsShapes, LOW_DETAIL_ZOOM, sceneWithin, touchesNode } from '../geometry/scene';
 import styles from './Board.module.css';
-import { boxStyle } from './boardElements';
 import { CanvasEdgesLayer, ConnectionPreview } from './CanvasEdgesLayer';
+import { CanvasGroupLayer } from './CanvasGroupLayer';
+import { MultiSelectionFrame } from './MultiSelection';
 import { NodeFrame } from './NodeFrame';
 import { ShapeLayer } from './ShapeLayer';
-import { buildScene, drawsShapes, LOW_DETAIL_ZOOM, sceneWithin, touchesNode } from './scene';
 import { useBoardInput } from './useBoardInput';
 import { useViewportStyle } from './useViewportStyle';
 

@@ -2,14 +2,14 @@ import { type MouseEvent, memo } from 'react';
 import type { CanvasEdge, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { classNames } from '../../ui/classNames';
+import { keepFromBoard } from '../cards/boardElements';
 import { isNodeRunning } from '../document/canvasNodes';
 import { pendingInsertPoint } from '../editor/editorState';
 import { useEditor } from '../editor/useEditor';
-import { keepFromBoard } from './boardElements';
+import { edgeEndpoints, edgePathData } from '../geometry/edgeGeometry';
+import type { SceneEdge } from '../geometry/scene';
 import styles from './CanvasEdgesLayer.module.css';
 import { EdgeFlowAnimation } from './EdgeFlowAnimation';
-import { edgeEndpoints, edgePathData } from './edgeGeometry';
-import type { SceneEdge } from './scene';
 import { useNodeBox } from './useNodeBox';
 
 export const CanvasEdgesLayer = memo(function CanvasEdgesLayer({ edges }: { edges: readonly SceneEdge[] }) {

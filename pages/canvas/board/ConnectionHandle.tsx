@@ -5,7 +5,7 @@ import { Tooltip } from '../../ui/Tooltip';
 import { nodeName } from '../document/canvasNodes';
 import { connectionsOf } from '../document/connectionsOf';
 import { useEditor } from '../editor/useEditor';
-import type { PortSide } from './boardGeometry';
+import type { PortSide } from '../geometry/boardGeometry';
 import styles from './ConnectionHandle.module.css';
 
 interface ConnectionHandleProps {

@@ -1,6 +1,6 @@
 import { memo, useEffect, useId, useMemo, useState } from 'react';
 import { useShown } from '../../base/shown';
-import { flowSegmentPath, pointAtLength, samplePath } from './edgeGeometry';
+import { flowSegmentPath, pointAtLength, samplePath } from '../geometry/edgeGeometry';
 
 const PERIOD_MS = 3000;
 const SEGMENT_OFFSETS = [0, 1 / 3, 2 / 3];

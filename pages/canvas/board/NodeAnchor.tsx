@@ -1,7 +1,7 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { CanvasBox } from '../../../contracts/canvas/CanvasDocument';
 import { useEditor } from '../editor/useEditor';
-import { nodeBoxOf, worldToScreen } from './boardGeometry';
+import { nodeBoxOf, worldToScreen } from '../geometry/boardGeometry';
 import styles from './NodeAnchor.module.css';
 
 interface AnchorProps {

@@ -8,7 +8,7 @@ import { openTextEdit } from '../commands/saveTextEdit';
 import { nodeName } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
 import { useEditor } from '../editor/useEditor';
-import { PORT_SIDES } from './boardGeometry';
+import { PORT_SIDES } from '../geometry/boardGeometry';
 import { ConnectionHandle } from './ConnectionHandle';
 import styles from './NodeFrame.module.css';
 import { useNodeBox } from './useNodeBox';

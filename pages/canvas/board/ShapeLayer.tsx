@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { isNodeRunning } from '../document/canvasNodes';
-import { nodeBoxOf } from './boardGeometry';
-import { edgeEndpoints, edgeHandleLength } from './edgeGeometry';
-import { type Region, type Scene, touchesNode } from './scene';
+import { nodeBoxOf } from '../geometry/boardGeometry';
+import { edgeEndpoints, edgeHandleLength } from '../geometry/edgeGeometry';
+import { type Region, type Scene, touchesNode } from '../geometry/scene';
 import { useCanvasPainting } from './useCanvasPainting';
 
 interface ShapeLayerProps {

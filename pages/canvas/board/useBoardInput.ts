@@ -7,9 +7,9 @@ import {
 } from 'react';
 import type { CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { useEditor } from '../editor/useEditor';
+import { type PortSide, screenToWorld } from '../geometry/boardGeometry';
+import { topNodeAt } from '../geometry/scene';
 import type { ResizeHandle } from '../layout/nodeSizing';
-import { type PortSide, screenToWorld } from './boardGeometry';
-import { topNodeAt } from './scene';
 
 /** A captured pointer sends its click to the board, so capture waits until the press has become a drag. */
 const CAPTURE_DISTANCE = 3;

@@ -3,7 +3,7 @@ import { type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import type { CanvasNode, CanvasSize } from '../../../contracts/canvas/CanvasDocument';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
-import { keepFromBoard } from '../board/boardElements';
+import { keepFromBoard } from './boardElements';
 import type { CardActions } from './CanvasNodeCard';
 import { durationText } from './durationText';
 import styles from './NodeMediaPreview.module.css';

@@ -2,8 +2,8 @@ import { useLayoutEffect, useState } from 'react';
 import { useSelector } from '../../base/useSelector';
 import { StatusChip } from '../../ui/StatusChip';
 import { useHandler } from '../../ui/useHandler';
-import { keepFromBoard } from '../board/boardElements';
 import { useEditor } from '../editor/useEditor';
+import { keepFromBoard } from './boardElements';
 import styles from './NodeTextEditor.module.css';
 
 interface NodeTextEditorProps {

@@ -3,8 +3,8 @@ import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { classNames } from '../../ui/classNames';
 import { StatusChip } from '../../ui/StatusChip';
 import { Tooltip } from '../../ui/Tooltip';
-import { focusAndSelect } from '../board/boardElements';
 import floating from '../editor/floating.module.css';
+import { focusAndSelect } from './boardElements';
 import styles from './NodeTitle.module.css';
 import { nodeKindIcon } from './nodeKindIcon';
 

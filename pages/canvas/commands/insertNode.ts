@@ -4,10 +4,10 @@ import type {
   CanvasNodeType,
   CanvasPoint,
 } from '../../../contracts/canvas/CanvasDocument';
-import { boxesOverlap, nodeBoxOf } from '../board/boardGeometry';
 import { NEW_NODE_SIZE } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
 import { BRIEF_NOTICE_MS, type InsertPoint } from '../editor/editorState';
+import { boxesOverlap, nodeBoxOf } from '../geometry/boardGeometry';
 
 /** An audio node is stored as a video node. */
 export type InsertKind = CanvasNodeType | 'audio';

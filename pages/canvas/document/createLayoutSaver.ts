@@ -2,7 +2,7 @@ import type { CanvasNode, CanvasViewport } from '../../../contracts/canvas/Canva
 import type { CanvasSnapshotPatch } from '../../../contracts/canvas/canvasRequests';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
-import { clampZoom } from '../board/boardGeometry';
+import { clampZoom } from '../geometry/boardGeometry';
 import type { CanvasReplica } from './CanvasReplica';
 import { isPlaceholderId } from './canvasProtocol';
 import { type NodeLayout, withLayoutOf } from './mergeLoadedDocument';

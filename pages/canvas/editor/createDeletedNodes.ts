@@ -1,8 +1,8 @@
 import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import type { NodeDrafts } from '../document/createNodeDrafts';
-import type { CanvasGroups } from '../groups/createCanvasGroups';
-import { createLateResults } from '../runs/createLateResults';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
+import type { CanvasGroups } from '../store/createCanvasGroups';
+import { createLateResults } from '../store/createLateResults';
 import { withSourceIds } from '../video/derivativeSpec';
 
 export interface DeletedNodesContext {

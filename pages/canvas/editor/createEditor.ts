@@ -1,14 +1,14 @@
-import { createBoardView } from '../board/createBoardView';
-import { createGestures } from '../board/createGestures';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { createNodeDrafts } from '../document/createNodeDrafts';
-import { createCanvasGroups } from '../groups/createCanvasGroups';
-import { createArrangement } from '../layout/createArrangement';
-import { createMediaFit } from '../layout/createMediaFit';
-import { createNodeMedia } from '../media/createNodeMedia';
+import { createArrangement } from '../store/createArrangement';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
+import { createCanvasGroups } from '../store/createCanvasGroups';
+import { createMediaFit } from '../store/createMediaFit';
+import { createNodeMedia } from '../store/createNodeMedia';
 import { createDerivation } from '../video/createDerivation';
 import { fillKeyframeCards } from '../video/fillKeyframeCards';
 import { createConcats } from '../video/VideoConcat';
+import { createBoardView } from './createBoardView';
+import { createGestures } from './createGestures';
 import { createHistory } from './createHistory';
 import { createSelection } from './createSelection';
 import { createTextSaver } from './createTextSaver';
@@ -49,7 +49,12 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     texts: createTextSaver({ document, drafts, state }),
     gestures,
     groups,
-    arrangement: createArrangement({ document, history, notify, fitView: view.fitView }),
+    arrangement: createArrangement({
+      document,
+      recordHistory: history.recordHistory,
+      notify,
+      fitView: view.fitView,
+    }),
     media: createNodeMedia({ document, notify, reveal: view.reveal, outputDir }),
     deriveVideoNodes: createDerivation({ document, recordHistory: history.recordHistory, notify }),
     concats: createConcats(document),

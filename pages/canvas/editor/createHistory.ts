@@ -1,6 +1,6 @@
 import type { CanvasEdge, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { createLimiter } from '../../../contracts/values/createLimiter';
-import type { MediaFit } from '../layout/createMediaFit';
+import type { MediaFit } from '../store/createMediaFit';
 import { createDeletedNodes, type DeletedNodesContext } from './createDeletedNodes';
 
 /** The document replaces its lists and never changes them, so an entry needs no copy. */

@@ -1,4 +1,4 @@
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import type { EditorStateStore } from './editorState';
 
 /** Keeps the selected node, the multi-selection and the selected edge consistent with each other. */

@@ -1,6 +1,6 @@
 import { nodeText } from '../document/canvasNodes';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import type { NodeDrafts } from '../document/createNodeDrafts';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import type { EditorStateStore } from './editorState';
 
 interface TextSaverContext {

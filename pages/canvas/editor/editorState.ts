@@ -1,8 +1,8 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { surroundings } from '../../base/surroundings';
-import type { EdgeEnds } from '../board/edgeGeometry';
 import type { NodeDraft } from '../document/createNodeDrafts';
+import type { EdgeEnds } from '../geometry/edgeGeometry';
 
 export type BoardTool = 'select' | 'pan';
 export type RailPanel = 'edit' | 'concat' | 'template' | 'history';

@@ -2,7 +2,7 @@ import { useEffect, useInsertionEffect, useMemo } from 'react';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope } from '../../base/accountScope';
 import { pageWide } from '../../base/surroundings';
-import { type CanvasDocumentOptions, createCanvasDocument } from '../document/createCanvasDocument';
+import { type CanvasDocumentOptions, createCanvasDocument } from '../store/createCanvasDocument';
 import { createEditor, type Editor } from './createEditor';
 
 /** What the screen provides while it is shown. The stores go on with the last values. */

@@ -1,10 +1,10 @@
 import { BRIEF_NOTICE_MS } from '../editor/editorState';
 import { useEditor } from '../editor/useEditor';
 import { useRailPanel } from '../editor/useRailPanel';
-import { VideoConcatPanel } from '../video/VideoConcatPanel';
-import { VideoEditPanel } from '../video/VideoEditPanel';
 import { HistoryAssetsPanel } from './HistoryAssetsPanel';
 import { TemplateLibraryPanel } from './TemplateLibraryPanel';
+import { VideoConcatPanel } from './VideoConcatPanel';
+import { VideoEditPanel } from './VideoEditPanel';
 
 /** The open panel. Each keeps its state only while it is open. */
 export function RailPanels() {

@@ -6,10 +6,10 @@ import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { isNodeBusy, isVideoNode, nodeDownloadUrl } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import { placesBeside } from '../document/placesBeside';
 import { isTerminalRun } from '../runs/runStatus';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import { type ConcatParams, isConcatNode, validateConcatParams } from './concatParams';
-import { placesBeside } from './placesBeside';
 
 interface ConcatState {
   /** "create-unknown": a node was asked for and not confirmed. "unknown": the same for a run. */

@@ -2,8 +2,8 @@ import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { canvasErrorMessage, placeholderEdgeId } from '../document/canvasProtocol';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { isTerminalRun } from '../runs/runStatus';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import { type DerivativeParams, findRunningShotSplit, planDerivedNodes } from './derivativeSpec';
 
 interface DerivationOptions {

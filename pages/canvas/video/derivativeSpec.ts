@@ -5,7 +5,7 @@ import type {
   CanvasNodeType,
 } from '../../../contracts/canvas/CanvasDocument';
 import { surroundings } from '../../base/surroundings';
-import { placesBeside } from './placesBeside';
+import { placesBeside } from '../document/placesBeside';
 
 export type DerivativeParams = Record<string, unknown>;
 

@@ -1,7 +1,6 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { asPlainObject } from '../../../contracts/values/records';
 import { isNodeBusy, nodeDownloadUrl } from '../document/canvasNodes';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import {
   type KeyframeSet,
   keyframeSets,
@@ -9,6 +8,7 @@ import {
   runPictures,
   type SetCard,
 } from '../document/keyframeSets';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 
 const hasPictures = ({ node }: SetCard): boolean => runPictures(node.current_payload).length > 0;
 

@@ -1,5 +1,5 @@
 import { isNodeBusy } from '../../../pages/canvas/document/canvasNodes';
-import { createCanvasDocument } from '../../../pages/canvas/document/createCanvasDocument';
+import { createCanvasDocument } from '../../../pages/canvas/store/createCanvasDocument';
 import { createDerivation } from '../../../pages/canvas/video/createDerivation';
 import { createConcats } from '../../../pages/canvas/video/VideoConcat';
 import { canvasSubject } from '../../../service/canvas/canvasSubject';

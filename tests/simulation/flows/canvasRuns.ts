@@ -1,6 +1,6 @@
 import { isNodeBusy } from '../../../pages/canvas/document/canvasNodes';
-import { createCanvasDocument } from '../../../pages/canvas/document/createCanvasDocument';
 import { formFromEditorState } from '../../../pages/canvas/models/CanvasGenerationForm';
+import { createCanvasDocument } from '../../../pages/canvas/store/createCanvasDocument';
 import type { ComposerImageRef } from '../../../pages/forms/composer/ComposerImageRef';
 import { canvasSubject } from '../../../service/canvas/canvasSubject';
 import { seedCanvas } from '../../../service/canvas/seedCanvas';

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
-import { aNode, anEdge, openTestEditor } from '../editor/testing/openTestEditor';
-import { buildScene, drawsShapes, nextRegion, sceneWithin } from './scene';
+import { buildScene, drawsShapes, nextRegion, sceneWithin } from '../geometry/scene';
+import { aNode, anEdge, openTestEditor } from './testing/openTestEditor';
 
 const picture = { type: 'image', current_payload: { preview_url: 'https://cdn.test/a.png' } } as const;
 const nodes = [aNode('a', 0, 0, picture), aNode('b', 600)];

@@ -1,8 +1,8 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { isNodeBusy, nodeMediaUrl } from '../document/canvasNodes';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import { keyframeSetOf } from '../document/keyframeSets';
-import { isTerminalRun } from './runStatus';
+import { isTerminalRun } from '../runs/runStatus';
+import type { CanvasDocumentStore } from './createCanvasDocument';
 
 /**
  * A card that is deleted while it generates stays paid for, and its run is followed to the end. The result goes into

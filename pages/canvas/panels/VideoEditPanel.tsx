@@ -3,7 +3,7 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { isNodeBusy, isVideoNode, nodeDownloadUrl } from '../document/canvasNodes';
 import { useEditor } from '../editor/useEditor';
-import { FloatingPanel, PanelMessage } from '../panels/FloatingPanel';
+import { FloatingPanel, PanelMessage } from './FloatingPanel';
 import { type GridChoice, VideoEditRow } from './VideoEditRow';
 import styles from './videoPanels.module.css';
 

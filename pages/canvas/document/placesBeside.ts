@@ -1,6 +1,6 @@
 import type { CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
-import { boxesOverlap, nodeBoxOf, type PortSide } from '../board/boardGeometry';
-import { NEW_NODE_SIZE } from '../document/canvasNodes';
+import { boxesOverlap, nodeBoxOf, type PortSide } from '../geometry/boardGeometry';
+import { NEW_NODE_SIZE } from './canvasNodes';
 
 const ROW_HEIGHT = 248;
 

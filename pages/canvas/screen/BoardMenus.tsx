@@ -8,10 +8,10 @@ import { deleteNodes } from '../commands/deleteNodes';
 import { type InsertKind, insertNode } from '../commands/insertNode';
 import { nodeName } from '../document/canvasNodes';
 import { connectionsOf } from '../document/connectionsOf';
+import type { Editor } from '../editor/createEditor';
+import { type InsertPoint, pendingInsertPoint } from '../editor/editorState';
+import { useEditor } from '../editor/useEditor';
 import styles from './BoardMenus.module.css';
-import type { Editor } from './createEditor';
-import { type InsertPoint, pendingInsertPoint } from './editorState';
-import { useEditor } from './useEditor';
 
 const INSERT_NODE_KINDS: readonly { kind: InsertKind; label: string }[] = [
   { kind: 'markdown', label: '文本' },

@@ -1,14 +1,13 @@
 import { createStore } from 'zustand/vanilla';
-import { nodeBoxOf } from '../board/boardGeometry';
 import { canvasErrorMessage } from '../document/canvasProtocol';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
-import type { History } from '../editor/createHistory';
-import { autoLayout, type LayoutResult, layoutChanged } from './autoLayout';
-import { stopLayoutEngine } from './runLayoutEngine';
+import { nodeBoxOf } from '../geometry/boardGeometry';
+import { autoLayout, type LayoutResult, layoutChanged } from '../layout/autoLayout';
+import { stopLayoutEngine } from '../layout/runLayoutEngine';
+import type { CanvasDocumentStore } from './createCanvasDocument';
 
 interface ArrangementContext {
   document: CanvasDocumentStore;
-  history: History;
+  recordHistory(): void;
   notify(text: string): void;
   fitView(): void;
 }
@@ -20,7 +19,7 @@ interface ArrangementState {
 }
 
 /** Runs the automatic layout, one at a time, and offers to take it back. */
-export function createArrangement({ document, history, notify, fitView }: ArrangementContext) {
+export function createArrangement({ document, recordHistory, notify, fitView }: ArrangementContext) {
   const store = createStore<ArrangementState>(() => ({ running: false, restorePositions: null }));
 
   function moveNodes(positions: LayoutResult) {
@@ -41,7 +40,7 @@ export function createArrangement({ document, history, notify, fitView }: Arrang
     const now = document.getState();
     if (now.nodes !== nodes || now.edges !== edges) return notify('画布已变化，请重新整理布局');
     if (!layoutChanged(graph, result)) return notify('已经是最整齐的布局了');
-    history.recordHistory();
+    recordHistory();
     store.setState({ restorePositions: new Map(nodes.map(({ id, position }) => [id, position])) });
     moveNodes(result);
     if (!selectedIds) fitView();

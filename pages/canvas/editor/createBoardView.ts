@@ -6,7 +6,6 @@ import type {
   CanvasViewport,
 } from '../../../contracts/canvas/CanvasDocument';
 import { surroundings } from '../../base/surroundings';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
 import {
   boundingBox,
   boxContains,
@@ -16,8 +15,9 @@ import {
   visibleArea,
   ZOOM_STEP,
   zoomAround,
-} from './boardGeometry';
-import { nextRegion, type Region } from './scene';
+} from '../geometry/boardGeometry';
+import { nextRegion, type Region } from '../geometry/scene';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 
 interface BoardViewState {
   /** 0 × 0 until the board is measured. */

@@ -1,7 +1,7 @@
 import type { CanvasNode, CanvasSize } from '../../../contracts/canvas/CanvasDocument';
 import { isNodeRunning, isVisualNode } from '../document/canvasNodes';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
-import { aspectFitSize } from './nodeSizing';
+import { aspectFitSize } from '../layout/nodeSizing';
+import type { CanvasDocumentStore } from './createCanvasDocument';
 
 /** Identifies the picture or video that a card shows; empty when it shows none. */
 export function mediaSourceKey(node: CanvasNode): string {

@@ -1,10 +1,10 @@
 import { memo, type PointerEvent, useMemo } from 'react';
 import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
+import { useCanvasPainting } from '../board/useCanvasPainting';
 import { useEditor } from '../editor/useEditor';
-import { boundingBox, growBox, nodeBoxOf, visibleArea } from './boardGeometry';
+import { boundingBox, growBox, nodeBoxOf, visibleArea } from '../geometry/boardGeometry';
 import styles from './CanvasMinimap.module.css';
-import { useCanvasPainting } from './useCanvasPainting';
 
 const SIZE = { width: 264, height: 150 };
 const EMPTY_FRAME = { x: 0, y: 0, width: 1000, height: 700 };

@@ -1,14 +1,14 @@
 import { useMemo } from 'react';
 import type { CanvasBox } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
-import { boxStyle } from '../board/boardElements';
-import { boundingBox, growBox, nodeBoxOf } from '../board/boardGeometry';
-import { ConnectionHandle } from '../board/ConnectionHandle';
-import { BoardAnchor } from '../board/NodeAnchor';
+import { boxStyle } from '../cards/boardElements';
 import { deleteMultiSelection } from '../commands/deleteMultiSelection';
 import { useEditor } from '../editor/useEditor';
+import { boundingBox, growBox, nodeBoxOf } from '../geometry/boardGeometry';
+import { ConnectionHandle } from './ConnectionHandle';
 import styles from './MultiSelection.module.css';
 import { MultiSelectionToolbar } from './MultiSelectionToolbar';
+import { BoardAnchor } from './NodeAnchor';
 
 /** The multi-selected nodes that still exist, in the order of selection, and the box around them. */
 function useMultiSelection() {

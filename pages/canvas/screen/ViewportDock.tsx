@@ -3,11 +3,11 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
-import { ZOOM_STEP } from '../board/boardGeometry';
-import { CanvasMinimap } from '../board/CanvasMinimap';
-import floating from './floating.module.css';
+import floating from '../editor/floating.module.css';
+import { useEditor } from '../editor/useEditor';
+import { ZOOM_STEP } from '../geometry/boardGeometry';
+import { CanvasMinimap } from './CanvasMinimap';
 import type { ColorModeControl } from './useColorMode';
-import { useEditor } from './useEditor';
 import { useMinimapOpen } from './useMinimapOpen';
 import styles from './ViewportDock.module.css';
 

@@ -8,12 +8,12 @@ import { Menu } from '../../ui/Menu';
 import { StatusChip } from '../../ui/StatusChip';
 import { Tooltip } from '../../ui/Tooltip';
 import { agentHandoff } from '../commands/agentHandoff';
+import floating from '../editor/floating.module.css';
+import { useEditor } from '../editor/useEditor';
 import type { CanvasEditorProps } from './CanvasEditor';
 import styles from './EditorTopBar.module.css';
-import floating from './floating.module.css';
 import { formatPoints } from './formatPoints';
 import type { ColorModeControl } from './useColorMode';
-import { useEditor } from './useEditor';
 
 interface EditorTopBarProps
   extends Pick<

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import { createNodeDrafts } from '../document/createNodeDrafts';
 import { createHistory } from '../editor/createHistory';
-import { createCanvasGroups } from '../groups/createCanvasGroups';
-import { createMediaFit } from '../layout/createMediaFit';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
+import { createCanvasGroups } from './createCanvasGroups';
+import { createMediaFit } from './createMediaFit';
 
 const FORM = formFromEditorState(
   { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' },

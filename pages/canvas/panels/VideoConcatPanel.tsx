@@ -8,9 +8,15 @@ import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { StatusLine } from '../../ui/StatusLine';
 import { useEditor } from '../editor/useEditor';
-import { FloatingPanel } from '../panels/FloatingPanel';
-import { type ConcatClip, MAX_CLIPS, MIN_CLIPS, usableConcatVideos, videoSeconds } from './concatParams';
-import type { VideoConcat } from './VideoConcat';
+import {
+  type ConcatClip,
+  MAX_CLIPS,
+  MIN_CLIPS,
+  usableConcatVideos,
+  videoSeconds,
+} from '../video/concatParams';
+import type { VideoConcat } from '../video/VideoConcat';
+import { FloatingPanel } from './FloatingPanel';
 import styles from './videoPanels.module.css';
 
 interface Row {

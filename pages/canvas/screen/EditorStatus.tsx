@@ -2,8 +2,8 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { RechargeLink } from '../../ui/RechargeLink';
+import { useEditor } from '../editor/useEditor';
 import styles from './EditorStatus.module.css';
-import { useEditor } from './useEditor';
 
 /** One message at the top of the board: failures of the document and the groups come before notices. */
 export function EditorStatus() {

@@ -2,13 +2,13 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
+import { CanvasReplica, WRITE_TIMEOUT_MS } from '../document/CanvasReplica';
+import { canvasErrorMessage } from '../document/canvasProtocol';
+import { createCanvasEdits } from '../document/createCanvasEdits';
+import { createDurationWriter } from '../document/createDurationWriter';
+import { createLayoutSaver } from '../document/createLayoutSaver';
 import { createNodeGeneration } from '../runs/createNodeGeneration';
 import { NodeRuns } from '../runs/NodeRuns';
-import { CanvasReplica, WRITE_TIMEOUT_MS } from './CanvasReplica';
-import { canvasErrorMessage } from './canvasProtocol';
-import { createCanvasEdits } from './createCanvasEdits';
-import { createDurationWriter } from './createDurationWriter';
-import { createLayoutSaver } from './createLayoutSaver';
 
 const MODELS_RETRY_MS = 15_000;
 

@@ -2,13 +2,13 @@ import { memo, useMemo, useState } from 'react';
 import type { CanvasBox, CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
-import { boxStyle, focusAndSelect, keepFromBoard } from '../board/boardElements';
-import { boundingBox, boxesOverlap, nodeBoxOf } from '../board/boardGeometry';
-import type { LiveBox } from '../board/createGestures';
+import { boxStyle, focusAndSelect, keepFromBoard } from '../cards/boardElements';
+import type { LiveBox } from '../editor/createGestures';
 import floating from '../editor/floating.module.css';
 import { useEditor } from '../editor/useEditor';
+import { boundingBox, boxesOverlap, nodeBoxOf } from '../geometry/boardGeometry';
+import { MAX_GROUP_TITLE } from '../store/createCanvasGroups';
 import styles from './CanvasGroupLayer.module.css';
-import { MAX_GROUP_TITLE } from './createCanvasGroups';
 
 /** The frames of the groups that reach into the rendered area. They follow their members, not the stored box. */
 export const CanvasGroupLayer = memo(function CanvasGroupLayer({ area }: { area: CanvasBox }) {

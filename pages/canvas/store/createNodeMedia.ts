@@ -2,16 +2,16 @@ import { createStore } from 'zustand/vanilla';
 import type { CanvasBox, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { LocalAssetItem } from '../../library/localAssets';
-import { nodeBoxOf } from '../board/boardGeometry';
 import { isNodeBusy } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
-import { chooseFile } from './chooseFile';
-import { downloadNodeMedia } from './downloadNodeMedia';
-import { acceptedMediaKind, expectedMediaKind } from './mediaKinds';
-import { assetToFile, nodeAssetRecord } from './nodeMedia';
-import { saveAssets } from './saveAssets';
-import { type MediaKind, uploadCanvasMedia, uploadedPayload } from './uploadCanvasMedia';
+import { nodeBoxOf } from '../geometry/boardGeometry';
+import { chooseFile } from '../media/chooseFile';
+import { downloadNodeMedia } from '../media/downloadNodeMedia';
+import { acceptedMediaKind, expectedMediaKind } from '../media/mediaKinds';
+import { assetToFile, nodeAssetRecord } from '../media/nodeMedia';
+import { saveAssets } from '../media/saveAssets';
+import { type MediaKind, uploadCanvasMedia, uploadedPayload } from '../media/uploadCanvasMedia';
+import type { CanvasDocumentStore } from './createCanvasDocument';
 
 export interface NodeMediaState {
   uploadingNodeIds: readonly string[];

@@ -5,8 +5,8 @@ import { Dialog } from '../../ui/Dialog';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { StatusLine } from '../../ui/StatusLine';
 import { cancelTextEdit, saveTextEdit } from '../commands/saveTextEdit';
+import { useEditor } from '../editor/useEditor';
 import styles from './ExpandedTextEditor.module.css';
-import { useEditor } from './useEditor';
 
 /** Edits the text of a card in a dialog. What is typed stays a draft until it is saved or cancelled. */
 export function ExpandedTextEditor() {

@@ -2,9 +2,9 @@ import { expect, test, vi } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
 import type { LocalAssetItem } from '../../library/localAssets';
+import { checkPublicMedia } from '../media/nodeMedia';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
 import { createNodeMedia } from './createNodeMedia';
-import { checkPublicMedia } from './nodeMedia';
 
 const FORM = formFromEditorState(
   { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' },

@@ -3,9 +3,9 @@ import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDo
 import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
-import { boundingBox, nodeBoxOf } from '../board/boardGeometry';
 import { canvasErrorMessage, revisionConflictOf } from '../document/canvasProtocol';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
+import { boundingBox, nodeBoxOf } from '../geometry/boardGeometry';
+import type { CanvasDocumentStore } from './createCanvasDocument';
 
 interface GroupsState {
   groups: readonly CanvasGroup[];

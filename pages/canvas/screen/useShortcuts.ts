@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { deleteNodes } from '../commands/deleteNodes';
-import type { Editor } from './createEditor';
+import type { Editor } from '../editor/createEditor';
 
 /** Binds the board's shortcuts to the window while the editor is on screen. */
 export function useShortcuts(editor: Editor, active: boolean) {

@@ -16,12 +16,12 @@ import { classNames } from '../../ui/classNames';
 import { Menu } from '../../ui/Menu';
 import { Tooltip } from '../../ui/Tooltip';
 import { insertNode } from '../commands/insertNode';
+import type { Editor } from '../editor/createEditor';
+import type { BoardTool } from '../editor/editorState';
+import { useEditor } from '../editor/useEditor';
+import { useRailPanel } from '../editor/useRailPanel';
 import { insertEntries } from './BoardMenus';
-import type { Editor } from './createEditor';
-import type { BoardTool } from './editorState';
 import styles from './Rail.module.css';
-import { useEditor } from './useEditor';
-import { useRailPanel } from './useRailPanel';
 
 /** The tools at the left edge of the board. */
 export function Rail() {

@@ -6,9 +6,9 @@ import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Ring } from '../../ui/Ring';
 import floating from '../editor/floating.module.css';
-import { actionObstacle } from './actionObstacle';
-import { videoSeconds } from './concatParams';
-import type { DerivativeParams } from './derivativeSpec';
+import { actionObstacle } from '../video/actionObstacle';
+import { videoSeconds } from '../video/concatParams';
+import type { DerivativeParams } from '../video/derivativeSpec';
 import styles from './videoPanels.module.css';
 
 /** Shared by all rows; at most one shows its keyframe options. */

@@ -1,13 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { CanvasBox, CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { NEW_NODE_SIZE } from '../document/canvasNodes';
-import type { CanvasDocumentStore } from '../document/createCanvasDocument';
-import type { History } from '../editor/createHistory';
-import type { Selection } from '../editor/createSelection';
-import type { EditorStateStore } from '../editor/editorState';
-import type { MediaFit } from '../layout/createMediaFit';
-import { type ResizeHandle, resizeFreely, resizeKeepingAspect } from '../layout/nodeSizing';
-import { placesBeside } from '../video/placesBeside';
+import { placesBeside } from '../document/placesBeside';
 import {
   boxBetween,
   boxContains,
@@ -18,9 +12,15 @@ import {
   portPoint,
   screenToWorld,
   worldToScreen,
-} from './boardGeometry';
+} from '../geometry/boardGeometry';
+import type { EdgeEnds } from '../geometry/edgeGeometry';
+import { type ResizeHandle, resizeFreely, resizeKeepingAspect } from '../layout/nodeSizing';
+import type { CanvasDocumentStore } from '../store/createCanvasDocument';
+import type { MediaFit } from '../store/createMediaFit';
 import type { BoardView } from './createBoardView';
-import type { EdgeEnds } from './edgeGeometry';
+import type { History } from './createHistory';
+import type { Selection } from './createSelection';
+import type { EditorStateStore } from './editorState';
 
 interface GestureContext {
   document: CanvasDocumentStore;
