@@ -7,6 +7,7 @@ import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
 import { memoryStorage } from '../../pages/api/testing/openTestPage';
 import { beginAccountScope, isCurrentAccountScope } from '../../pages/base/accountScope';
 import { enterSurroundings } from '../../pages/base/surroundings';
+import { HistoryStore } from '../../pages/history/results/HistoryStore';
 import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
 import type { Account, FlowHistory, FlowSession } from './Flow';
@@ -69,7 +70,7 @@ export class SimulatedClient {
   /** Counts the starts of the page. Timers and calls of an earlier one never finish. */
   private starts = 0;
   private signedInAt = 0;
-  private recovery: LegacyImageRecovery | undefined;
+  private services: readonly { start(): void; stop(): void }[] = [];
 
   constructor(world: World, history: FlowHistory) {
     this.world = world;
@@ -80,7 +81,7 @@ export class SimulatedClient {
 
   signIn(account: Account): void {
     this.pages.close();
-    this.recovery?.stop();
+    for (const service of this.services) service.stop();
     beginAccountScope();
     this.account = account;
     this.pages = this.openPages();
@@ -116,15 +117,19 @@ export class SimulatedClient {
     });
   }
 
-  /** The legacy recovery runs beside every flow, as in the real client. */
+  /** The legacy recovery runs beside every flow, as in the real client, and so does the history page once it is opened. */
   private openPages(): FlowSession {
     const { account, world } = this;
     const session = world.service.signIn(account);
     const api = connect(world, session);
     const scope = beginAccountScope(session);
     this.signedInAt = world.time.now();
-    this.recovery = new LegacyImageRecovery(api, session);
-    this.recovery.start();
+    const isHistoryOpen = world.chance.happens(0.3);
+    this.services = [
+      new LegacyImageRecovery(api, session),
+      ...(isHistoryOpen ? [new HistoryStore(api, session, 'domestic')] : []),
+    ];
+    for (const service of this.services) service.start();
     return this.history.open({ account, session, api, isCurrent: () => isCurrentAccountScope(scope) });
   }
 }

@@ -13,8 +13,8 @@ import { asRecorded } from '../../tasks/records/recordMessage';
 import { isAt } from '../../tasks/records/requestStage';
 import { cacheResultImages } from '../../tasks/records/resultImageCache';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
-import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
-import { saveOutcomeMessage, saveResultsForPreview } from '../../tasks/saving/saveResults';
+import { saveOutcomeMessage } from '../../tasks/saving/saveResults';
+import { saveOnce } from '../../tasks/saving/saveTaskResults';
 import type { AgentImageRun } from '../conversation/AgentConversation';
 import type { RunOwner } from './planAgentImageRun';
 import { readRunReply } from './readRunReply';
@@ -177,15 +177,9 @@ export class AgentRunPass {
     const images = [url];
     const pictures = { generationOriginalResultImages: images, resultImages: images };
     this.#change({ ...pictures, status: '保存中', progress: 95, chargedPoints }, isThis);
-    const outcome = await saveResultOnce(id, (savedPaths) =>
-      saveResultsForPreview({
-        images,
-        savedPaths,
-        outputDir: this.#run.outputDir,
-        baseName: id,
-        onceFor: id,
-      }),
-    );
+    const task = this.#run.tasks.find(isThis);
+    if (!task) return;
+    const outcome = await saveOnce(task, images, { outputDir: this.#run.outputDir, baseName: id });
     this.#assertCurrent();
     cacheResultImages(id, outcome.previewImages, this.#context.accountScope);
     const status = outcome.complete ? '已完成' : '保存失败';

@@ -6,6 +6,7 @@ import type { LocalAssetItem } from '../../library/localAssets';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { LabeledInputField } from '../../ui/LabeledInputField';
+import { ListEnd } from '../../ui/ListEnd';
 import { Ring } from '../../ui/Ring';
 import { SegmentedControl } from '../../ui/SegmentedControl';
 import { StatusLine } from '../../ui/StatusLine';
@@ -15,7 +16,6 @@ import styles from './AssetPickerDialog.module.css';
 import { AssetThumbnail, AssetToggle } from './AssetThumbnail';
 import { assetDetails } from './assetDetails';
 import { PanelMessage } from './FloatingPanel';
-import { ListEnd } from './ListEnd';
 import { usePickerAssets } from './usePickerAssets';
 
 const BY_KIND = {

@@ -7,6 +7,7 @@ import { useAssetLibrary } from '../../library/useAssetLibrary';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
+import { ListEnd } from '../../ui/ListEnd';
 import { Ring } from '../../ui/Ring';
 import select from '../../ui/Select.module.css';
 import { Tabs } from '../../ui/Tabs';
@@ -17,7 +18,6 @@ import styles from './HistoryAssetsPanel.module.css';
 import { HistoryBatchBar } from './HistoryBatchBar';
 import { HistoryDayGrid } from './HistoryDayGrid';
 import { groupByDay, type HistorySort, sortHistory } from './historyDays';
-import { ListEnd } from './ListEnd';
 
 const PAGE_SIZE = 48;
 /** Thumbnail zoom in percent, by the number of columns. */

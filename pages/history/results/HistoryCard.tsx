@@ -2,8 +2,10 @@ import { X } from 'lucide-react';
 import { memo } from 'react';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordText } from '../../../contracts/values/fieldText';
+import { taskStatusFromRecord } from '../../api/taskReply';
 import { cardState } from '../../tasks/cards/cardState';
 import { recordMessage } from '../../tasks/records/recordMessage';
+import { type RequestStage, stageOf } from '../../tasks/records/requestStage';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { MediaPlayer } from '../../ui/MediaPlayer';
@@ -39,9 +41,17 @@ interface HistoryCardProps {
   onDismiss: (entry: HistoryEntry) => void;
 }
 
-/** Texts, and the analysis of an image set, bring no files. */
-const hasNoFiles = ({ task, record, images }: HistoryEntry): boolean =>
-  !task && images.length === 0 && recordText(record, ['output_count', 'outputCount', 'count']) === '0';
+const MADE: readonly RequestStage[] = ['saving', 'unsaved', 'saved'];
+
+/** A finished request can lack its pictures here and have them at the service. Texts, and analyses of sets, have none. */
+function hasResults({ task, record, images }: HistoryEntry): boolean {
+  if (images.length > 0) return true;
+  if (task) return MADE.includes(stageOf(task));
+  return (
+    isTaskDone(taskStatusFromRecord(record)) &&
+    recordText(record, ['output_count', 'outputCount', 'count']) !== '0'
+  );
+}
 
 function toneOf({ task }: HistoryEntry, status: string): Tone {
   if (task) return cardState(task).tone;
@@ -152,15 +162,11 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
             )}
           </dl>
         </Collapsible>
-        <Button
-          size="small"
-          busy={isSaving}
-          busyText="保存中"
-          disabled={hasNoFiles(entry) && '这条历史记录没有可保存的结果'}
-          onClick={() => props.onSave(entry)}
-        >
-          重新保存
-        </Button>
+        {hasResults(entry) && (
+          <Button size="small" busy={isSaving} busyText="保存中" onClick={() => props.onSave(entry)}>
+            重新保存
+          </Button>
+        )}
       </div>
     </article>
   );

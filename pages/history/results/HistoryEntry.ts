@@ -3,8 +3,8 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { cachedResultImagesForTask } from '../../tasks/records/resultImageCache';
 import { canReplayTask, isCollage } from '../../tasks/replay/canReplayTask';
+import { picturesOf } from '../../tasks/saving/taskPictures';
 import { joinRecords, withServiceFacts } from '../joinRecords';
 import { type HistoryTableRow, localHistoryRow, serverHistoryRow } from './historyRows';
 
@@ -22,11 +22,6 @@ export type ServerEntry = EntryContent & { task?: undefined; record: PlainRecord
 /** One card: a local task, a record of the service, or both of the same request. */
 export type HistoryEntry = LocalEntry | ServerEntry;
 
-const imageLists = (task: GenerationTask): string[][] =>
-  [cachedResultImagesForTask(task), task.resultImages ?? [], task.generationOriginalResultImages ?? []].map(
-    (images) => images.filter(Boolean),
-  );
-
 const isStillImage = (descriptor: unknown[]): boolean =>
   !/video|视频|数字人|动作迁移|音频|audio|motion/i.test(descriptor.join(' '));
 
@@ -39,8 +34,8 @@ function localEntry(task: GenerationTask, service?: ServerEntry): LocalEntry {
   const { page, workspace, selectedClientModel, regenerateRequest, details } = task;
   const record = service?.record;
   const cells = localHistoryRow(record ? withServiceFacts(task, record) : task);
-  const longest = imageLists(task).reduce((most, list) => (list.length > most.length ? list : most));
-  const images = longest.length > 0 ? longest : (service?.images ?? []);
+  const own = picturesOf(task);
+  const images = own.length > 0 ? own : (service?.images ?? []);
   const descriptor = [
     page,
     workspace,
@@ -96,7 +91,11 @@ export function replaySourceForImage(
 ): GenerationTask | undefined {
   if (!task) return undefined;
   const holdsImage = (child: GenerationTask) =>
-    child.generationBatchId === task.id && child.id !== task.id && imageLists(child).flat().includes(image);
+    child.generationBatchId === task.id &&
+    child.id !== task.id &&
+    [picturesOf(child), child.resultImages, child.generationOriginalResultImages].some((images) =>
+      images?.includes(image),
+    );
   return [...tasks.filter(holdsImage), task].find((candidate) => canReplayTask(candidate, tasks));
 }
 

@@ -11,6 +11,7 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
+import { ListEnd } from '../../ui/ListEnd';
 import { Page } from '../../ui/Page';
 import { PageHeader } from '../../ui/PageHeader';
 import { StatusLine } from '../../ui/StatusLine';
@@ -43,7 +44,8 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
     if (shown) void store.refreshHistory();
   }, [store, shown]);
 
-  const { serverEntries, refreshNotice, notice, savingKeys, redoKey, dismissedKeys } = useSelector(store);
+  const { serverEntries, nextOffset, refreshNotice, notice, savingKeys, redoKey, dismissedKeys } =
+    useSelector(store);
   const tasks = useDeferredValue(
     useTasks((all) => withoutSplitSummaries(all.filter((task) => task.businessMode === businessMode))),
   );
@@ -114,6 +116,11 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
           />
         ))}
       </div>
+      {nextOffset > 0 && (
+        <ListEnd key={nextOffset} onReach={store.loadMore}>
+          正在读取更早的记录…
+        </ListEnd>
+      )}
       {preview && shown && (
         <ImagePreviewDialog
           label="历史结果预览"

@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { isSameJson } from '../../../contracts/values/records';
+import { isSameJson, type PlainRecord } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
@@ -20,11 +20,16 @@ import { isVideoJobEntry, resaveVideoEntry } from '../resave/resaveVideoEntry';
 import { advanceOpenTasks } from './advanceOpenTasks';
 import { type HistoryEntry, type ServerEntry, serverEntry } from './HistoryEntry';
 import { isRecordOfMode } from './historyRows';
+import { withPage } from './withPage';
 
 const REFRESH_EVERY_MS = 15_000;
 
+const PAGE_SIZE = 50;
+
 interface HistoryState {
   serverEntries: readonly ServerEntry[];
+  /** Where the service's next page begins; 0 when there is none. */
+  nextOffset: number;
   refreshNotice: Message;
   /** Of the last save or redo. A refresh doesn't replace it. */
   notice: Message;
@@ -37,6 +42,7 @@ interface HistoryState {
 export class HistoryStore {
   private readonly store = createStore<HistoryState>(() => ({
     serverEntries: [],
+    nextOffset: 0,
     refreshNotice: noMessage,
     notice: noMessage,
     savingKeys: [],
@@ -45,7 +51,11 @@ export class HistoryStore {
   }));
   private readonly context: ResaveContext & { api: ApiClient };
   private isStarted = false;
-  private isRefreshing = false;
+  /** The offsets that are being read. */
+  private readonly reading = new Set<number>();
+  private isAdvancing = false;
+  /** Those of the service that were read so far, the newest first. */
+  private records: readonly PlainRecord[] = [];
   private cancelTimer = () => {};
 
   constructor(api: ApiClient, session: AccountSession, businessMode: BusinessMode) {
@@ -68,18 +78,34 @@ export class HistoryStore {
   }
 
   refreshHistory = async (): Promise<void> => {
-    if (this.isRefreshing || !this.context.isCurrent()) return;
-    this.isRefreshing = true;
+    void this.advance();
+    await this.read(0);
+  };
+
+  loadMore = (): Promise<void> => this.read(this.getState().nextOffset);
+
+  /** Open tasks take a call each, so the list doesn't wait for them. */
+  private async advance(): Promise<void> {
+    if (this.isAdvancing || !this.context.isCurrent() || !this.context.session.access_token) return;
+    this.isAdvancing = true;
+    await advanceOpenTasks({ ...this.context, byUser: false }).finally(() => {
+      this.isAdvancing = false;
+    });
+  }
+
+  private async read(offset: number): Promise<void> {
+    if (this.reading.has(offset) || !this.context.isCurrent()) return;
+    this.reading.add(offset);
     try {
-      const serverEntries = this.context.session.access_token ? await this.readServerEntries() : [];
-      this.change({ serverEntries, refreshNotice: { text: `已刷新：${nowText()}`, tone: 'neutral' } });
+      if (this.context.session.access_token) await this.readPage(offset);
+      this.change({ refreshNotice: { text: `已刷新：${nowText()}`, tone: 'neutral' } });
     } catch (error) {
       const text = `云端历史记录暂未取得：${failureMessage(error).text}`;
-      this.change({ serverEntries: [], refreshNotice: { text, tone: 'warning' } });
+      this.change({ refreshNotice: { text, tone: 'warning' } });
     } finally {
-      this.isRefreshing = false;
+      this.reading.delete(offset);
     }
-  };
+  }
 
   resaveEntry = async (entry: HistoryEntry): Promise<void> => {
     const { savingKeys } = this.getState();
@@ -114,24 +140,29 @@ export class HistoryStore {
     if (this.context.isCurrent()) this.store.setState(changes);
   }
 
-  private async readServerEntries(): Promise<ServerEntry[]> {
-    const { api, session, businessMode, isCurrent } = this.context;
-    await advanceOpenTasks({ ...this.context, byUser: false });
-    if (!isCurrent()) return [];
-    const entries = historyItemsFromPayload(await api.fetchAccountHistory())
+  private async readPage(offset: number): Promise<void> {
+    const { api, businessMode, session } = this.context;
+    const page = historyItemsFromPayload(await api.fetchAccountHistory(PAGE_SIZE, offset));
+    this.records = withPage(this.records, page, offset);
+    const operator = session.actor_user_name || '当前账号';
+    const entries = this.records
       .filter((record) => isRecordOfMode(record, businessMode))
-      .map((record, position) =>
-        serverEntry(record, position, businessMode, session.actor_user_name || '当前账号'),
-      );
-    const shown = this.getState().serverEntries;
-    return entries.map((entry, position) => {
+      .map((record, position) => serverEntry(record, position, businessMode, operator));
+    const shown = new Map(this.getState().serverEntries.map((entry) => [entry.key, entry]));
+    const keys = new Set<string>();
+    const serverEntries = entries.map((entry, position) => {
       // Records may share a task id.
-      if (entries.findIndex(({ key }) => key === entry.key) < position) {
-        return { ...entry, key: `${entry.key}-${position}` };
-      }
+      const key = keys.has(entry.key) ? `${entry.key}-${position}` : entry.key;
+      keys.add(key);
       // An unchanged record keeps its entry, so that its card is not rendered again.
-      return shown.find(({ key, record }) => key === entry.key && isSameJson(record, entry.record)) ?? entry;
+      const earlier = shown.get(key);
+      return earlier && isSameJson(earlier.record, entry.record) ? earlier : { ...entry, key };
     });
+    const { length: count } = this.records;
+    // The first page is read again and again. It tells of an end only while it is the whole list.
+    const isEndKnown = offset > 0 || count === page.length;
+    const hasMore = isEndKnown ? page.length === PAGE_SIZE : this.getState().nextOffset > 0;
+    this.change({ serverEntries, nextOffset: hasMore ? count : 0 });
   }
 
   private resave(entry: HistoryEntry): Promise<Message> {

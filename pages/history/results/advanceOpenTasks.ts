@@ -14,11 +14,12 @@ import { isGpt25Task } from '../resave/resaveGpt25Task';
 import { queryStoredTask, resaveLocalTask } from '../resave/resaveLocalTask';
 
 /**
- * The pose and outfit runner saves what its journal holds, and a pose that has a receipt. An unreadable journal may hold
- * anything.
+ * The pose and outfit runner saves what its journal holds, and a pose that has a receipt; an unreadable journal may hold
+ * anything. The agent's runs save their pictures themselves too.
  */
 function isLeftToRunner(task: GenerationTask): boolean {
-  const { id, page, businessMode } = task;
+  const { id, page, businessMode, details } = task;
+  if (details?.agentRunId) return true;
   if (page !== 'pose_generation' && page !== 'outfit_batch') return false;
   if (findPoseTerminalReceipt(task)) return true;
   try {

@@ -2,14 +2,8 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
-import { saveResultOnce } from '../../tasks/saving/saveResultOnce';
-import {
-  garmentFileNames,
-  recordedSavedPaths,
-  savedPathDetails,
-  saveOutcomeMessage,
-  saveResultsForPreview,
-} from '../../tasks/saving/saveResults';
+import { recordedSavedPaths, savedPathDetails, saveOutcomeMessage } from '../../tasks/saving/saveResults';
+import { saveOnce } from '../../tasks/saving/saveTaskResults';
 import type { RecordChanges } from './LegacyRequestList';
 import { type RunnerContext, SAVE_RETRY_MS } from './RunnerContext';
 
@@ -37,20 +31,10 @@ export const saveLegacyResult = (
     };
     run.preview(run.store(id, ready, 'result_ready'));
     try {
-      const noted = recordedSavedPaths(record, outputDir, 1);
-      const outcome = await saveResultOnce(
-        JSON.stringify([list.scope.accountScope, list.businessMode, list.page, id, outputDir, 1]),
-        (savedPaths) =>
-          saveResultsForPreview({
-            images,
-            outputDir,
-            baseName: id,
-            imageBaseNames: garmentFileNames(record, 1),
-            savedPaths,
-            onceFor: id,
-          }),
-        { savedPaths: noted, byUser: byUser && noted[0] === '' },
-      );
+      const outcome = await saveOnce(record, images, {
+        baseName: id,
+        byUser: byUser && recordedSavedPaths(record, outputDir, 1)[0] === '',
+      });
       const changes: RecordChanges = {
         status: outcome.complete ? '已完成' : '保存失败',
         progress: 100,

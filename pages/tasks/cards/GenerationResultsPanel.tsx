@@ -7,11 +7,9 @@ import { EmptyState } from '../../ui/EmptyState';
 import { HiddenHeading } from '../../ui/HiddenHeading';
 import { StatusLine } from '../../ui/StatusLine';
 import { Waterfall } from '../../ui/Waterfall';
-import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
-import { byAge } from '../records/byAge';
-import { type GenerationTask, isSplitSummary } from '../records/GenerationTask';
-import { cachedResultImagesForTask } from '../records/resultImageCache';
+import type { GenerationTask } from '../records/GenerationTask';
 import { canBlockReplay, canReplayTask } from '../replay/canReplayTask';
+import { picturesOf } from '../saving/taskPictures';
 import styles from './GenerationResultsPanel.module.css';
 import { TaskCard } from './TaskCard';
 import { type CardFilter, useResultCards } from './useResultCards';
@@ -40,23 +38,9 @@ interface GenerationResultsPanelProps extends Omit<CardCalls, 'onRemove'> {
   emptyDescription?: string;
 }
 
-/** The previews shown in this window, else those stored in the record. */
-function taskCardImages(task: GenerationTask): string[] {
-  const cached = findPoseTerminalReceipt(task) ? [] : cachedResultImagesForTask(task);
-  return cached.length > 0 ? cached : (task.resultImages ?? []).filter(Boolean);
-}
-
 /** The first part of a split request takes over its card, whose picture then stays on screen. */
 const cardKey = ({ id, details }: GenerationTask): string =>
   details?.结果序号?.startsWith('1/') ? id.replace(/-1$/, '') : id;
-
-/** An ended summary shows the pictures of its requests, in their order. */
-function summaryImages({ id, progress }: GenerationTask, tasks: readonly GenerationTask[]): string[] {
-  const children = tasks.filter(
-    ({ details }) => details?.parentRequestId === id && !details.replaySourceTaskId,
-  );
-  return progress === 100 ? children.sort(byAge).flatMap(taskCardImages) : [];
-}
 
 /** Moves focus to the next card when one is closed with the keyboard. */
 function leaveCard(): void {
@@ -141,7 +125,7 @@ export function GenerationResultsPanel({
               <TaskCard
                 key={cardKey(task)}
                 task={task}
-                images={isSplitSummary(task) ? summaryImages(task, tasks) : taskCardImages(task)}
+                images={picturesOf(task)}
                 appearance={appearance}
                 selected={task.id === selectedTaskId}
                 canRestore={Boolean(onRestore)}

@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest';
+import type { PageKey } from '../../../contracts/values/pages';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
@@ -71,6 +72,25 @@ it('drops the oldest of more than 120 records, but no open one', () => {
     });
   writeGenerationTasks(Array.from({ length: 130 }, (_, place) => task(129 - place)));
   expect(ids()).toEqual([...Array.from({ length: 120 }, (_, place) => `t${place}`), 't125']);
+});
+
+it('a large batch takes no newest results of the other pages, and refused requests go first', () => {
+  const made = (page: PageKey, count: number, status: TaskStatus = '已完成') =>
+    Array.from({ length: count }, (_, place) =>
+      aTask({
+        id: `${page}-${status}-${place}`,
+        page,
+        taskId: status === '提交失败' ? undefined : 'image_1',
+        status,
+      }),
+    );
+  const counts = (...names: string[]) =>
+    names.map((name) => ids().filter((id) => id.startsWith(name)).length);
+  const others = [...made('multi_image', 2), ...made('outfit_batch', 25), ...made('buyer_show', 1)];
+  writeGenerationTasks([...made('white', 120, '生成中'), ...others]);
+  expect(counts('white', 'multi_image', 'outfit_batch', 'buyer_show')).toEqual([120, 2, 20, 1]);
+  writeGenerationTasks([...made('white', 40, '提交失败'), ...made('white', 90), ...others]);
+  expect(counts('white-提交失败', 'white-已完成', 'outfit_batch')).toEqual([2, 90, 25]);
 });
 
 it('keeps requests that wait for their turn, and the finished requests of an open press', () => {

@@ -1,9 +1,12 @@
 import { pageWide, surroundings } from '../../base/surroundings';
 import { type GenerationTask, isSplitSummary, isUnfinished, isUnsettled } from './GenerationTask';
+import { stageOf } from './requestStage';
 import { isTaskClaimed } from './taskClaims';
 
 export const RETENTION_MS = 48 * 60 * 60_000;
 export const MAX_TASKS = 120;
+/** The newest results of a page, which stay however much the other pages make. */
+const LEAST_PER_PAGE = 20;
 
 /** Picks, from the list with the last changed record first, the records that must not be dropped. */
 type Selector = (tasks: readonly GenerationTask[]) => Iterable<GenerationTask>;
@@ -47,6 +50,40 @@ function openSplitGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
   return tasks.filter(({ id, details }) => open.has(details?.parentRequestId ?? id));
 }
 
+/** Nothing was made or charged, and the form still holds what was asked. */
+const isRefused = (task: GenerationTask): boolean =>
+  !task.taskId && ['failed', 'cancelled'].includes(stageOf(task));
+
+const pageOf = ({ businessMode, page }: GenerationTask): string => `${businessMode} ${page}`;
+
+/**
+ * Picks up to `count` records that leave a list with the last changed first: refused ones, then the oldest of the page
+ * that has most.
+ */
+function surplusOf(
+  tasks: readonly GenerationTask[],
+  count: number,
+  isNeeded: (task: GenerationTask) => boolean,
+): ReadonlySet<GenerationTask> {
+  const sizes = new Map<string, number>();
+  const sizeOf = (task: GenerationTask) => sizes.get(pageOf(task)) ?? 0;
+  for (const task of tasks) sizes.set(pageOf(task), sizeOf(task) + 1);
+  const surplus = new Set<GenerationTask>();
+  const drop = (task: GenerationTask) => {
+    surplus.add(task);
+    sizes.set(pageOf(task), sizeOf(task) - 1);
+  };
+  const oldestFirst = tasks.filter((task) => !isNeeded(task)).reverse();
+  for (const task of oldestFirst.filter(isRefused).slice(0, count)) drop(task);
+  while (surplus.size < count) {
+    const left = oldestFirst.filter((task) => !surplus.has(task));
+    const next = left.reduce((most, task) => (sizeOf(task) > sizeOf(most) ? task : most));
+    if (sizeOf(next) <= LEAST_PER_PAGE) break;
+    drop(next);
+  }
+  return surplus;
+}
+
 /**
  * Applies the limits of age and count to a list with the last changed record first. They never drop a request that
  * may have been charged, one that is being worked on, or one that a batch needs.
@@ -54,14 +91,16 @@ function openSplitGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
 export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity): GenerationTask[] {
   let needed: Set<GenerationTask> | undefined;
   const isNeeded = (task: GenerationTask) => {
+    if (isUnsettled(task) || isTaskClaimed(task.id)) return true;
     needed ??= new Set(
       [newestBatchGroups, openSplitGroups, ...selectors()].flatMap((select) => [...select(tasks)]),
     );
     return needed.has(task);
   };
+  const kept = tasks.filter((task) => isFresh(task) || isNeeded(task));
   let place = 0;
-  return tasks.filter(
-    (task) =>
-      (isFresh(task) && place++ < most) || isUnsettled(task) || isTaskClaimed(task.id) || isNeeded(task),
-  );
+  const tooMany = kept.filter((task) => isFresh(task) && place++ >= most && !isNeeded(task)).length;
+  if (tooMany === 0) return kept;
+  const surplus = surplusOf(kept, tooMany, isNeeded);
+  return kept.filter((task) => !surplus.has(task));
 }

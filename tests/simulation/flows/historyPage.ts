@@ -7,7 +7,6 @@ import { HistoryStore } from '../../../pages/history/results/HistoryStore';
 import { cardState } from '../../../pages/tasks/cards/cardState';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
-import { accountRoutes } from '../../../service/routes/account';
 import type { Fault, Flow, FlowSession } from '../Flow';
 import { batchForm } from '../forms/batchForm';
 import { startForms } from '../forms/formFlow';
@@ -30,7 +29,6 @@ const KINDS: FormKinds = [
 export const historyPage: Flow = {
   name: 'historyPage',
   histories: 120,
-  routes: accountRoutes,
   start(world) {
     const { chance, time, log, service } = world;
     /** The request id of every press of 重新保存. */

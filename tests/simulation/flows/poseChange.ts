@@ -15,7 +15,6 @@ import { REPEATING } from '../../../pages/tasks/records/requestStage';
 import { addPoseAsset } from '../../../service/pose/assetRoutes';
 import { poseState } from '../../../service/pose/poseState';
 import { poseSubject } from '../../../service/pose/poseSubject';
-import { accountRoutes } from '../../../service/routes/account';
 import { isOpen, resultUrls, type Task } from '../../../service/state/Task';
 import { ACCOUNTS, type Flow } from '../Flow';
 import type { World } from '../world/World';
@@ -197,7 +196,7 @@ function startHistory({ chance, time, service, network, host, storage }: World):
 export const poseChange: Flow = {
   name: 'poseChange',
   histories: 120,
-  routes: [...poseSubject.routes, ...accountRoutes],
+  routes: poseSubject.routes,
   scenarios: {
     submit: [
       ['poseHeld', 0.05],

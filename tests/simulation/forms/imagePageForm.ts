@@ -9,7 +9,8 @@ export const imagePageForm: MakeForm = (api) => {
   const generation = new ImageGeneration(api, 'domestic');
   let shown = '';
   return {
-    waitsFor: isUnanswered,
+    // The reply can bring the pictures at once, and name no task.
+    waitsFor: (task) => isUnanswered(task) && !task.resultImages,
     open: () => generation.start(),
     close: () => generation.stop(),
     press(wish) {

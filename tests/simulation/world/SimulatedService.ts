@@ -1,4 +1,5 @@
 import type { AccountSession } from '../../../pages/api/AccountSession';
+import { accountRoutes } from '../../../service/routes/account';
 import { generationRoutes } from '../../../service/routes/generation';
 import { generationV2Routes } from '../../../service/routes/generationV2';
 import { uploadRoutes } from '../../../service/routes/uploads';
@@ -44,6 +45,7 @@ export class SimulatedService {
     this.state.clock.now = time.now;
     this.call = openRoutes(this.state, [
       ...(flow.routes ?? []),
+      ...accountRoutes,
       ...generationRoutes,
       ...generationV2Routes,
       ...uploadRoutes,

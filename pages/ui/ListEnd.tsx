@@ -1,8 +1,13 @@
 import { type ReactNode, useEffect, useRef } from 'react';
-import { useHandler } from '../../ui/useHandler';
 import styles from './ListEnd.module.css';
+import { useHandler } from './useHandler';
 
-/** The last child of a scrolling list. Reports when it comes within 80 px of the visible part. */
+function scrollerOf({ parentElement: parent }: Element): Element | null {
+  const isScroller = !parent || /auto|scroll/.test(getComputedStyle(parent).overflowY);
+  return isScroller ? parent : scrollerOf(parent);
+}
+
+/** The end of a scrolling list. Reports when it comes within 80 px of the visible part. */
 export function ListEnd({ onReach, children }: { onReach: () => void; children?: ReactNode }) {
   const ref = useRef<HTMLParagraphElement>(null);
   const reach = useHandler(onReach);
@@ -11,10 +16,7 @@ export function ListEnd({ onReach, children }: { onReach: () => void; children?:
     if (!marker) return;
     const observer = new IntersectionObserver(
       (entries) => entries.some((entry) => entry.isIntersecting) && reach(),
-      {
-        root: marker.parentElement,
-        rootMargin: '80px',
-      },
+      { root: scrollerOf(marker), rootMargin: '80px' },
     );
     observer.observe(marker);
     return () => observer.disconnect();
