@@ -35,6 +35,15 @@ test.each([
   expect(await readFile(result.path, 'utf8')).toBe(installer);
 });
 
+test('a download removes the installers before it', async () => {
+  const { download, leftFiles } = await updateHost();
+  await download();
+  const [first] = await leftFiles();
+  await download({ url: 'https://cloud.orvanta.test/gone' });
+  expect(first).toBeTruthy();
+  expect(await leftFiles()).toEqual([]);
+});
+
 test.each([
   ['sha256-mismatch', { sha256: 'a'.repeat(64) }, 200],
   ['size-mismatch', { size: 5, sha256: 'a'.repeat(64) }, 200],

@@ -32,7 +32,8 @@ export async function downloadUpdatePackage(
   if (new URL(address).protocol !== 'https:') return refuse('invalid-url', '更新包地址必须使用 HTTPS。');
 
   const digestStart = expectedSha256.slice(0, 12);
-  const folder = join(host.userData, 'updates', `${Date.now()}-${digestStart}`);
+  const updates = join(host.userData, 'updates');
+  const folder = join(updates, `${Date.now()}-${digestStart}`);
   const path = join(folder, fileName(request.fileName, digestStart));
   const failed = async (what: string, error: unknown) => {
     await remove(folder);
@@ -40,6 +41,8 @@ export async function downloadUpdatePackage(
   };
 
   try {
+    // Earlier installers, and the parts that a killed client left.
+    await remove(updates);
     await mkdir(folder, { recursive: true });
     await host.cloud.downloadPublicHttpAssetToFile(address, path, {
       httpsOnly: true,

@@ -1,6 +1,7 @@
 import { mkdirSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { crc32 } from 'node:zlib';
 import sharp from 'sharp';
 import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
@@ -48,6 +49,18 @@ it('scaled previews are cached and rebuilt when the picture changes', async () =
   // No picture, and a width that no page asks for.
   expect(await shown(`${localPreviewUrl(picture)}?w=320`)).toBe(picture);
   expect(await shown(`${localPreviewUrl(large)}?w=321`)).toBe(large);
+});
+
+it('a picture with too many pixels has no preview, instead of its original', async () => {
+  const huge = join(folder, 'huge.png');
+  const png = await sharp({ create: { width: 1, height: 1, channels: 3, background: '#a34' } })
+    .png()
+    .toBuffer();
+  png.writeUInt32BE(10_000, 16);
+  png.writeUInt32BE(10_001, 20);
+  png.writeUInt32BE(crc32(png.subarray(12, 29)), 29);
+  writeFileSync(huge, png);
+  expect(await shown(scaledPreviewUrl(localPreviewUrl(huge), 320))).toBe('');
 });
 
 it.each([

@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs';
 import { link, open, readdir, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { codedError, errorCode } from '../files/errorCode';
+import { exists } from '../files/exists';
 import { renameWithRetry } from '../files/renameWithRetry';
 import { usableName } from '../files/usableName';
 import { writeToDisk } from '../files/writeToDisk';
@@ -29,7 +29,7 @@ export async function publishFile(
   const folder = dirname(dirname(temporary));
   for (let number = 0; number < mostNames; number++) {
     const path = join(folder, usableName(`${stem}${number ? `_${number}` : ''}.${extension}`));
-    if (existsSync(path)) continue;
+    if (await exists(path)) continue;
     await beforeAppearing?.(path);
     if (await publishAs(path, temporary)) return path;
   }
@@ -54,7 +54,7 @@ async function publishAs(path: string, temporary: string): Promise<boolean> {
  * records the reservation in case the process dies in between.
  */
 async function moveWithoutLink(path: string, temporary: string): Promise<boolean> {
-  if (existsSync(path)) return false;
+  if (await exists(path)) return false;
   const mark = join(dirname(temporary), basename(path));
   await writeFile(mark, '');
   try {

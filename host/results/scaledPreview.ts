@@ -14,12 +14,15 @@ const atATime = 2;
 /** Some hundred megabytes. */
 const mostCopies = 10_000;
 
-/** A small copy of a picture, made when it is first asked for; the picture itself when there can be none. */
+/**
+ * A small copy of a picture, made when it is first asked for; the picture itself when there can be none. Null for a
+ * picture with so many pixels that it would freeze the page.
+ */
 export async function scaledPreview(
   host: Pick<HostContext, 'packaged' | 'userData'>,
   path: string,
   width: number,
-): Promise<string> {
+): Promise<string | null> {
   try {
     const { size, mtimeMs } = await stat(path);
     const digest = createHash('sha256').update([path, size, mtimeMs, width].join('\n')).digest();
@@ -33,8 +36,8 @@ export async function scaledPreview(
       limitFolderSoon(folder, mostCopies);
     }
     return copy;
-  } catch {
-    return path;
+  } catch (error) {
+    return String(error).includes('pixel limit') ? null : path;
   }
 }
 

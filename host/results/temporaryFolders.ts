@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync, readdirSync } from 'node:fs';
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
+import { exists } from '../files/exists';
 import { releaseReservedNames } from './publishFile';
 
 interface Owner {
@@ -43,7 +44,7 @@ export async function removeAbandonedFolders(owner: Owner): Promise<void> {
     const path = await readFile(note, 'utf8').catch(() => '');
     const isWhole = basename(path).startsWith(prefix);
     // A drive that is not there now may come back with the folder on it.
-    if (isWhole && !existsSync(dirname(path))) continue;
+    if (isWhole && !(await exists(dirname(path)))) continue;
     if (isWhole) await releaseReservedNames(path).catch(() => {});
     await removeNoted(isWhole ? path : note, note).catch(() => {});
   }
