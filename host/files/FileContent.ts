@@ -1,4 +1,5 @@
 import { open } from 'node:fs/promises';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 
 /** Bytes that can be read at any position without holding all of them in memory. */
 export interface FileContent {
@@ -17,7 +18,7 @@ export async function withFileContent<Result>(
   path: string,
   use: (content: FileContent) => Promise<Result>,
 ): Promise<Result> {
-  const file = await open(path);
+  const file = await retryWhileHeld(() => open(path));
   const read = async (position: number, length: number) => {
     const { buffer, bytesRead } = await file.read({ buffer: Buffer.allocUnsafe(length), position });
     return buffer.subarray(0, bytesRead);

@@ -20,7 +20,9 @@ export async function prepareWine() {
   const library = join(prefix, 'drive_c/windows/system32/bcryptprimitives.dll');
   if (!existsSync(library)) {
     console.log('Making the Wine prefix');
-    await runQuietly(['wineboot', '-i'], { environment });
+    // Otherwise the prefix's Pictures and Documents would be links into this user's home.
+    const HOME = join(windowsCache, 'home');
+    await runQuietly(['wineboot', '-i'], { environment: { ...environment, HOME } });
     await runQuietly(['wine', 'winecfg', '-v', 'win10'], { environment });
     const exports = join(windowsCache, 'exports.def');
     writeFileSync(exports, 'LIBRARY bcryptprimitives.dll\nEXPORTS\nProcessPrng=advapi32.SystemFunction036\n');
