@@ -19,6 +19,9 @@ export const rm = onDisk('rm');
 export const stat = onDisk('stat');
 export const writeFile = onDisk('writeFile');
 export const existsSync = (path: string): boolean => machine.disk.has(path);
+export async function access(path: string): Promise<void> {
+  if (!machine.disk.has(path)) throw new Error('ENOENT');
+}
 
 /** The simulated disk has no folders, permissions or diagnostic log. */
 const ignored = async (): Promise<void> => {};

@@ -61,8 +61,7 @@ export class SimulatedNetwork {
       status,
       statusText: '',
       headers: { get: () => (stream ? EVENT_STREAM : 'application/json') },
-      text: async () => text,
-      body: stream && this.carryStream(stream, signal),
+      body: stream ? this.carryStream(stream, signal) : [Buffer.from(text)],
     };
   }
 
