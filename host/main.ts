@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { filesPath, startDesktop } from '../desktop/startDesktop';
-import { singleInstanceLock } from '../desktop/system/singleInstanceLock';
+import { isLockedByAnotherUser, singleInstanceLock } from '../desktop/system/singleInstanceLock';
 import { standardFolder } from '../desktop/system/standardFolders';
 import { productName, releaseVersion, version } from '../package.json';
 import { cloudApiBaseUrl } from './cloud/cloudApiBaseUrl';
@@ -46,7 +46,10 @@ async function start(): Promise<void> {
   const userData = prepareUserDataFolder({ flags, isolated, environment, applicationData });
 
   // A second start ends here. The browser must not start either: it would open a window in the first one.
-  if (!(await singleInstanceLock(userData))) process.exit(0);
+  if (!(await singleInstanceLock(userData))) {
+    if (!isLockedByAnotherUser(userData)) process.exit(0);
+    throw new Error('这台电脑的另一位用户占用了启动所需的名称，请其退出程序或注销后重试');
+  }
 
   const developmentService = readDevelopmentService(environment, PACKAGED);
   const serviceAddress = cloudApiBaseUrl(environment, developmentService, RELEASE_SERVICE);

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { realpathSync, rmSync } from 'node:fs';
+import { readdirSync, readFileSync, readlinkSync, realpathSync, rmSync, statSync } from 'node:fs';
 import { connect, createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -27,6 +27,35 @@ export async function singleInstanceLock(folder: string): Promise<boolean> {
     await wait(50);
   }
   return true;
+}
+
+/**
+ * Whether the lock is held by none of the user's own programs. On Linux any user of the computer can take its name, and
+ * would keep the program from starting.
+ */
+export function isLockedByAnotherUser(folder: string): boolean {
+  if (process.platform !== 'linux') return false;
+  const name = lockName(folder).slice(1);
+  const entry = readFileSync('/proc/net/unix', 'utf8')
+    .split('\n')
+    .find((line) => line.includes(name));
+  const socket = `socket:[${entry?.trim().split(/\s+/)[6]}]`;
+  const holdsIt = (pid: string): boolean => {
+    const files = `/proc/${pid}/fd`;
+    const isOwn = attempt(() => statSync(files).uid) === process.getuid?.();
+    const open = (isOwn && attempt(() => readdirSync(files))) || [];
+    return open.some((file) => attempt(() => readlinkSync(join(files, file))) === socket);
+  };
+  return entry !== undefined && !readdirSync('/proc').filter(Number).some(holdsIt);
+}
+
+/** Undefined for a process that has ended or a file that it has closed meanwhile. */
+function attempt<Value>(read: () => Value): Value | undefined {
+  try {
+    return read();
+  } catch {
+    return undefined;
+  }
 }
 
 function take(name: string): Promise<boolean> {
