@@ -10,7 +10,12 @@ import { installMissing } from './installMissing.mjs';
 import { projectRoot } from './projectRoot.mjs';
 import { installForWindows } from './windows/installForWindows.mjs';
 
-const shellLauncher = '#!/bin/sh\nexec node "$(dirname "$(readlink -f "$0")")/host/main.js" "$@"\n';
+// The C library keeps freed memory for each thread that has scaled pictures, hundreds of megabytes in all. With two
+// arenas it keeps little.
+const shellLauncher = `#!/bin/sh
+export MALLOC_ARENA_MAX="\${MALLOC_ARENA_MAX:-2}"
+exec node "$(dirname "$(readlink -f "$0")")/host/main.js" "$@"
+`;
 const windowsLauncher = '@"%~dp0runtime\\node.exe" "%~dp0runtime\\launch.mjs" %*\r\n';
 
 /**
