@@ -69,6 +69,18 @@ test('a long journal is compacted and stays writable', async () => {
   expect(restored()).toEqual({ large: `${large}33`, small: '1' });
 });
 
+test('a compact journal names the last removals only', async () => {
+  const removed = Array.from({ length: 60_000 }, (_, slot) => `\n["slot ${slot}",null]`);
+  const filler = `\n["large","${'x'.repeat(8 << 20)}"]`;
+  writeFileSync(path, `\n["first","1"]${removed.join('')}${filler}\n["first",null]\n["large","y"]`);
+  const journal = new StorageJournal(path);
+  journal.record('paid', '1', 1);
+  await journal.saved();
+  const left = restored();
+  expect(Object.keys(left)).toHaveLength(50_002);
+  expect(left).toMatchObject({ 'slot 59999': null, first: null, large: 'y', paid: '1' });
+});
+
 test('writes count as saved only when the disk has confirmed them', async () => {
   disk.heldSyncs = [];
   const journal = new StorageJournal(path);

@@ -24,8 +24,13 @@ import { retryWhileHeld } from '../system/retryWhileHeld';
 import { counterLine, entryLine, readJournal } from './readJournal';
 
 const sync = promisify(fdatasync);
-/** A larger file is compacted to the last value of each key. */
-const roomyBytes = 32 << 20;
+/** By this much a file may outgrow twice its compact size. Compacting keeps the host busy for a moment. */
+const roomyBytes = 8 << 20;
+/**
+ * How many removed keys a compact file still names. The browser may write a removal to disk hours later, and a restore
+ * must repeat it. Lists remove a key with every change, so all of them would fill the file.
+ */
+const keptRemovals = 50_000;
 /** How long a write may stay unsynced when no paid request needs it sooner. */
 const idleDelay = 1000;
 /** With less free space the browser may fail to open or write its storage, and then discards all of it. */
@@ -47,6 +52,8 @@ export class StorageJournal implements PageStorage {
   /** The highest write counter so far. */
   private writes = 0;
   private unsaved = false;
+  /** Of the file when it was last compacted. */
+  private compactBytes = 0;
   /** The last run ended cleanly, and the browser's storage is up to date. */
   private readonly isWhole: boolean;
   private wasCrowded = false;
@@ -152,8 +159,8 @@ export class StorageJournal implements PageStorage {
       const file = await retryWhileHeld(() => openSync(this.path, 'r+'));
       this.unsaved = false;
       this.saving = this.saving.then(() => sync(file)).finally(() => closeSync(file));
-      if (statSync(this.path).size > roomyBytes)
-        this.saving = this.saving.then(() => this.rewrite(this.read()));
+      if (statSync(this.path).size > roomyBytes + 2 * this.compactBytes)
+        this.saving = this.saving.then(() => this.compact());
     }
     await this.saving;
   }
@@ -172,6 +179,16 @@ export class StorageJournal implements PageStorage {
   private noteRoom(): void {
     const { bavail, bsize } = statfsSync(dirname(this.path));
     this.wasCrowded ||= bavail * bsize < leastRoom;
+  }
+
+  private compact(): void {
+    const { entries, writes } = this.read();
+    let removals = entries.filter(([, value]) => value === null).length;
+    this.rewrite({
+      entries: entries.filter(([, value]) => value !== null || removals-- <= keptRemovals),
+      writes,
+    });
+    this.compactBytes = statSync(this.path).size;
   }
 
   /** The old file stays when a full disk has no room for the new one beside it. */

@@ -17,7 +17,7 @@ function parseLine(line: string): StoredEntry | number | null {
 }
 
 /**
- * The last value of each key, and the last write counter (0 in journals from before there was one). An unreadable line
+ * The last value of each key in the order of the changes, and the last write counter (0 in journals from before there was one). An unreadable line
  * may have replaced any earlier value, so those are left out if the browser, at `browserWrites`, has come past it.
  */
 export function readJournal(text: string, browserWrites = 0): StoredState & { isDamaged: boolean } {
@@ -26,8 +26,11 @@ export function readJournal(text: string, browserWrites = 0): StoredState & { is
   let isDamaged = false;
   for (const line of text.split('\n').filter(Boolean).map(parseLine)) {
     if (typeof line === 'number') writes = line;
-    else if (line) last.set(...line);
-    else {
+    else if (line) {
+      // Moves the key to the end.
+      last.delete(line[0]);
+      last.set(...line);
+    } else {
       isDamaged = true;
       if (browserWrites > writes) last.clear();
     }
