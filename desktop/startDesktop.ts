@@ -47,6 +47,8 @@ export interface DesktopOptions {
   size: { width: number; height: number };
   /** An extra host name that resolves to a local port, trusted by the hash of its certificate's key. */
   mappedHost?: MappedHost;
+  /** Addresses that no page may load. Asked only about those that may name this computer or a private network. */
+  refuses?: (address: string) => boolean;
   /** Lets F12 open the browser's developer tools, for a development start. */
   developerTools?: boolean;
   /** A DevTools port for tests; 0 takes a free port, named in the profile's DevToolsActivePort. */
@@ -121,7 +123,10 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
     listenersName: line,
     viewerScript: viewerScript({ developerTools }),
     async prepare(window, windowOptions) {
-      const prepared = preparePage(window, windowOptions, { setup, schemes, calls, journal, menus, windows });
+      const prepared = preparePage(window, windowOptions, {
+        ...{ setup, schemes, calls, journal, menus, windows },
+        refuses: options.refuses,
+      });
       await cookieSet;
       if (window.id > 1) return prepared;
       const { iconPath } = windowOptions;

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
+import { isForeignPrivateUrl } from '../contracts/values/addresses';
 import { filesPath, startDesktop } from '../desktop/startDesktop';
 import { isLockedByAnotherUser, singleInstanceLock } from '../desktop/system/singleInstanceLock';
 import { standardFolder } from '../desktop/system/standardFolders';
@@ -74,6 +75,7 @@ async function start(): Promise<void> {
     editLabels: { cut: '剪切', copy: '复制', paste: '粘贴', selectAll: '全选' },
     size: windowLayouts.others.auth.size,
     mappedHost: developmentService ?? undefined,
+    refuses: (address) => isForeignPrivateUrl(address, serviceAddress),
     developerTools: !PACKAGED,
     debuggingPort: PACKAGED ? undefined : debuggingPort(commandLine),
   });

@@ -1,5 +1,12 @@
 import { expect, test } from 'vitest';
-import { httpUrlList, isPublicHttpUrl, safeHttpsUrl, safeHttpUrl, safePublicHttpsUrl } from './addresses';
+import {
+  httpUrlList,
+  isForeignPrivateUrl,
+  isPublicHttpUrl,
+  safeHttpsUrl,
+  safeHttpUrl,
+  safePublicHttpsUrl,
+} from './addresses';
 
 test.each([
   // address, safeHttpUrl, safeHttpsUrl, safePublicHttpsUrl, isPublicHttpUrl
@@ -40,4 +47,15 @@ test('httpUrlList keeps http(s) texts of a list or a single text', () => {
   ]);
   expect(httpUrlList('https://a.cn/1')).toEqual(['https://a.cn/1']);
   expect(httpUrlList({ url: 'https://a.cn/1' })).toEqual([]);
+});
+
+test.each([
+  ['http://127.0.0.1:8080/a.png', true],
+  ['http://nas/a.png', true],
+  ['http://192.168.1.5/a.png', true],
+  ['http://192.168.1.5:9000/a.png', false],
+  ['https://10.example.com/a.png', false],
+  ['data:,x', false],
+])('%s is private and not the service: %s', (address, expected) => {
+  expect(isForeignPrivateUrl(address, 'http://192.168.1.5:9000/api')).toBe(expected);
 });

@@ -59,6 +59,14 @@ export function isPublicHttpUrl(text: string): boolean {
   return url !== null && !hasLogin(url) && isPublicHostName(url.hostname);
 }
 
+/** Whether an address names this computer or a private network, apart from the service that the user has configured. */
+export function isForeignPrivateUrl(text: string, serviceAddress: string): boolean {
+  const url = parseWebAddress(text);
+  return (
+    url !== null && !isPublicHostName(url.hostname) && url.origin !== parseWebAddress(serviceAddress)?.origin
+  );
+}
+
 /** Takes a host name as the address parser gives it: lower case, IPv4 in decimal, IPv6 in brackets. */
 export function isPublicHostName(hostName: string): boolean {
   const name = withoutTrailingDot(hostName.toLowerCase());

@@ -18,6 +18,7 @@ interface Surroundings {
   menus: PageMenus;
   schemes: FileSchemes;
   windows: ChromiumWindows;
+  refuses: ((address: string) => boolean) | undefined;
 }
 
 /** Installs the page script and its message handlers before the first document runs. */
@@ -47,17 +48,31 @@ export async function preparePage(
     page.begin(),
     session.send('Runtime.addBinding', { name: line }),
     session.send('Page.addScriptToEvaluateOnNewDocument', { source }),
-    showFiles(session, at),
+    interceptRequests(session, at),
     // A window that a page opened waits until everything is in place.
     session.send('Runtime.runIfWaitingForDebugger'),
   ]);
 }
 
+/** Hosts that may be on this computer or its network. Few, since the browser waits for an answer to each match. */
+const privateHosts = [
+  ...['localhost', '0.', '10.', '100.', '127.', '169.254.', '172.', '192.', '['].map((start) => `${start}*`),
+  ...['local', 'internal'].flatMap((end) => [`*.${end}/*`, `*.${end}:*`]),
+].map((host) => `http*://${host}`);
+
 /** The browser can't load custom schemes, so they are redirected to the page server. */
-async function showFiles(session: ProtocolSession, { schemes, setup }: Surroundings): Promise<void> {
-  const patterns = schemes.names().map((scheme) => ({ urlPattern: `${scheme}://*` }));
+async function interceptRequests(session: ProtocolSession, at: Surroundings): Promise<void> {
+  const { schemes, setup, refuses } = at;
+  const files = schemes.names().map((scheme) => `${scheme}://*`);
+  const patterns = [...files, ...(refuses ? privateHosts : [])].map((urlPattern) => ({ urlPattern }));
   if (patterns.length === 0) return;
   session.on('Fetch.requestPaused', ({ requestId, request }) => {
+    if (request.url.startsWith('http')) {
+      if (refuses?.(request.url))
+        session.tell('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
+      else session.tell('Fetch.continueRequest', { requestId });
+      return;
+    }
     const location = `${setup.origin}${setup.filesPath}${encodeURIComponent(request.url)}`;
     const responseHeaders = [{ name: 'Location', value: location }];
     session.tell('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders });

@@ -37,6 +37,30 @@ test('every navigation is told with its frame, also one inside a frame of anothe
   site.close();
 });
 
+test('a page loads nothing from an address that the program refuses, and everything else', async () => {
+  const asked: unknown[] = [];
+  const site = createServer(({ url }, response) => {
+    asked.push(url);
+    response.setHeader('access-control-allow-origin', '*').end('here');
+  }).listen(0, '127.0.0.1');
+  await once(site, 'listening');
+  const { port } = site.address() as AddressInfo;
+  const careful = await launchShell({ refuses: 'refused' });
+  const load = (path: string) =>
+    careful.page.evaluate(
+      (address) =>
+        fetch(address).then(
+          (reply) => reply.text(),
+          () => 'failed',
+        ),
+      `http://127.0.0.1:${port}/${path}`,
+    );
+  expect([await load('refused'), await load('other')]).toEqual(['failed', 'here']);
+  expect(asked).toEqual(['/other']);
+  await careful.close();
+  site.close();
+});
+
 test('a foreign document in place of the page can give the host no orders', async () => {
   await shell.run(({ desktop, kept }) => {
     kept.called = 0;

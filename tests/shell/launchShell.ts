@@ -23,6 +23,8 @@ interface Options {
   /** Folders of an earlier start. */
   userData?: string;
   environment?: Record<string, string>;
+  /** Pages may load no private address that ends like this. */
+  refuses?: string;
 }
 
 /** Where the pages of the tests live. */
@@ -104,6 +106,7 @@ export async function launchShell({
   window,
   userData,
   environment,
+  refuses,
 }: Options = {}): Promise<TestShell> {
   const program = await buildProgram();
   const folder = userData ?? mkdtempSync(join(tmpdir(), 'shell-'));
@@ -141,7 +144,7 @@ export async function launchShell({
     env: {
       ...process.env,
       ...environment,
-      SHELL_PROGRAM: JSON.stringify({ options, window: windowOptions }),
+      SHELL_PROGRAM: JSON.stringify({ options, window: windowOptions, refuses }),
     },
   });
   const ended = once(host, 'exit').then(() => {

@@ -3,8 +3,11 @@ import { runInThisContext } from 'node:vm';
 import { startDesktop } from '../../desktop/startDesktop';
 import type { ShellProgram } from './launchShell';
 
-const { options, window: windowOptions } = JSON.parse(process.env.SHELL_PROGRAM ?? '');
-const desktop = await startDesktop(options);
+const { options, window: windowOptions, refuses } = JSON.parse(process.env.SHELL_PROGRAM ?? '');
+const desktop = await startDesktop({
+  ...options,
+  refuses: refuses && ((address) => address.endsWith(refuses)),
+});
 desktop.calls.handle('echo', (_sender, ...args) => args);
 desktop.files.serveScheme('local', (address) => decodeURIComponent(address.slice('local://'.length)));
 const window = await desktop.windows.create(windowOptions);
