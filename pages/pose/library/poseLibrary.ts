@@ -23,7 +23,7 @@ export interface MyMannequinPose {
   displayPreviewUrl?: string;
 }
 
-interface Paging {
+export interface Paging {
   pageSize: number;
   maxPages: number;
   cursorPattern: RegExp;
@@ -52,7 +52,7 @@ const TEMPLATE_PAGING: Paging = {
 
 type ListPage<Item> = (cursor: string) => Promise<PoseListPage<Item>>;
 
-async function listAllPages<Item>(listPage: ListPage<Item>, isCurrent: () => boolean, paging: Paging) {
+export async function listAllPages<Item>(listPage: ListPage<Item>, isCurrent: () => boolean, paging: Paging) {
   const items: Item[] = [];
   const cursors = [''];
   while (cursors.length <= paging.maxPages) {

@@ -123,23 +123,14 @@ test('a preparation that ends after its window waits for an explicit confirmatio
   expect(runtime.getSnapshot().notice).toBe('姿势已可使用，本次实扣 0.30 点。');
 });
 
-test('the recovery pass leaves a claimed entry alone, and stops with the account', async () => {
-  const { service, api, photos, runtime } = fakeMannequins();
-  const begin = (photo: string) => {
-    const id = randomUuid();
-    photos.set(id, photo);
-    runtime.controller.beginPreparation(id, photo);
-    return id;
-  };
-  const release = runtime.controller.claim(begin('a'));
-  await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(api.findPoseMannequinPreparationByRequest).not.toHaveBeenCalled();
-  release?.();
-  await vi.advanceTimersByTimeAsync(10_000);
-  begin('b');
+test('the recovery pass stops with the account', async () => {
+  const { service, photos, runtime } = fakeMannequins();
+  const id = randomUuid();
+  photos.set(id, 'a');
+  runtime.controller.beginPreparation(id, 'a');
   beginAccountScope({ actor_user_id: 2 });
   await vi.advanceTimersByTimeAsync(MINUTE);
-  expect(service.charges).toEqual(['a']);
+  expect(service.charges).toEqual([]);
 });
 
 test('a clock that is set back does not reopen the window for a charge without asking', async () => {

@@ -1,5 +1,4 @@
 import { createStore } from 'zustand/vanilla';
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { MannequinConfirmationReceipt } from '../../../contracts/pose/mannequinReceipts';
 import type { ApiClient } from '../../api/ApiClient';
 import { type AccountScope, currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
@@ -18,7 +17,7 @@ import {
 } from './MannequinPreparation';
 import { prepareAndConfirmMannequin, sendMannequinConfirmation } from './prepareMannequin';
 import { type MannequinRecoveryItem, recoverMannequinPreparations } from './recoverMannequinPreparations';
-import { uploadPoseImages } from './uploadPoseImages';
+import { type PoseUploadProgress, uploadPoseImages } from './uploadPoseImages';
 
 export const MANNEQUIN_RECOVERY_INTERVAL_MS = 10_000;
 
@@ -40,8 +39,7 @@ const chargeNotice = ({ chargedPoints }: MannequinConfirmationReceipt) =>
 
 /**
  * The only walker of an account's mannequin journal, shared by both pose pages. It runs one operation at a time: the
- * user's waits for a pass of the timer, and resolves to undefined while another of the user's runs. A page with steps
- * of its own claims its entries at `controller`.
+ * user's waits for a pass of the timer, and resolves to undefined while another of the user's runs.
  */
 export class PoseMannequinRuntime {
   readonly controller: MannequinPreparationController;
@@ -57,7 +55,7 @@ export class PoseMannequinRuntime {
   private readonly apiClient: ApiClient;
   private readonly scope: AccountScope;
   private readonly backoff = createPollBackoff();
-  private readonly confirmationListeners = new Set<(item: ConfirmedItem) => void>();
+  private readonly confirmationListeners = new Set<(receipt: MannequinConfirmationReceipt) => void>();
   private readonly queryErrorIds = new Set<string>();
   private readonly failedAssetIds = new Set<string>();
   private cancelTimer: (() => void) | null = null;
@@ -86,16 +84,15 @@ export class PoseMannequinRuntime {
   readonly isCurrent = (): boolean => isCurrentAccountScope(this.scope);
 
   /** Reports every confirmation, whichever page or pass completed it. */
-  onConfirmed(listener: (item: ConfirmedItem) => void): () => void {
+  onConfirmed(listener: (receipt: MannequinConfirmationReceipt) => void): () => void {
     this.confirmationListeners.add(listener);
     return () => void this.confirmationListeners.delete(listener);
   }
 
-  /** Also for a page that confirmed an entry with its own steps. */
-  reportConfirmed(item: ConfirmedItem): void {
+  private reportConfirmed(receipt: MannequinConfirmationReceipt): void {
     if (!this.isCurrent()) return;
-    this.failedAssetIds.delete(item.receipt.referenceAssetId);
-    for (const listener of this.confirmationListeners) listener(item);
+    this.failedAssetIds.delete(receipt.referenceAssetId);
+    for (const listener of this.confirmationListeners) listener(receipt);
     this.completed();
   }
 
@@ -108,15 +105,20 @@ export class PoseMannequinRuntime {
     return this.busy || !this.isCurrent() ? [] : this.controller.reconcileLibrary(readyIds, uploadedIds);
   }
 
-  upload(files: readonly File[], readyAssetIds: Iterable<string> = []) {
+  upload(files: readonly File[], readyAssetIds: Iterable<string> = [], progress: PoseUploadProgress = {}) {
     return this.operate('姿势上传失败，请稍后重试。', async () => {
       this.publish({ notice: '正在上传并处理姿势图片…' });
+      let settled = 0;
       const outcomes = await uploadPoseImages(files, {
         ...this.steps(),
         readyAssetIds,
-        onSettled: ({ assetId }, done, total) => {
-          if (assetId) this.failedAssetIds.delete(assetId);
-          this.publish({ notice: `已处理 ${done}/${total} 张姿势图片…` });
+        onStep: progress.onStep,
+        onSettled: (index, outcome) => {
+          settled += 1;
+          if (outcome.assetId) this.failedAssetIds.delete(outcome.assetId);
+          if (outcome.receipt) this.reportConfirmed(outcome.receipt);
+          this.publish({ notice: `已处理 ${settled}/${files.length} 张姿势图片…` });
+          progress.onSettled?.(index, outcome);
         },
       });
       const usable = outcomes.filter(({ receipt, skipped }) => receipt || skipped === 'ready').length;
@@ -137,27 +139,21 @@ export class PoseMannequinRuntime {
       onStatus('queued');
       const receipt = await prepareAndConfirmMannequin(referenceAssetId, { ...this.steps(), onStatus });
       assertStillCurrent(this.isCurrent);
-      if (receipt) this.completed({ notice: chargeNotice(receipt) });
-      else this.publish({ notice: '姿势准备已完成，请点继续转换后确认。' });
+      this.publish({ notice: receipt ? chargeNotice(receipt) : '姿势准备已完成，请点继续转换后确认。' });
+      if (receipt) this.reportConfirmed(receipt);
       return receipt;
     });
   }
 
   confirm(clientRequestId: string) {
     return this.operate('转换结果待确认或暂未完成，请稍后查看状态。', async () => {
-      const release = this.controller.claim(clientRequestId);
-      if (!release) throw new UserRefusal('姿势正在处理');
-      try {
-        const request = this.controller.beginConfirmation(clientRequestId, randomUuid());
-        this.publish({ notice: '正在核对处理结果…' });
-        const receipt = await sendMannequinConfirmation(clientRequestId, request, this.steps());
-        assertStillCurrent(this.isCurrent);
-        this.publish({ notice: chargeNotice(receipt) });
-        this.reportConfirmed({ clientRequestId, receipt });
-        return receipt;
-      } finally {
-        release();
-      }
+      const request = this.controller.beginConfirmation(clientRequestId, randomUuid());
+      this.publish({ notice: '正在核对处理结果…' });
+      const receipt = await sendMannequinConfirmation(clientRequestId, request, this.steps());
+      assertStillCurrent(this.isCurrent);
+      this.publish({ notice: chargeNotice(receipt) });
+      this.reportConfirmed(receipt);
+      return receipt;
     });
   }
 
@@ -200,7 +196,7 @@ export class PoseMannequinRuntime {
     if (state === 'error') this.queryErrorIds.add(clientRequestId);
     else this.queryErrorIds.delete(clientRequestId);
     if (state === 'failed') this.failedAssetIds.add(referenceAssetId);
-    if (item.state === 'receipt') this.reportConfirmed(item);
+    if (item.state === 'receipt') this.reportConfirmed(item.receipt);
     else if (state === 'failed') this.completed();
     else this.publish();
   }
@@ -260,12 +256,6 @@ export class PoseMannequinRuntime {
       });
     });
   }
-}
-
-interface ConfirmedItem {
-  /** Of the preparation, which names the journal entry. */
-  clientRequestId: string;
-  receipt: MannequinConfirmationReceipt;
 }
 
 const runtimes = new WeakMap<ApiClient, PoseMannequinRuntime>();

@@ -40,7 +40,6 @@ export function createMannequinPreparationController(options: ControllerOptions)
   const { accountScope, findPreparation, findConfirmation, now = () => surroundings.now() } = options;
   if (!accountScope.trim()) throw new UserRefusal('未确认当前账号');
   const journal = openMannequinJournal(accountScope, options.onChange);
-  const claimed = new Set<string>();
 
   function timeRemaining(id: string): number | null {
     const startedAt = journal.find(id)?.startedAt;
@@ -110,7 +109,7 @@ export function createMannequinPreparationController(options: ControllerOptions)
   });
 
   function archiveReason(entry: MannequinPreparation, ready: readonly string[], uploaded: readonly string[]) {
-    if (entry.phase === 'confirming' || claimed.has(entry.clientRequestId)) return null;
+    if (entry.phase === 'confirming') return null;
     if (ready.includes(entry.referenceAssetId)) return 'already_available';
     if (uploaded.includes(entry.referenceAssetId)) return null;
     const remaining = timeRemaining(entry.clientRequestId);
@@ -125,16 +124,6 @@ export function createMannequinPreparationController(options: ControllerOptions)
     isTimedOut,
     acceptPreparation,
     beginConfirmation,
-
-    /**
-     * Reserves an entry for one operation and returns the release; null while another operation has it.
-     * The recovery pass skips claimed entries, so that no step finds its entry settled by someone else.
-     */
-    claim(id: string): (() => void) | null {
-      if (claimed.has(id)) return null;
-      claimed.add(id);
-      return () => void claimed.delete(id);
-    },
 
     beginPreparation(clientRequestId: string, referenceAssetId: string): void {
       if (!isMannequinRequestId(clientRequestId) || !referenceAssetId.trim()) {

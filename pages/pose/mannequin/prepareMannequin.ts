@@ -119,13 +119,8 @@ export async function prepareAndConfirmMannequin(
   steps: MannequinSteps,
 ): Promise<MannequinConfirmationReceipt | null> {
   const clientRequestId = randomUuid();
-  const release = steps.controller.claim(clientRequestId);
-  try {
-    await prepareMannequin({ clientRequestId, referenceAssetId }, steps);
-    assertStillCurrent(steps.isCurrent);
-    const request = steps.controller.beginAutomaticConfirmation(clientRequestId, randomUuid());
-    return request && (await sendMannequinConfirmation(clientRequestId, request, steps));
-  } finally {
-    release?.();
-  }
+  await prepareMannequin({ clientRequestId, referenceAssetId }, steps);
+  assertStillCurrent(steps.isCurrent);
+  const request = steps.controller.beginAutomaticConfirmation(clientRequestId, randomUuid());
+  return request && sendMannequinConfirmation(clientRequestId, request, steps);
 }

@@ -29,7 +29,7 @@ interface RecoveryOptions {
   onItem?(item: MannequinRecoveryItem): void;
 }
 
-/** One pass over the journal. Entries that another operation has claimed are skipped. */
+/** One pass over the journal. */
 export async function recoverMannequinPreparations(
   controller: MannequinPreparationController,
   { isCurrent, confirm, admit = () => true, onItem }: RecoveryOptions,
@@ -56,18 +56,12 @@ export async function recoverMannequinPreparations(
   for (const { clientRequestId, referenceAssetId } of controller.readAll()) {
     if (!isCurrent()) break;
     const entry = current(clientRequestId);
-    const release = entry && controller.claim(clientRequestId);
-    if (!release) continue;
-    try {
-      if (!admit(entry)) continue;
-      const outcome = await recover(clientRequestId).catch((error): Outcome => ({ state: 'error', error }));
-      if (!isCurrent()) break;
-      const item = { clientRequestId, referenceAssetId, ...outcome };
-      items.push(item);
-      onItem?.(item);
-    } finally {
-      release();
-    }
+    if (!entry || !admit(entry)) continue;
+    const outcome = await recover(clientRequestId).catch((error): Outcome => ({ state: 'error', error }));
+    if (!isCurrent()) break;
+    const item = { clientRequestId, referenceAssetId, ...outcome };
+    items.push(item);
+    onItem?.(item);
   }
   return {
     items,

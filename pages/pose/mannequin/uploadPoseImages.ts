@@ -3,6 +3,7 @@ import type {
   MannequinConfirmationReceipt,
   MannequinPreparationStatus,
 } from '../../../contracts/pose/mannequinReceipts';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import type { ApiClient } from '../../api/ApiClient';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { assertStillCurrent } from '../assertStillCurrent';
@@ -22,39 +23,55 @@ export interface PoseUploadOutcome extends Conversion {
   assetId?: string;
 }
 
-interface UploadSteps extends Omit<MannequinSteps, 'onStatus'> {
+export interface PoseUploadProgress {
+  /** `index` is that of the file. The asset id is known once the file is uploaded. */
+  onStep?(index: number, step: 'uploading' | MannequinPreparationStatus, assetId?: string): void;
+  onSettled?(index: number, outcome: PoseUploadOutcome): void;
+}
+
+interface UploadSteps extends Omit<MannequinSteps, 'onStatus'>, PoseUploadProgress {
   api: MannequinSteps['api'] & Pick<ApiClient, 'uploadPoseAsset'>;
-  readyAssetIds?: Iterable<string>;
-  onStatus?(assetId: string, status: MannequinPreparationStatus): void;
-  onSettled?(outcome: PoseUploadOutcome, settled: number, total: number): void;
+  readyAssetIds: Iterable<string>;
 }
 
 export const MAX_POSE_UPLOADS = 10;
+const UPLOADS_AT_ONCE = 5;
 
-/** Uploads and converts photos, three at a time. Files with the same content share one conversion. */
+/** Uploads and converts photos, several at a time. Files with the same content share one conversion. */
 export async function uploadPoseImages(
   files: readonly File[],
-  steps: UploadSteps,
+  { api, controller, isCurrent, readyAssetIds, onStep, onSettled }: UploadSteps,
 ): Promise<PoseUploadOutcome[]> {
   if (files.length < 1 || files.length > MAX_POSE_UPLOADS) throw new UserRefusal('一次最多上传10张姿势图片');
-  const { api, controller, isCurrent } = steps;
-  const ready = new Set(steps.readyAssetIds);
+  const ready = new Set(readyAssetIds);
   const conversions = new Map<string, Promise<Conversion>>();
-  let settled = 0;
+  // The service repeats a pose that it knows for free, so it must know the first before it gets the next.
+  const inTurn = createLimiter(1);
+  const calls: MannequinSteps['api'] = {
+    preparePoseMannequin: api.preparePoseMannequin,
+    getPoseMannequinPreparation: api.getPoseMannequinPreparation,
+    confirmPoseMannequin: (request) => inTurn(() => api.confirmPoseMannequin(request)),
+  };
 
-  async function convert(assetId: string): Promise<Conversion> {
+  async function convert(
+    assetId: string,
+    onStatus: (status: MannequinPreparationStatus) => void,
+  ): Promise<Conversion> {
     if (ready.has(assetId)) return { skipped: 'ready' };
     if (controller.readAll().some((entry) => entry.referenceAssetId === assetId))
       return { skipped: 'pending' };
-    const onStatus = (status: MannequinPreparationStatus) => steps.onStatus?.(assetId, status);
-    return { receipt: await prepareAndConfirmMannequin(assetId, { api, controller, isCurrent, onStatus }) };
+    const steps = { api: calls, controller, isCurrent, onStatus };
+    return { receipt: await prepareAndConfirmMannequin(assetId, steps) };
   }
 
-  async function upload(file: File): Promise<PoseUploadOutcome> {
+  async function upload(file: File, index: number): Promise<PoseUploadOutcome> {
     let assetId: string | undefined;
     try {
+      onStep?.(index, 'uploading');
       assetId = (await uploadPoseOriginal(file, api.uploadPoseAsset)).referenceAssetId;
-      if (!conversions.has(assetId)) conversions.set(assetId, convert(assetId));
+      onStep?.(index, 'queued', assetId);
+      const onStatus = (status: MannequinPreparationStatus) => onStep?.(index, status, assetId);
+      if (!conversions.has(assetId)) conversions.set(assetId, convert(assetId, onStatus));
       return { file, assetId, ...(await conversions.get(assetId)) };
     } catch (error) {
       return { file, assetId, error };
@@ -64,13 +81,12 @@ export async function uploadPoseImages(
   const assertCurrent = () => assertStillCurrent(isCurrent);
   return runWithConcurrency(
     files,
-    async (file) => {
-      const outcome = await upload(file);
+    async (file, index) => {
+      const outcome = await upload(file, index);
       assertCurrent();
-      settled += 1;
-      steps.onSettled?.(outcome, settled, files.length);
+      onSettled?.(index, outcome);
       return outcome;
     },
-    { concurrency: 3, assertCurrent },
+    { concurrency: UPLOADS_AT_ONCE, assertCurrent },
   );
 }

@@ -8,8 +8,7 @@ import {
 } from '../../../../contracts/pose/poseAssets';
 import { isNonBlankText } from '../../../../contracts/values/fieldText';
 import type { ApiClient } from '../../../api/ApiClient';
-import { whileCurrent } from '../../assertStillCurrent';
-import { filterUsablePoseTemplates, mergeByKey } from '../../library/poseLibrary';
+import { filterUsablePoseTemplates, listAllPages, mergeByKey, type Paging } from '../../library/poseLibrary';
 
 /** A confirmed mannequin of the account. */
 export interface ReadyMannequinPose {
@@ -59,48 +58,37 @@ export async function loadUploadedPosePage(api: Pick<ApiClient, 'listPoseUploade
   );
 }
 
-export async function loadReadyPosePage(
-  api: Pick<ApiClient, 'listPoseAssets'>,
-  cursor = '',
-  refusal = '云姿势列表回执无效',
-) {
-  return readPage(await api.listPoseAssets(cursor, 'mannequin'), refusal, toReadyMannequinPoses);
+export async function loadReadyPosePage(api: Pick<ApiClient, 'listPoseAssets'>, cursor = '') {
+  const reply = await api.listPoseAssets(cursor, 'mannequin');
+  return readPage(reply, '云姿势列表回执无效', toReadyMannequinPoses);
 }
 
-async function loadEveryPage<Item>(
-  loadPage: (cursor: string) => Promise<StudioPage<Item>>,
-  keyOf: (item: Item) => string,
-  isCurrent: () => boolean,
-  repeatedCursor: string,
-): Promise<Item[]> {
-  const items: Item[] = [];
-  const seen = new Set<string>();
-  let cursor = '';
-  do {
-    seen.add(cursor);
-    const page = await whileCurrent(isCurrent, () => loadPage(cursor));
-    items.push(...page.items);
-    cursor = page.cursor;
-    if (cursor && seen.has(cursor)) throw new UserRefusal(repeatedCursor);
-  } while (cursor);
-  return mergeByKey([], items, keyOf);
-}
+const everyPage = (invalidPage: string, invalidCursor: string): Paging => ({
+  pageSize: Infinity,
+  maxPages: Infinity,
+  cursorPattern: /./,
+  invalidPage,
+  invalidCursor,
+  tooManyPages: '',
+});
 
-export function listStudioPoseTemplates(
+export async function listStudioPoseTemplates(
   api: Pick<ApiClient, 'listPoseTemplates'>,
   isCurrent: () => boolean,
 ): Promise<PoseTemplate[]> {
-  const loadPage = async (cursor: string) => {
-    const reply = await api.listPoseTemplates({ limit: 50, cursor, conditionKind: 'mannequin' });
-    return readPage(reply, '姿势模板列表回执无效', filterUsablePoseTemplates);
-  };
-  return loadEveryPage(loadPage, ({ templateId }) => templateId, isCurrent, '姿势模板分页重复，请重试');
+  const listPage = (cursor: string) =>
+    api.listPoseTemplates({ limit: 50, cursor, conditionKind: 'mannequin' });
+  const paging = everyPage('姿势模板列表回执无效', '姿势模板分页重复，请重试');
+  const templates = filterUsablePoseTemplates(await listAllPages(listPage, isCurrent, paging));
+  return mergeByKey([], templates, ({ templateId }) => templateId);
 }
 
-export function listStudioReadyPoses(
+export async function listStudioReadyPoses(
   api: Pick<ApiClient, 'listPoseAssets'>,
   isCurrent: () => boolean,
 ): Promise<ReadyMannequinPose[]> {
-  const loadPage = (cursor: string) => loadReadyPosePage(api, cursor, '我的姿势列表回执无效');
-  return loadEveryPage(loadPage, ({ receiptId }) => receiptId, isCurrent, '姿势列表分页重复，请重试');
+  const listPage = (cursor: string) => api.listPoseAssets(cursor, 'mannequin');
+  const paging = everyPage('我的姿势列表回执无效', '姿势列表分页重复，请重试');
+  const poses = toReadyMannequinPoses(await listAllPages(listPage, isCurrent, paging));
+  return mergeByKey([], poses, ({ receiptId }) => receiptId);
 }

@@ -29,7 +29,6 @@ export interface PoseTaskCard {
 
 /** A pose photo that this page is uploading or converting. */
 export interface LocalPoseUpload {
-  /** Also the request id of its preparation. */
   id: string;
   file: File;
   status: string;

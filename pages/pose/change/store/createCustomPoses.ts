@@ -1,27 +1,20 @@
 import type { MannequinConfirmationReceipt } from '../../../../contracts/pose/mannequinReceipts';
-import { randomUuid } from '../../../base/requestIds';
-import { wait } from '../../../base/wait';
 import { noMessage } from '../../../ui/Tone';
 import { posePreparationPhase } from '../../mannequin/MannequinPreparation';
 import { getPoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
-import {
-  MannequinTimeoutError,
-  prepareMannequin,
-  sendMannequinConfirmation,
-} from '../../mannequin/prepareMannequin';
+import { MannequinTimeoutError } from '../../mannequin/prepareMannequin';
 import { hasStatus } from '../submit/poseErrors';
 import { MAX_POSE_SELECTION, receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { PoseLibrary } from './createPoseLibrary';
 import { conversionFailure, customPoseFilesProblem, uploadCustomPoses } from './uploadCustomPoses';
 
-const CLAIM_TRIES = 25;
-const CLAIM_PAUSE_MS = 200;
 const POSE_READY = '姿势已经就绪';
 const PROCESSING = '正在处理姿势…';
+const OTHERS_FIRST = '其他姿势正在处理，请稍后再试';
 const AWAITS_CONFIRMATION = '原任务准备已完成，等待明确确认；确认可能扣 0.30 点。';
 
-/** This page's steps for turning photos into mannequins. The shared runtime recovers what they leave open. */
+/** Turns photos into mannequins through the shared runtime, and shows what becomes of them. */
 export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
   const { api, get, set, say } = context;
   const runtime = () => getPoseMannequinRuntime(api);
@@ -29,12 +22,10 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
   /** The upload or continuation under way. */
   let operation: object | null = null;
 
-  function applyConfirmedPose(clientRequestId: string, receipt: MannequinConfirmationReceipt): void {
+  function applyConfirmedPose(receipt: MannequinConfirmationReceipt): void {
     const { conditionReceiptId: receiptId, referenceAssetId, conditionVersion } = receipt;
     const { localUploads, poseNames, readyPoses, dialog, mode } = get();
-    const own = localUploads.find(
-      (tile) => tile.id === clientRequestId || tile.referenceAssetId === referenceAssetId,
-    );
+    const own = localUploads.find((tile) => tile.referenceAssetId === referenceAssetId);
     const isListed = readyPoses.some((pose) => pose.receiptId === receiptId);
     set({
       localUploads: localUploads.map((tile) =>
@@ -66,9 +57,14 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     const own = {};
     operation = own;
     set({ isUploadingPoses: true, message: noMessage });
-    await work(() => operation === own && context.isCurrent()).finally(
-      () => operation === own && endOperation(),
-    );
+    const isCurrent = () => operation === own && context.isCurrent();
+    try {
+      await work(isCurrent);
+    } catch (error) {
+      if (isCurrent()) context.sayFailure(error);
+    } finally {
+      if (operation === own) endOperation();
+    }
   }
 
   function endOperation(): void {
@@ -76,46 +72,25 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     set({ isUploadingPoses: false });
   }
 
-  async function sendConfirmation(
-    clientRequestId: string,
-    request: Parameters<typeof sendMannequinConfirmation>[1],
-  ) {
-    const shared = runtime();
-    const receipt = await sendMannequinConfirmation(clientRequestId, request, {
-      api,
-      controller: shared.controller,
-    });
-    shared.reportConfirmed({ clientRequestId, receipt });
-    say(POSE_READY, 'success');
-  }
-
   async function convertUploaded(referenceAssetId: string, isCurrent: () => boolean): Promise<void> {
-    const { controller } = runtime();
-    const clientRequestId = randomUuid();
-    const release = controller.claim(clientRequestId);
-    const onStatus = (status: string) =>
-      say(status === 'unknown' ? '姿势处理状态待确认…' : PROCESSING, 'working');
+    say(PROCESSING, 'working');
     try {
-      say(PROCESSING, 'working');
-      await prepareMannequin({ clientRequestId, referenceAssetId }, { api, controller, isCurrent, onStatus });
-      const request = controller.beginAutomaticConfirmation(clientRequestId, randomUuid());
-      if (request) await sendConfirmation(clientRequestId, request);
-      else say(AWAITS_CONFIRMATION);
+      const receipt = await runtime().convert(referenceAssetId);
+      if (!isCurrent()) return;
+      if (receipt) say(POSE_READY, 'success');
+      else say(receipt === null ? AWAITS_CONFIRMATION : OTHERS_FIRST);
     } catch (error) {
       if (!isCurrent()) return;
-      const isFollowed = controller.readAll().some((entry) => entry.clientRequestId === clientRequestId);
+      const isFollowed = entries().some((entry) => entry.referenceAssetId === referenceAssetId);
       if (error instanceof MannequinTimeoutError) say('处理超时，其他姿势可继续使用');
       else if (isFollowed && !hasStatus(error, 402)) say('姿势正在处理，系统会自动查询结果。');
       else set({ message: conversionFailure(error) });
-    } finally {
-      release?.();
     }
   }
 
   /** The user's explicit confirmation, which is valid also after the window has passed. */
   async function confirmPreparedPose(referenceAssetId?: string): Promise<void> {
     if (get().busy || !context.isCurrent()) return;
-    const { controller } = runtime();
     const id = entries().find(
       (entry) =>
         posePreparationPhase(entry) === 'ready' &&
@@ -124,21 +99,13 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     if (!id) return;
     set({ busy: true });
     say(PROCESSING, 'working');
-    // A recovery pass holds an entry for one lookup, which must not swallow the press.
-    let release = controller.claim(id);
-    for (let tries = 0; !release && tries < CLAIM_TRIES; tries += 1) {
-      await wait(CLAIM_PAUSE_MS);
-      release = controller.claim(id);
-    }
     try {
-      const recovered = release && (await controller.recover(id));
-      if (recovered?.preparation?.status !== 'ready') say('姿势正在处理');
-      else await sendConfirmation(id, controller.beginConfirmation(id, randomUuid()));
+      if (await runtime().confirm(id)) say(POSE_READY, 'success');
+      else say(OTHERS_FIRST);
     } catch (error) {
       const message = conversionFailure(error);
       set({ message: { ...message, text: `姿势确认暂未完成：${message.text}` } });
     } finally {
-      release?.();
       set({ busy: false });
     }
   }
@@ -165,7 +132,7 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
       showPreparations();
       const subscriptions = [
         runtime().subscribe(showPreparations),
-        runtime().onConfirmed(({ clientRequestId, receipt }) => applyConfirmedPose(clientRequestId, receipt)),
+        runtime().onConfirmed(applyConfirmedPose),
       ];
       return () => {
         for (const unsubscribe of subscriptions) unsubscribe();

@@ -7,7 +7,6 @@ import { openTestPage } from '../../../api/testing/openTestPage';
 import { beginAccountScope } from '../../../base/accountScope';
 import { randomUuid } from '../../../base/requestIds';
 import { surroundings } from '../../../base/surroundings';
-import { getPoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
 import { receiptKey } from '../submit/poseSources';
 import { canStartNewBatch } from './createPoseFolder';
 import { createPoseWorkspace } from './createPoseWorkspace';
@@ -258,18 +257,10 @@ test('beyond the newest 200, only entries that are done with are pruned', async 
 });
 
 test('a newly confirmed transparent pose is selected, and refused at once', async () => {
-  const { workspace, state } = await openWorkspace();
+  const { mannequin, workspace, state } = await openWorkspace();
+  Object.assign(mannequin, { conditionVersion: MANNEQUIN_VERSION_TRANSPARENT });
   workspace.library.openPoseLibrary();
-  const receipt = {
-    conditionReceiptId: 'pm_1',
-    referenceAssetId: 'a',
-    conditionVersion: MANNEQUIN_VERSION_TRANSPARENT,
-  };
-  getPoseMannequinRuntime(workspace.api).reportConfirmed({
-    clientRequestId: 'id',
-    receipt: receipt as never,
-  });
-  await pass();
+  await workspace.custom.resumeUploadedPose('own');
   workspace.library.closePoseLibrary(true);
   expect(poseSubmitBlocker(state())).toBe('所选人偶姿势尚未就绪，请重新选择');
 });
