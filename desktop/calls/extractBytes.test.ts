@@ -15,21 +15,12 @@ test.each([
 });
 
 test.each([
-  ['a prototype', [['__proto__', 'polluted']]],
-  ['a place that is not there', [['missing', 'deeper']]],
-  ['a place that holds something else', [['taken']]],
-])('bytes are inserted only at placeholders, not into %s', (_name, paths) => {
-  const message = { taken: 'text' };
-  const put = () =>
-    withBytes(
-      message,
-      paths.map((path) => ({ path, bytes })),
-    );
-  try {
-    put();
-  } catch {
-    // Refused outright, or left as it was.
-  }
-  expect(message).toEqual({ taken: 'text' });
-  expect(({} as { polluted?: unknown }).polluted).toBeUndefined();
+  ['a prototype', ['__proto__']],
+  ['a place that is not there', ['missing', 'deeper']],
+])('bytes for %s are refused', (_name, path) => {
+  expect(() => withBytes({ taken: 'text' }, [{ path, bytes }])).toThrow('does not have');
+});
+
+test('bytes replace nothing but a placeholder', () => {
+  expect(withBytes({ taken: 'text' }, [{ path: ['taken'], bytes }])).toEqual({ taken: 'text' });
 });

@@ -7,7 +7,7 @@ export type AgentCloud = Pick<Cloud, 'cloudApiBaseUrl' | 'fetch'>;
 type Reply = Awaited<ReturnType<Cloud['fetch']>>;
 
 /** The login is sent over plain https only. */
-export function agentServiceOrigin({ cloudApiBaseUrl }: AgentCloud): string {
+export function agentServiceOrigin({ cloudApiBaseUrl }: Pick<Cloud, 'cloudApiBaseUrl'>): string {
   const url = URL.canParse(cloudApiBaseUrl) ? new URL(cloudApiBaseUrl) : null;
   if (url?.protocol !== 'https:' || url.username || url.password || url.search || url.hash)
     throw new Error('INVALID_AGENT_SERVICE');

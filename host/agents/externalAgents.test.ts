@@ -8,7 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { join, parse } from 'node:path';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
@@ -20,6 +20,7 @@ import { testHost } from '../bridge/testing/testHost';
 import { hotProductsLocalStorePath } from '../hot-collector/library/hotProductStore';
 import { probeVideoFile } from '../video/ffmpeg';
 import { writeClip } from '../video/testing/writeClip';
+import { agentServiceOrigin } from './agentService';
 import { createExternalAgentStore } from './createExternalAgentStore';
 import { authorizeByFolder } from './operations/authorizeByFolder';
 import { startRunner } from './testing/startRunner';
@@ -215,6 +216,8 @@ test("no folder that holds the client's own records is granted, and an older gra
     'INVALID_DIRECTORY_PATH',
   );
   await expect(store.authorizePath('a', [id], join(userData, 'b'))).rejects.toThrow('DIRECTORY_NOT_GRANTED');
+  // Elsewhere a whole drive may hold none of them.
+  await expect(store.addDirectory('a', parse(root).root)).rejects.toThrow('INVALID_DIRECTORY');
 });
 
 test('after the keyring was lost, folders can be granted anew', async () => {
@@ -243,6 +246,28 @@ test('an upload whose reply is lost is sent once', async () => {
   expect(log).toContain('replyLost');
   expect(log.match(/"path":"\/storage\//g)).toHaveLength(1);
 });
+
+test('an upload of a file that changed meanwhile is not confirmed', async () => {
+  const { host, folder, directory_id, control, run } = await start();
+  const { publicOnly } = host.cloud.connections;
+  const send = publicOnly.request.bind(publicOnly);
+  vi.spyOn(publicOnly, 'request').mockImplementation(async (options: Parameters<typeof send>[0]) => {
+    const reply = await send(options);
+    writeFileSync(join(folder, 'a.png'), png.with(-1, 7));
+    return reply;
+  });
+  writeFileSync(join(folder, 'a.png'), png);
+  const input = { directory_id, relative_path: 'a.png', kind: 'image' };
+  expect((await run('asset_library/upload', input)).status).toBe('unknown');
+  expect(JSON.stringify(await control('GET', '/log'))).not.toContain('/upload/complete');
+});
+
+test.each(['http://service.test', 'https://user:secret@service.test', ''])(
+  'the login is not sent to "%s"',
+  (cloudApiBaseUrl) => {
+    expect(() => agentServiceOrigin({ cloudApiBaseUrl })).toThrow('INVALID_AGENT_SERVICE');
+  },
+);
 
 // Wine makes no symbolic links.
 test.skipIf(process.env.WINEPREFIX)('a link in place of a file is neither uploaded nor listed', async () => {

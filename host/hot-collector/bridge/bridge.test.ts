@@ -94,6 +94,25 @@ test('overlapping requests share a dialog, and an approval that is not saved doe
   expect([dialogs, approved.size]).toEqual([1, 0]);
 });
 
+test('a pairing that is revoked while it is saved does not count', async () => {
+  const approved = new Set<string>();
+  let written = () => {};
+  const pairing = createExtensionPairing(approved, {
+    confirm: async () => true,
+    persist: () =>
+      new Promise((resolve) => {
+        written = resolve;
+      }),
+  });
+  const paired = pairing.request(newOrigin);
+  await new Promise(setImmediate);
+  const finishSaving = written;
+  void pairing.revoke();
+  finishSaving();
+  await paired;
+  expect(approved.size).toBe(0);
+});
+
 test('a port in use is reported in the state', async () => {
   const { port } = bridgeState((await testCollector()).host);
   const second = testHost();

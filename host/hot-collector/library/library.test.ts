@@ -1,9 +1,9 @@
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { captureHotCollectorSession } from '../collectorSession';
+import { captureHotCollectorSession, setHotCollectorLogin } from '../collectorSession';
 import { rows, testCollector } from '../testing/testCollector';
-import { hotProductsLocalStorePath, upTo } from './hotProductStore';
+import { changeHotProductStore, hotProductsLocalStorePath, upTo } from './hotProductStore';
 import { saveLocalHotProductBatch } from './saveLocalHotProductBatch';
 
 async function library() {
@@ -50,11 +50,16 @@ test('a save reads loosely named rows, drops duplicates and writes indented JSON
 });
 
 test('overlapping saves lose nothing, and one that outlives its login writes nothing', async () => {
-  const { save, store, signIn } = await library();
+  const { save, store, signIn, host } = await library();
   await Promise.all(rows(8).map((row) => save({ products: [row] })));
   const stale = save({ products: rows(1) });
   await signIn('first');
   await expect(stale).rejects.toThrow('采集账号或扩展配对已变更');
+  const late = changeHotProductStore(captureHotCollectorSession(host), (draft) => {
+    draft.products = [];
+    setHotCollectorLogin(host, 'other');
+  });
+  await expect(late).rejects.toThrow('采集账号或扩展配对已变更');
   expect(new Set((await store()).products.map(({ id }) => id)).size).toBe(8);
 });
 
