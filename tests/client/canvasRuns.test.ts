@@ -158,6 +158,7 @@ test('a node is free after a refusal, and pays once when the client is killed be
   await order('pointsRefused');
   await describeAndGenerate('主图', '台灯');
   await text('额度不足或扣点校验未通过').waitFor();
+  await button('去充值').waitFor();
 
   await order('replyLate', { value: 600 });
   await button('生成').click();

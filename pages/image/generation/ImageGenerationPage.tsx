@@ -65,7 +65,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           footerSlot={
             <>
               <PendingRequestsLine pending={pending} onCancel={page.cancelUnsent} suffix="，结果会自动更新" />
-              <StatusLine message={answer.text} tone={answer.tone} />
+              <StatusLine message={answer} />
             </>
           }
         />

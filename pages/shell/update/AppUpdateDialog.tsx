@@ -79,7 +79,7 @@ export function AppUpdateDialog({ info, onClose }: { info: AppVersionInfo; onClo
       width={464}
       footer={
         <div className={styles.foot}>
-          <StatusLine message={status.text} tone={status.tone} className={styles.line} />
+          <StatusLine message={status} className={styles.line} />
           <div className={styles.buttons}>
             <Button
               wide
