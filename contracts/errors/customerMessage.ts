@@ -13,6 +13,7 @@ import {
   WRONG_PASSWORD_MESSAGE,
 } from './describeHttpError';
 import {
+  FILE_SENTENCES,
   GENERIC_FAILURE_MESSAGE,
   holdsWebAddress,
   isTechnicalText,
@@ -60,10 +61,7 @@ export const asksToWait = (text: string): boolean => /不可用.{0,20}稍后/.te
 
 /** The first matching rule gives the message. */
 const RULES: readonly (readonly [(text: string) => boolean, string | ((text: string) => string)])[] = [
-  [(text) => /目录没有写入权限|输出目录无法写入/.test(text), '目录没有写入权限，请重新选择目录'],
-  [(text) => text.includes('磁盘空间不足'), '磁盘空间不足，请清理空间或重新选择目录'],
-  [(text) => text.includes('保存下载超时'), '保存下载超时，可重新保存，无需重新生成'],
-  [(text) => text.includes('资源超过 512 MB 保存上限'), '资源超过 512 MB 保存上限，请联系管理员'],
+  ...FILE_SENTENCES.map(([words, said]) => [(text: string) => words.test(text), said] as const),
   [mentionsMissingFirstFrame, FIRST_FRAME_NEEDED_MESSAGE],
   [(text) => asksToWait(text), (text) => text],
   [(text) => /service (?:is )?(?:temporarily )?unavailable/i.test(text), SERVICE_UNAVAILABLE_MESSAGE],

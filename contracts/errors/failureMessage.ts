@@ -2,6 +2,7 @@ import { errorText } from './customerMessage';
 import { LOGIN_EXPIRED_MESSAGE } from './describeHttpError';
 import type { Message, MessageReason, Tone, Wording } from './Message';
 import {
+  FILE_SENTENCES,
   GENERIC_FAILURE_MESSAGE,
   holdsWebAddress,
   isTechnicalText,
@@ -17,10 +18,7 @@ export const saysPointsMissing = (text: string): boolean => /(?:余额|额度|�
 
 /** The first matching rule words an error of the host, the browser or the system. */
 const RULES: readonly (readonly [RegExp, text: string, MessageReason])[] = [
-  [/目录没有写入权限|输出目录无法写入/, '目录没有写入权限，请重新选择目录', 'storage'],
-  [/磁盘空间不足/, '磁盘空间不足，请清理空间或重新选择目录', 'storage'],
-  [/保存下载超时/, '保存下载超时，可重新保存，无需重新生成', 'timeout'],
-  [/资源超过 512 MB 保存上限/, '资源超过 512 MB 保存上限，请联系管理员', 'refused'],
+  ...FILE_SENTENCES,
   [/failed to fetch|fetch failed|network/i, '网络连接失败，请检查网络后重试', 'offline'],
   [/unauthorized|请先登录|登录已失效|登录状态已失效|未登录/i, LOGIN_EXPIRED_MESSAGE, 'expired'],
 ];
@@ -43,7 +41,8 @@ function wordForeignError(error: unknown, otherwise: string): Wording {
 export function failureMessage(error: unknown, otherwise = GENERIC_FAILURE_MESSAGE): Message {
   const { text, reason } =
     error instanceof WordedError
-      ? { text: error.message || otherwise, reason: error.reason }
+      ? { text: error.message, reason: error.reason }
       : wordForeignError(error, otherwise);
-  return { text, tone: TONES[reason] ?? 'error', reason };
+  const saysNothing = text === '' || text === GENERIC_FAILURE_MESSAGE;
+  return { text: saysNothing ? otherwise : text, tone: TONES[reason] ?? 'error', reason };
 }

@@ -1,3 +1,5 @@
+import type { MessageReason } from './Message';
+
 /** Matches technical texts and texts that reveal the service's internals. */
 export const TECHNICAL_TEXT_PATTERN = anyOf(
   /\bHTTP\s*\d{3}\b/,
@@ -53,6 +55,14 @@ const FILE_FAILURES: Readonly<Record<string, string>> = {
 /** Puts what the operating system says of a file, such as "ENOSPC: no space left on device", into the user's words. */
 export const withFileFailure = (text: string): string =>
   text.replace(/\b(E[A-Z]{2,}): [a-z].*/s, (whole, code: string) => FILE_FAILURES[code] ?? whole);
+
+/** What the host says of files and folders, in full sentences. */
+export const FILE_SENTENCES: readonly (readonly [words: RegExp, text: string, MessageReason])[] = [
+  [/目录没有写入权限|输出目录无法写入/, '目录没有写入权限，请重新选择目录', 'storage'],
+  [/磁盘空间不足/, '磁盘空间不足，请清理空间或重新选择目录', 'storage'],
+  [/保存下载超时/, '保存下载超时，可重新保存，无需重新生成', 'timeout'],
+  [/资源超过 512 MB 保存上限/, '资源超过 512 MB 保存上限，请联系管理员', 'refused'],
+];
 
 /** The service's own words, when a user may see them; otherwise the fallback. */
 export function safeUserMessage(text: unknown, fallback = GENERIC_FAILURE_MESSAGE): string {

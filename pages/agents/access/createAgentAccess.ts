@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import { getDeviceId } from '../../api/rememberedLogin';
 import { copyText } from '../../ui/copyText';
@@ -34,7 +35,7 @@ export interface AccessState extends AccessForm {
 
 export type AgentAccess = ReturnType<typeof createAgentAccess>;
 
-const accessErrorText = (error: unknown) => (error instanceof Error ? error.message : '操作未完成，请重试');
+const accessErrorText = (error: unknown): string => failureMessage(error, '操作未完成，请重试').text;
 
 export const hasLocalScope = ({ capabilities, scopes }: AccessState): boolean =>
   capabilities?.features.some((feature) => scopes.includes(feature.key) && isLocalFeature(feature)) ?? false;
@@ -85,7 +86,12 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
       );
       set({ capabilities, grants, scopes, loading: false });
     } catch (error) {
-      set({ capabilities: null, grants: [], error: accessErrorText(error), loading: false });
+      set({
+        capabilities: null,
+        grants: [],
+        error: accessErrorText(error),
+        loading: false,
+      });
     }
   }
 

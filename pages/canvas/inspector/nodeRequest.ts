@@ -1,6 +1,7 @@
 import type { CanvasEditorState, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { CanvasModelRoute } from '../../../contracts/canvas/CanvasModelRoutes';
-import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { surroundings } from '../../base/surroundings';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { type NodeDraft, withSettings } from '../document/createNodeDrafts';
@@ -62,7 +63,7 @@ export function nodeRequest({
   try {
     buildRunEditorState(node, models, { ...form, prompt: prompt.trim() || '…' }, sources, images.length);
   } catch (error) {
-    problem = errorText(error) || '当前规格不可用';
+    problem = failureMessage(error, '当前规格不可用').text;
   }
   const isPromptMissing = needsPrompt && !prompt.trim() && !hasTextSource(sources);
   return { node, models, model, sources, settings, form, images, isPromptMissing, problem };

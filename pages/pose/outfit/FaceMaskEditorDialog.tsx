@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type PointerEvent, useState } from 'react';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { Button } from '../../ui/Button';
 import { Dialog } from '../../ui/Dialog';
 import { StatusLine } from '../../ui/StatusLine';
@@ -85,7 +86,7 @@ export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMas
       await onApply(boxes);
       onClose();
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || '打码失败，请重试');
+      setError(failureMessage(failure, '打码失败，请重试').text);
       setApplying(false);
     }
   };

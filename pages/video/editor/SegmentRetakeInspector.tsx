@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { Button } from '../../ui/Button';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { StatusChip } from '../../ui/StatusChip';
@@ -43,7 +43,7 @@ export function SegmentRetakeInspector({ durationUs, onGenerate, onReplace }: Se
       await onGenerate(range, prompt.trim());
       onReplace(range);
     } catch (failure) {
-      setError(errorText(failure) || '重拍失败');
+      setError(failureMessage(failure, '重拍失败').text);
     }
     setGenerating(false);
   }

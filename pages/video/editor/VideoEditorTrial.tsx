@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { Page } from '../../ui/Page';
 import { StatusLine } from '../../ui/StatusLine';
 import { SECOND_US } from '../ExportPlan';
@@ -48,7 +48,8 @@ export function VideoEditorTrial() {
         aria-label="选择视频"
         onChange={({ currentTarget: { files } }) => {
           setError('');
-          if (files?.[0]) readSource(files[0]).then(setSource, (failure) => setError(errorText(failure)));
+          if (files?.[0])
+            readSource(files[0]).then(setSource, (failure) => setError(failureMessage(failure).text));
         }}
       />
       <StatusLine message={error} tone="error" />

@@ -1,6 +1,6 @@
 import { Crop, RotateCcw, Rows3, Scissors, X } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef, useState } from 'react';
-import { errorText } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { Button } from '../../ui/Button';
 import { StatusLine } from '../../ui/StatusLine';
 import { Theme } from '../../ui/Theme';
@@ -78,7 +78,7 @@ function Workbench(props: VideoEditorWorkbenchProps) {
       };
       props.onExported(await renderExport({ tracks: [{ type: 'video', segments }], output }, options));
     } catch (failure) {
-      setError(errorText(failure) || '导出失败');
+      setError(failureMessage(failure, '导出失败').text);
     }
     setPercent(null);
   }

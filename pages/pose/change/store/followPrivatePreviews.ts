@@ -1,4 +1,4 @@
-import { UserRefusal } from '../../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../../contracts/errors/failureMessage';
 import { downloadFinalOriginal, sniffImageMime } from '../../library/poseFiles';
 import { receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
@@ -12,7 +12,7 @@ async function createPrivateReferencePreview(assetId: string): Promise<Preview> 
     const bytes = await downloadFinalOriginal(assetId, orvanta.poseDownloadAsset);
     return { url: URL.createObjectURL(new Blob([bytes], { type: sniffImageMime(bytes) })) };
   } catch (error) {
-    return { error: error instanceof UserRefusal ? error.message : '云参考图预览失败，请稍后重试' };
+    return { error: failureMessage(error, '云参考图预览失败，请稍后重试').text };
   }
 }
 
