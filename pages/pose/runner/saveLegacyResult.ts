@@ -2,7 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { isStrictHttpsUrl } from '../../tasks/pose-receipts/canonicalLegacyRequest';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
-import { recordedSavedPaths, savedPathDetails, saveOutcomeMessage } from '../../tasks/saving/saveResults';
+import { savedPathDetails, saveOutcomeMessage } from '../../tasks/saving/saveResults';
 import { saveOnce } from '../../tasks/saving/saveTaskResults';
 import type { RecordChanges } from './LegacyRequestList';
 import { type RunnerContext, SAVE_RETRY_MS } from './RunnerContext';
@@ -31,10 +31,7 @@ export const saveLegacyResult = (
     };
     run.preview(run.store(id, ready, 'result_ready'));
     try {
-      const outcome = await saveOnce(record, images, {
-        baseName: id,
-        byUser: byUser && recordedSavedPaths(record, outputDir, 1)[0] === '',
-      });
+      const outcome = await saveOnce(record, images, { baseName: id, byUser });
       const changes: RecordChanges = {
         status: outcome.complete ? '已完成' : '保存失败',
         progress: 100,

@@ -11,6 +11,7 @@ import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
+import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
@@ -19,9 +20,11 @@ import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycle
 import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { storedTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
 import { isAt } from '../../tasks/records/requestStage';
 import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
+import { picturesOf } from '../../tasks/saving/taskPictures';
 import { type Message, noMessage } from '../../ui/Tone';
 import {
   type BuyerShowBatchOptions,
@@ -59,6 +62,9 @@ const EVENT_STEPS: Record<TaskLifecycleEvent['state'], RowStep> = {
   result_ready: 'saving',
   accepted: 'generating',
 };
+
+/** Of a request that the service has accepted. */
+const OPEN_STEPS: readonly RowStep[] = ['generating', 'saving', 'blocked'];
 
 const CHECK_INTERVAL_MS = 250;
 const CANCELLED = '已取消未提交请求';
@@ -151,6 +157,20 @@ export class BuyerShowBatch {
       reason: task.reason,
       ...(images.length === 4 && { images }),
     });
+  };
+
+  /** A request can also end in the history or on its card, of which the runner says nothing. */
+  followTasks = (): (() => void) => {
+    const { events } = surroundings;
+    events.addEventListener(TASK_STORE_CHANGE_EVENT, this.readEnds);
+    return () => events.removeEventListener(TASK_STORE_CHANGE_EVENT, this.readEnds);
+  };
+
+  private readEnds = (): void => {
+    for (const { requestId, step } of this.getState().rows) {
+      const task = requestId && OPEN_STEPS.includes(step) ? storedTask(requestId) : undefined;
+      if (task && isAt(task, 'saved')) this.onPreview(task, picturesOf(task));
+    }
   };
 
   /**

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { useSelector } from '../../base/useSelector';
 import { capabilityTier } from '../../forms/capabilityOptions';
@@ -29,6 +29,7 @@ import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 /** One set of four buyer photos for each of many product photos. */
 export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: ProductPageProps) {
   const [batch] = useState(() => new BuyerShowBatch(businessMode));
+  useEffect(batch.followTasks, []);
   const { rows, options, run, notice } = useSelector(batch);
   const { onEvent, onPreview } = batch;
   const page = 'buyer_show_batch';

@@ -38,20 +38,22 @@ export function saveResultOnce(
   options: {
     /** Paths recorded by earlier saves. */
     savedPaths?: readonly string[];
-    /** A manual save: runs now and saves all pictures. */
+    /** A manual save, which doesn't wait for the next retry. */
     byUser?: boolean;
+    /** Writes all pictures once more. */
+    anew?: boolean;
   } = {},
 ): Promise<ShownSaveOutcome> {
   const last = saves().get(key);
-  if (last && (last.isUnderWay || (!options.byUser && (last.failures === 0 || isPausing(last))))) {
+  const { savedPaths: noted = [], byUser = false, anew = false } = options;
+  if (last?.isUnderWay || (last && !anew && (last.failures === 0 || (!byUser && isPausing(last))))) {
     return last.outcome;
   }
   // The record may know of files that were saved from elsewhere in the client.
-  const { savedPaths: noted = [] } = options;
   const earlier = (last?.savedPaths ?? noted).map((path, place) => path || noted[place] || '');
   const saveMissing = async () => {
     const files = await existingFiles(earlier);
-    const result = await save(options.byUser ? [] : files);
+    const result = await save(anew ? [] : files);
     // Where one can't be saved again, its first file still counts.
     return { ...result, savedPaths: keepEarlier(result.savedPaths, files) };
   };
@@ -60,7 +62,7 @@ export function saveResultOnce(
     outcome,
     isUnderWay: true,
     savedPaths: earlier,
-    failures: options.byUser ? 0 : (last?.failures ?? 0),
+    failures: byUser ? 0 : (last?.failures ?? 0),
     endedAt: 0,
   };
   saves().set(key, current);

@@ -100,21 +100,24 @@ it('saves a result once, and what is missing after ever longer pauses', async ()
   refuse();
   const before = requests.length;
   expect(await save({ byUser: true })).toMatchObject({ complete: true });
+  expect(requests.at(-1)?.images).toEqual(['https://r.test/c']);
+  await save({ byUser: true, anew: true });
   expect(requests.at(-1)?.images).toEqual(images);
   await vi.advanceTimersByTimeAsync(3_600_000);
   await save();
-  expect(requests).toHaveLength(before + 1);
+  expect(requests).toHaveLength(before + 2);
   // After a restart, only the record has the saved paths.
   openTestPage();
   await save({ savedPaths: ['/out/a', '/out/b', ''] });
   expect(requests.at(-1)?.images).toEqual(['https://r.test/c']);
 });
 
-it("a user's try that fails doesn't make the next ones save again what is there", async () => {
+it("a copy that fails doesn't make the next tries save again what is there", async () => {
   const { requests, refuse } = fakeSaving();
-  const save = (byUser = false, noted: string[] = []) =>
+  const save = (anew = false, noted: string[] = []) =>
     saveResultOnce('key', (savedPaths) => saveResultsForPreview({ images, savedPaths }), {
-      byUser,
+      byUser: anew,
+      anew,
       savedPaths: noted,
     });
   refuse('https://r.test/c');

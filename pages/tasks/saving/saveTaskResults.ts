@@ -5,7 +5,7 @@ import { taskAccountScope } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import { patchGenerationTask } from '../records/generationTaskStore';
-import { stageOf } from '../records/requestStage';
+import { isAt } from '../records/requestStage';
 import { cacheResultImages } from '../records/resultImageCache';
 import { restoredTaskChanges } from './restoredTaskChanges';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
@@ -22,7 +22,7 @@ import { availablePictures, cutWhole } from './taskPictures';
 export interface SaveOptions {
   /** The record's own folder without one. */
   outputDir?: string;
-  /** A manual save: runs now and writes all pictures anew. */
+  /** A manual save: runs now, and writes the files of a finished request once more. */
   byUser?: boolean;
   /** Of the files; the page's name for them without one. */
   baseName?: string;
@@ -52,11 +52,12 @@ export async function saveOnce(
   { outputDir = outputDirOf(task), byUser = false, baseName = resultBaseName(task) }: SaveOptions = {},
 ): Promise<ShownSaveOutcome> {
   const { id, details } = task;
+  const anew = byUser && isAt(task, 'saved');
   const target = {
     outputDir,
     baseName,
     onceFor: id,
-    saveAgain: byUser,
+    saveAgain: anew,
     ...resultFileNaming(task, images.length),
   };
   const outcome = await saveResultOnce(
@@ -69,7 +70,7 @@ export async function saveOnce(
         return { ...failedSave(images, savedPaths, error), isSourceLost: true };
       }
     },
-    { savedPaths: recordedSavedPaths(task, outputDir, images.length), byUser },
+    { savedPaths: recordedSavedPaths(task, outputDir, images.length), byUser, anew },
   );
   const tiles = outcome.complete ? images.filter(isLocalPreviewAsset) : [];
   if (tiles.length > 0) orvanta.removeTiles(tiles).catch(() => {});
@@ -98,7 +99,7 @@ export async function saveTaskResults(
   const outcome = await saveOnce(task, images, { ...options, outputDir });
   if (!isCurrent()) return null;
   // A copy that fails doesn't undo the first save.
-  if (byUser && !outcome.complete && stageOf(task) === 'saved') return outcome;
+  if (byUser && !outcome.complete && isAt(task, 'saved')) return outcome;
   cacheResultImages(id, outcome.previewImages, owner);
   if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
   const noted = recordedSavedPaths(task, outputDir, images.length).filter(Boolean);

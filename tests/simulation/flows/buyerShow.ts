@@ -69,6 +69,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
   open(signIn) {
     const batch = new BuyerShowBatch('domestic');
     const { onEvent, onPreview } = batch;
+    const unfollow = batch.followTasks();
     const workflow = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
     const { runner, hasUnsent, close } = startRunner(signIn, workflow, { ...results, onEvent, onPreview });
     const context = () => ({ apiClient: signIn.api, session: signIn.session, runner: runner() });
@@ -108,7 +109,10 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
       edit() {},
       cancel: () =>
         void (batch.getState().run === 'idle' ? batch.cancelUnsent(context()) : batch.stop(context())),
-      close,
+      close() {
+        unfollow();
+        close();
+      },
     };
   },
 }));
