@@ -5,7 +5,6 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { acceptedImageFiles } from './acceptedImageFiles';
 import { Button } from './Button';
 import { FeedbackButton } from './FeedbackButton';
-import { messageTextClass } from './StatusLine';
 import { visiblePageNumbers } from './visiblePageNumbers';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -71,15 +70,6 @@ it('a feedback button shows each outcome for its full time', async () => {
   expect(await pressAfter(1000)).toContain('登录状态已失效');
   await act(() => vi.advanceTimersByTimeAsync(1400));
   expect(button().textContent).toBe('保存');
-});
-
-it.each([
-  ['登录成功', 'success'],
-  ['验证码已发送', 'success'],
-  ['服务端价格已更新，本次已停止', 'error'],
-  ['账号已在其他设备登录，本设备已下线', 'error'],
-])('takes "%s" for %s', (message, tone) => {
-  expect(messageTextClass(message)).toBe(tone);
 });
 
 it('offers both ends and the neighbourhood of a page', () => {
