@@ -3,6 +3,7 @@ import { PassThrough } from 'node:stream';
 import { finished, pipeline } from 'node:stream/promises';
 import { request } from 'undici';
 import type { HostContext } from '../bridge/HostContext';
+import { MAX_RESULT_BYTES, withinLimit } from './publicHttpAsset';
 import { recordsSaved } from './recordsSaved';
 import { UploadRedirects } from './UploadRedirects';
 
@@ -49,7 +50,7 @@ export function serviceProxy({ cloud, desktop }: HostContext): RequestListener {
         'content-security-policy': 'sandbox',
         'x-content-type-options': 'nosniff',
       });
-      await pipeline(reply.body, response);
+      await pipeline(withinLimit(reply.body, MAX_RESULT_BYTES), response);
     } catch {
       await abortReply(incoming, response);
     }
