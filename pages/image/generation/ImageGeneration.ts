@@ -250,6 +250,7 @@ function showProgress({ state, task: { id, createdAt } }: TaskLifecycleEvent): v
 function missingInput({ form: { prompt, model }, images }: ImageOrder): string {
   if (prompt.trim()) return '';
   if (images.length === 0) return '请先输入提示词或上传参考图';
+  if (model === 'image_gpt_2_5') return '请填写有效生成提示词';
   const needsPrompt = model === 'image_nanoBanana2_1' || model === 'image_vessa2_5';
   return needsPrompt ? `${imageModelDisplayName(model)} 需要填写提示词` : '';
 }

@@ -20,6 +20,17 @@ export interface CloneForm {
   readonly wish: string;
 }
 
+export const firstCloneForm: CloneForm = {
+  businessMode: 'domestic',
+  model: 'image_gpt',
+  mode: 'multi',
+  ratio: '1:1',
+  resolution: '1K',
+  keepsPose: true,
+  keepsMood: true,
+  wish: '',
+};
+
 /** One press of the button: each reference gives a picture with the product in its place. */
 export interface CloneOrder extends CloneForm {
   readonly title: string;

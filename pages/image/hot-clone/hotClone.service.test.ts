@@ -3,22 +3,12 @@ import { practicePages } from '../../../tests/practicePages';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { PictureBatch } from '../../forms/batch/PictureBatch';
 import { pageTasks } from '../../tasks/records/generationTaskStore';
-import { type CloneForm, cloneKey } from './cloneOrder';
+import { type CloneForm, cloneKey, firstCloneForm } from './cloneOrder';
 import { sendClones } from './sendClones';
 
 const practice = practicePages();
 const file = (name: string) => new File([name], name, { type: 'image/png' });
 const product = file('own.png');
-const firstForm: CloneForm = {
-  businessMode: 'domestic',
-  model: 'image_gpt',
-  mode: 'multi',
-  ratio: '1:1',
-  resolution: '1K',
-  keepsPose: true,
-  keepsMood: true,
-  wish: '',
-};
 const cards = () => pageTasks('hot_clone', 'domestic');
 
 test('Vessa 3.0 ignores the keep options, and a replaced reference is the only new copy', async () => {
@@ -27,7 +17,7 @@ test('Vessa 3.0 ignores the keep options, and a replaced reference is the only n
   const batch = new PictureBatch<File>(api, 'hot_clone', 'domestic');
   const leave = batch.start();
   const press = (names: string[], changes: Partial<CloneForm> = {}) => {
-    const form = { ...firstForm, ...changes };
+    const form = { ...firstCloneForm, ...changes };
     const sources = names.map(file);
     const keys = sources.map((reference) => cloneKey(form, product, reference));
     const filled = { sources, keys, isV2: false, outputDir: '/out' };
@@ -44,7 +34,7 @@ test('Vessa 3.0 ignores the keep options, and a replaced reference is the only n
   const failed = () => cards().find(({ status, details }) => status === '生成失败' && details?.pictureKey);
   await expect.poll(failed).toBeTruthy();
   const kept = ['a.png', 'b.png', 'c.png'].filter(
-    (name) => failed()?.details?.pictureKey !== cloneKey(firstForm, product, file(name)),
+    (name) => failed()?.details?.pictureKey !== cloneKey(firstCloneForm, product, file(name)),
   );
   const second = press([...kept, 'd.png'], { keepsPose: false, keepsMood: false, resolution: '2K' });
   expect(second).toEqual({ isSent: true, note: '本次只生成 1 张，其余 2 张不重复生成' });

@@ -11,7 +11,7 @@ import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { useHandler } from '../../ui/useHandler';
-import { type CloneForm, type CloneOrder, cloneKey, clonePriceRequest } from './cloneOrder';
+import { type CloneForm, type CloneOrder, cloneKey, clonePriceRequest, firstCloneForm } from './cloneOrder';
 import { cloneFiles } from './cloneRoles';
 import { prepareClones, sendClones } from './sendClones';
 
@@ -24,16 +24,7 @@ export interface HotCloneOptions {
 
 /** The hot-clone form and the state of its pictures. */
 export function useHotClone({ title, businessMode, apiClient, session }: HotCloneOptions) {
-  const [form, setForm] = useState<CloneForm>({
-    businessMode,
-    model: 'image_gpt',
-    mode: 'multi',
-    ratio: '1:1',
-    resolution: '1K',
-    keepsPose: true,
-    keepsMood: true,
-    wish: '',
-  });
+  const [form, setForm] = useState<CloneForm>({ ...firstCloneForm, businessMode });
   const [images, setImages] = useState<readonly ComposerImageRef[]>([]);
   const [outputDir, setOutputDir] = useToolOutputDir('hot_clone', businessMode);
 
