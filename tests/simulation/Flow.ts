@@ -1,6 +1,7 @@
 import type { AccountSession } from '../../pages/api/AccountSession';
 import type { ApiClient } from '../../pages/api/ApiClient';
 import type { Route } from '../../service/http/Call';
+import type { HistoryUser } from './HistoryUser';
 import type { ScenarioRates } from './world/RandomScenarios';
 import type { World } from './world/World';
 
@@ -32,8 +33,8 @@ export interface FlowHistory {
   charged(): string[];
   /** The addresses of all results that must be files in the end; `address#n` for tile n of a collage. */
   due(): string[];
-  /** How many further copies of this result the user's own re-saves may have written. */
-  wantedCopies?(picture: string): number;
+  /** The history page is always open; beside other flows, half of the time. */
+  readsHistory?: boolean;
   /** The flow's own checks, once the history has settled. */
   violations?(): string[];
   /** The flow's protocol repeats an open request under its id, which the service must answer as before. */
@@ -50,6 +51,7 @@ export interface SignIn {
   account: Account;
   session: AccountSession;
   api: ApiClient;
+  history: HistoryUser;
   /** False after a sign-out or a restart; for actions that the user takes later. */
   isCurrent(): boolean;
 }

@@ -7,10 +7,10 @@ import { type ApiClient, createApiClient } from '../../pages/api/ApiClient';
 import { memoryStorage } from '../../pages/api/testing/openTestPage';
 import { beginAccountScope, isCurrentAccountScope } from '../../pages/base/accountScope';
 import { enterSurroundings } from '../../pages/base/surroundings';
-import { HistoryStore } from '../../pages/history/results/HistoryStore';
 import { LegacyImageRecovery } from '../../pages/tasks/recovery/LegacyImageRecovery';
 import { readCapabilities } from '../../service/capabilities/readCapabilities';
-import type { Account, FlowHistory, FlowSession } from './Flow';
+import type { Account, Fault, FlowHistory, FlowSession } from './Flow';
+import { HistoryUser } from './HistoryUser';
 import type { SimulatedHost } from './world/SimulatedHost';
 import type { World } from './world/World';
 
@@ -61,6 +61,22 @@ function pageLocks() {
   };
 }
 
+const withHistory = (pages: FlowSession, history: HistoryUser): FlowSession => ({
+  act() {
+    pages.act();
+    history.retryResave();
+  },
+  look: () => pages.look?.(),
+  unfinished: () => pages.unfinished(),
+  close() {
+    pages.close();
+    history.close();
+  },
+  get faults(): Fault[] {
+    return [...(pages.faults ?? []), [8, 'the user looks through the history', () => history.resaveAny()]];
+  },
+});
+
 /** The client on the simulated computer: one page at a time, signed in, with the flow's pages open. */
 export class SimulatedClient {
   account: Account = 'main';
@@ -70,7 +86,7 @@ export class SimulatedClient {
   /** Counts the starts of the page. Timers and calls of an earlier one never finish. */
   private starts = 0;
   private signedInAt = 0;
-  private services: readonly { start(): void; stop(): void }[] = [];
+  private recovery: LegacyImageRecovery | undefined;
 
   constructor(world: World, history: FlowHistory) {
     this.world = world;
@@ -81,7 +97,7 @@ export class SimulatedClient {
 
   signIn(account: Account): void {
     this.pages.close();
-    for (const service of this.services) service.stop();
+    this.recovery?.stop();
     beginAccountScope();
     this.account = account;
     this.pages = this.openPages();
@@ -124,12 +140,14 @@ export class SimulatedClient {
     const api = connect(world, session);
     const scope = beginAccountScope(session);
     this.signedInAt = world.time.now();
-    const isHistoryOpen = world.chance.happens(0.3);
-    this.services = [
-      new LegacyImageRecovery(api, session),
-      ...(isHistoryOpen ? [new HistoryStore(api, session, 'domestic')] : []),
-    ];
-    for (const service of this.services) service.start();
-    return this.history.open({ account, session, api, isCurrent: () => isCurrentAccountScope(scope) });
+    const signIn = { account, session, api, isCurrent: () => isCurrentAccountScope(scope) };
+    this.recovery = new LegacyImageRecovery(api, session);
+    this.recovery.start();
+    const history = new HistoryUser(world, signIn);
+    const pages = this.history.open({ ...signIn, history });
+    // It also follows and saves what the flow's own page would have to.
+    if (!this.history.readsHistory && world.chance.happens(0.5)) return pages;
+    history.open();
+    return withHistory(pages, history);
   }
 }

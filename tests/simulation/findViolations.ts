@@ -4,15 +4,21 @@ import type { SavedPicture } from './world/SimulatedHost';
 import type { World } from './world/World';
 
 /** The checks that all flows share, once a history has settled: sent once, paid once, saved once. */
-export function findViolations({ service, host }: World, history: FlowHistory): string[] {
+export function findViolations({ service, host, resaved }: World, history: FlowHistory): string[] {
+  // When its stored pictures can't all be saved, a re-save starts again from the service's.
+  const wantedCopies = (picture: string) => {
+    const task = service
+      .paidTasks()
+      .find(({ outputs }) => outputs.some(({ url }) => picture.startsWith(url)));
+    const pressOf = (id = '') => id.replace(/-\d{1,2}$/, '');
+    return 2 * resaved.filter((id) => pressOf(id) === pressOf(task?.clientRequestId)).length;
+  };
   const received = history.resendsRequests ? [] : service.received();
   return [
     ...new Set(service.errors),
     ...repeated(received).map(([id, times]) => `the service received ${id} ${times} times`),
     ...repeated(history.charged()).map(([item, times]) => `the user paid ${times} times for ${item}`),
-    ...history
-      .due()
-      .flatMap((result) => savingViolations(result, host.saved, history.wantedCopies?.(result))),
+    ...history.due().flatMap((result) => savingViolations(result, host.saved, wantedCopies(result))),
     ...host.saved.filter(({ picture }) => !picture).map(({ path }) => `${path} is no whole picture`),
     ...host.forgotten.map((path) => `the client has forgotten where ${path} is`),
     ...(history.violations?.() ?? []),
@@ -25,7 +31,7 @@ function repeated(items: readonly string[]): [item: string, times: number][] {
   return [...counts].filter(([, times]) => times > 1);
 }
 
-function savingViolations(result: string, saved: readonly SavedPicture[], wantedCopies = 0): string[] {
+function savingViolations(result: string, saved: readonly SavedPicture[], wantedCopies: number): string[] {
   const copies = saved.filter((file) => file.picture === result);
   if (copies.length === 0) return [`${result} was paid and never saved`];
   // A file may be written again only if neither the page nor the host could record it.

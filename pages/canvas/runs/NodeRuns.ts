@@ -135,6 +135,7 @@ export class NodeRuns {
   /** For a run that the service no longer knows. Its result, if any, is in the node. */
   private async settleForgotten(nodeId: string): Promise<boolean> {
     await this.replica.reload();
+    if (!this.replica.isCurrent()) return false;
     const { error } = this.replica.getState();
     const entry = this.journal.read().get(nodeId);
     if (error || this.replica.findNode(nodeId)?.active_run) return false;

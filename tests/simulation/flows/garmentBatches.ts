@@ -121,7 +121,7 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
   name,
   histories,
   start(world) {
-    const { chance, service, host } = world;
+    const { chance, service, host, resaved } = world;
     const model = chance.happens(0.4) ? 'image_gpt_2_5' : chance.pick([...LEGACY_MODELS]);
     // Five pictures are more than the runners send at once.
     const wishOf = (dresses: number, coats: number): GarmentWish => ({
@@ -143,6 +143,7 @@ const garmentFlow = (name: string, histories: number, openPage: OpenPage): Flow 
       [...receipts.values()].flatMap(({ id, resultUrls: [url = ''] }) =>
         host.saved
           .filter(({ picture }) => picture === url.replace(/\?.*/, ''))
+          .filter(({ lacksReceipt }) => !lacksReceipt && !resaved.includes(id))
           .map(({ path }) => `a file of ${id} in ${dirname(path)}`),
       );
     return {

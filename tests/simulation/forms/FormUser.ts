@@ -102,9 +102,8 @@ export class FormUser implements FlowSession {
     return this.forms[this.world.chance.between(0, this.forms.length - 1)];
   }
 
-  private leavePage(): void {
+  private leavePage(page = this.someForm()): void {
     const { time, chance } = this.world;
-    const page = this.someForm();
     if (!page) return;
     page.close();
     this.filledIn.delete(page);
@@ -122,9 +121,23 @@ export class FormUser implements FlowSession {
     this.fillIn(form, wish);
     const [last] = cards;
     log(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}"` : ''}`);
+    wish.hasOtherSetting = chance.happens(0.5);
     form.press(wish);
+    if (chance.happens(0.3)) time.after(chance.between(0, 4_000), () => this.distract(form, wish));
     const pressAgain = () => this.signIn.isCurrent() && form.press(wish);
     if (chance.happens(0.2)) time.after(chance.between(50, 900), pressAgain);
+  }
+
+  /** While an order is being sent, the user does something else. */
+  private distract(form: SimulatedForm, wish: Wish): void {
+    if (!this.signIn.isCurrent()) return;
+    this.look();
+    const { chance, log } = this.world;
+    const what = chance.pick(['edits the form', 'looks at another page', 'regenerates a card']);
+    log(`meanwhile the user ${what}`);
+    if (what === 'edits the form') form.edit();
+    else if (what === 'looks at another page') this.leavePage(form);
+    else this.regenerateFailed(wish, loadGenerationTasks(), 1);
   }
 
   /** In an empty form, or one that was used for another wish, the user chooses the photos that are still missing. */
@@ -144,6 +157,11 @@ export class FormUser implements FlowSession {
     if (!form?.waitsFor || !isAsked || !open.some(form.waitsFor) || !chance.happens(0.1)) return;
     log(`the user can't wait for ${wish.name}`);
     this.fillIn(form, wish);
+    const isOpen = (photo: string) => open.some((task) => isOf(photo, task));
+    // The same pictures in another selection, of which at least one is under way.
+    const selected = wish.allPhotos.filter((photo) => isOpen(photo) || chance.happens(0.5));
+    wish.photos = wish.photos.length > 1 && chance.happens(0.5) ? selected : wish.photos;
+    wish.hasOtherSetting = chance.happens(0.5);
     form.press(wish);
   }
 
@@ -160,7 +178,7 @@ export class FormUser implements FlowSession {
    * Sometimes uses the button on the failed card in place of the form's. Not after changing the form, which can't know
    * that its new order is for the same wish.
    */
-  private regenerateFailed(wish: Wish, cards: readonly GenerationTask[]): boolean {
+  private regenerateFailed(wish: Wish, cards: readonly GenerationTask[], probability = 0.3): boolean {
     const isWanted = (photo: string) => !cards.some((task) => isOf(photo, task) && isUnderWay(task));
     const wanted = missing(wish).filter(isWanted);
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
@@ -171,7 +189,7 @@ export class FormUser implements FlowSession {
         wanted.some((photo) => isOf(photo, task)) &&
         canReplayTask(task),
     );
-    if (!failed || !this.world.chance.happens(0.3)) return false;
+    if (!failed || !this.world.chance.happens(probability)) return false;
     this.world.log(`the user regenerates the failed ${failed.id}`);
     replayFromCard(failed, this.signIn);
     return true;

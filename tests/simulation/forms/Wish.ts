@@ -18,6 +18,8 @@ export interface Wish {
   photos: readonly string[];
   /** Those whose pictures the user has seen. */
   readonly made: Set<string>;
+  /** The user has changed a setting that the model ignores. */
+  hasOtherSetting: boolean;
   /** Raised when the user changes a value in the form to unblock it. */
   version: number;
   /** Once all pictures are made, the user regenerates one. */
@@ -47,6 +49,7 @@ export function chooseWishes(chance: Chance, forms: FormKinds, mostWishes: numbe
       allPhotos,
       photos: allPhotos,
       made: new Set<string>(),
+      hasOtherSetting: false,
       version: 1,
       wantsAnother: canHaveAnother && chance.happens(0.3),
       orders: 1,

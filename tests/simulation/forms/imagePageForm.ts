@@ -1,8 +1,13 @@
 import { ImageGeneration } from '../../../pages/image/generation/ImageGeneration';
-import { firstForm } from '../../../pages/image/generation/imageForm';
+import { firstForm, type ImageForm } from '../../../pages/image/generation/imageForm';
 import { isUnanswered } from '../items/ItemUser';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
+
+const IGNORED: { readonly [model in ImageForm['model']]?: Partial<ImageForm> } = {
+  image_gpt: { resolution: '2K' },
+  image_gpt_2_5: { format: 'PNG' },
+};
 
 /** The image page's logic, without React. */
 export const imagePageForm: MakeForm = (api) => {
@@ -14,12 +19,12 @@ export const imagePageForm: MakeForm = (api) => {
     open: () => generation.start(),
     close: () => generation.stop(),
     press(wish) {
-      const { model, count } = wish;
+      const { model, count, hasOtherSetting } = wish;
       const prompt = promptOf(wish);
       if (shown && shown !== prompt) generation.formChanged();
       shown = prompt;
       void generation.generate({
-        form: { ...firstForm, model, prompt, count },
+        form: { ...firstForm, model, prompt, count, ...(hasOtherSetting && IGNORED[model]) },
         images: [],
         outputDir: '/image',
         operator: '',

@@ -7,11 +7,19 @@ import type { FilledBatch } from './batchForm';
 import { namePicture } from './pictureNames';
 import { promptOf, type Wish } from './Wish';
 
-export const aPhoto = (name: string): File =>
-  Object.assign(new File([], name, { type: 'image/png', lastModified: 0 }), {
+export const aPhoto = (name: string, lastModified = 0): File =>
+  Object.assign(new File([], name, { type: 'image/png', lastModified }), {
     // Without the real time that reading a file takes.
     slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
   }) as File;
+
+let pastes = 0;
+
+/** The user uploads a photo again, takes it from the library or pastes it: its date changes, and a pasted name too. */
+const chosenAgain = (name: string): File => {
+  const now = surroundings.now();
+  return aPhoto(Math.random() < 0.3 ? `pasted-image-${now}-${++pastes}${name}` : name, now);
+};
 
 function namedKey(key: string, wish: Wish, photo: File): string {
   namePicture(key, `${promptOf(wish)} ${photo.name}`);
@@ -33,7 +41,7 @@ export function fillWhitePage(wish: Wish): FilledBatch {
     resolution: isV2 ? '1K' : '2K',
     wish: promptOf(wish),
   };
-  const photos = wish.photos.map(aPhoto);
+  const photos = wish.photos.map(chosenAgain);
   const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
   return {
     sources: photos,
@@ -54,13 +62,14 @@ export function fillClonePage(wish: Wish): FilledBatch {
     model: isV2 ? 'image_gpt_2_5' : 'image_gpt',
     mode: 'multi',
     ratio: '1:1',
-    resolution: '1K',
+    // Only Vessa 3.5 offers a choice.
+    resolution: wish.hasOtherSetting && !isV2 ? '2K' : '1K',
     keepsPose: true,
     keepsMood: true,
     wish: promptOf(wish),
   };
-  const product = aPhoto('product.png');
-  const photos = wish.photos.map(aPhoto);
+  const product = chosenAgain('product.png');
+  const photos = wish.photos.map(chosenAgain);
   const order = (references: File[]) => ({
     ...form,
     title: '爆款复刻',

@@ -2,6 +2,8 @@ import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
 import { type GenerationTask, isSplitSummary } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
 import { REQUEST_NOT_FOUND } from '../../../pages/tasks/records/requestStage';
+import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
+import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowHistory, FlowSession, SignIn } from '../Flow';
 import type { World } from '../world/World';
 
@@ -33,8 +35,11 @@ export const isRunning = (task: GenerationTask): boolean =>
   Boolean(task.taskId) && cardState(task).step === 'running';
 
 /** Its reply was lost. Independent of the client's own test, whose faults would otherwise keep this user from pressing. */
-export const isUnanswered = ({ taskId, generationSubmissionState: state }: GenerationTask): boolean =>
-  !taskId && state === 'unknown';
+export const isUnanswered = ({
+  taskId,
+  generationSubmissionState: state,
+  resultImages = [],
+}: GenerationTask): boolean => !taskId && state === 'unknown' && resultImages.length === 0;
 
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
@@ -59,13 +64,15 @@ export class ItemUser implements FlowSession {
     [8, 'the user cancels', () => this.page.cancel()],
   ];
   private readonly world: World;
+  private readonly signIn: SignIn;
   private readonly order: ItemOrder;
   private readonly page: ItemPage;
   private readonly memory: Memory;
   private isPressed = false;
 
-  constructor(world: World, order: ItemOrder, page: ItemPage, memory: Memory) {
+  constructor(world: World, signIn: SignIn, order: ItemOrder, page: ItemPage, memory: Memory) {
     this.world = world;
+    this.signIn = signIn;
     this.order = order;
     this.page = page;
     this.memory = memory;
@@ -129,7 +136,23 @@ export class ItemUser implements FlowSession {
     this.press(items, last.version);
   }
 
+  /** While an order is being sent, the user does something else. */
+  private distract(): void {
+    const { chance, log } = this.world;
+    const isMissing = (task: GenerationTask) => this.memory.missing.has(this.order.itemOfCard(task));
+    // A form that was changed can't know that its order is for the same items.
+    const cards = this.memory.last?.version === 0 ? loadGenerationTasks().filter(isMissing) : [];
+    const failed = cards.find((task) => cardState(task).step === 'failed' && canReplayTask(task));
+    const isEdit = !failed || chance.happens(0.5);
+    log(`meanwhile the user ${isEdit ? 'changes the form' : `regenerates ${failed.id}`}`);
+    if (isEdit) this.page.edit();
+    else replayTask(failed, this.signIn.api, this.signIn.session).catch(() => {});
+  }
+
   private press(items: readonly string[], version: number): void {
+    const { chance, time } = this.world;
+    if (chance.happens(0.2))
+      time.after(chance.between(0, 4_000), () => this.signIn.isCurrent() && this.distract());
     this.isPressed = true;
     void this.page
       .press(items, version)

@@ -14,7 +14,7 @@ export const itemFlow = (flow: Omit<Flow, 'start'>, drawOrder: (world: World) =>
     };
     const paid = () => world.service.paidTasks();
     return {
-      open: (signIn) => new ItemUser(world, order, order.open(signIn), memories[signIn.account]),
+      open: (signIn) => new ItemUser(world, signIn, order, order.open(signIn), memories[signIn.account]),
       charged: () => paid().map(({ owner, request }) => `${owner.username}: ${order.itemOfRequest(request)}`),
       due: () => paid().flatMap(filesOf),
       bridge: order.bridge,

@@ -150,6 +150,7 @@ export class SimulatedHost {
       },
       fileUrls: async (paths: string[]) => paths.map(localPreviewUrl),
       selectDirectory: async () => '/elsewhere',
+      getDefaultOutputRoot: async () => '/out',
       ...guardCalls(ownCalls, answer),
     };
   }

@@ -21,6 +21,8 @@ export function makeWorld(flow: Flow, seed: number, print: (line: string) => voi
   return {
     ...around,
     host,
+    /** The request id of every press of 重新保存 on the history page. */
+    resaved: [] as string[],
     stopFaults(): void {
       for (const part of [service, network, host]) part.isReliable = true;
       network.isDown = false;
