@@ -82,6 +82,7 @@ export class SimulatedHost {
   context: HostContext;
   /** Counts the host's processes. */
   private run = 0;
+  private process = new AbortController();
   /** Saves requested before this time need not be recorded: a re-save has replaced them, or their page was closed. */
   excusedUntil = 0;
   /** The files reported to pages, each with the time of its save request. */
@@ -108,7 +109,8 @@ export class SimulatedHost {
       waitAtService: (milliseconds) => time.wait(milliseconds * chance.between(1, 40), true),
       download: (url, signal) => this.inThisRun(network.download(url, signal)),
     });
-    const fetch = (url: URL | string, options: FetchOptions) => this.inThisRun(network.fetch(url, options));
+    const fetch = (url: URL | string, options: FetchOptions) =>
+      this.inThisRun(network.fetch(url, { ...options, ended: this.process.signal }));
     this.context = {
       userData: resolve('/userData'),
       cloud: { fetch, ...publicHttpAssets(undefined as never) },
@@ -176,6 +178,8 @@ export class SimulatedHost {
   /** The host process has ended, and its running work with it. */
   ended(isPowerLost: boolean): void {
     this.run += 1;
+    this.process.abort();
+    this.process = new AbortController();
     // The host keeps its running saves by context.
     this.context = { ...this.context };
     if (isPowerLost) this.disk.losePower();

@@ -7,14 +7,18 @@ import type { SimulatedTime } from './SimulatedTime';
 /** A call that neither answers nor fails. */
 const never = () => new Promise<never>(() => {});
 
-/** A request that was sent reaches the service even if the client ends meanwhile. */
-const LONGEST_REQUEST_MS = 150_000;
+/** A stalled request can arrive long after the page has given it up, unless the host has closed its connection. */
+const LONGEST_REQUEST_MS = 900_000;
+/** The system still delivers what an ended process has sent. */
+const LONGEST_AFTER_END_MS = 150_000;
 const LONGEST_REPLY_MS = 1_800_000;
 
 export interface FetchOptions extends Pick<ServiceRequest, 'method' | 'headers'> {
   body?: Uint8Array | string;
   redirect?: 'follow' | 'manual';
   signal?: AbortSignal;
+  /** Aborted when the host's process ends. */
+  ended?: AbortSignal;
 }
 
 export interface Download {
@@ -49,11 +53,11 @@ export class SimulatedNetwork {
   }
 
   /** The host's `fetch`, which follows redirects unless told not to. */
-  async fetch(url: URL | string, { method, headers = {}, body, redirect, signal }: FetchOptions) {
+  async fetch(url: URL | string, { method, headers = {}, body, redirect, signal, ended }: FetchOptions) {
     const request = { url: String(url), method, headers, body: body && Buffer.from(body).toString() };
-    let reply = await untilAborted(this.carry(request), signal);
+    let reply = await untilAborted(this.carry(request, signal, ended), signal);
     if (redirect !== 'manual' && reply.status === 307)
-      reply = await untilAborted(this.carry(request), signal);
+      reply = await untilAborted(this.carry(request, signal, ended), signal);
     if (redirect !== 'manual' && reply.status === 302) reply = { status: 404, text: '{}' };
     const { status, text, stream } = reply;
     return {
@@ -83,12 +87,19 @@ export class SimulatedNetwork {
     ]);
   }
 
-  private async carry(request: ServiceRequest): Promise<ServiceReply> {
+  private async carry(
+    request: ServiceRequest,
+    closed?: AbortSignal,
+    ended?: AbortSignal,
+  ): Promise<ServiceReply> {
     const isStream = request.headers.Accept === EVENT_STREAM;
     if (this.isDown && this.fails(0.5))
       throw Object.assign(new Error('No address'), { syscall: 'getaddrinfo' });
     if (this.isDown) return this.fail(isStream);
+    const sentAt = this.time.now();
     await this.travel(LONGEST_REQUEST_MS);
+    const isLate = this.time.now() - sentAt > LONGEST_AFTER_END_MS;
+    if (closed?.aborted || (ended?.aborted && isLate)) return never();
     if (this.fails(0.08)) return this.fail(isStream);
     if (this.fails(0.04)) return { status: this.chance.pick([502, 503, 504]), text: '{}' };
     const answer = await this.service.answer(request);
