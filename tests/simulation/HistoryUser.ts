@@ -60,7 +60,10 @@ export class HistoryUser {
   private resave(entry: HistoryEntry | undefined): void {
     if (!entry || this.page.getState().savingKeys.includes(entry.key)) return;
     this.world.log(`the user saves ${entry.key} again`);
-    this.world.resaved.push(String(entry.task ? entry.task.id : entry.record.client_request_id));
+    const id = String(entry.task ? entry.task.id : entry.record.client_request_id);
+    // The entry of a whole press holds the pictures of its requests.
+    const parts = loadGenerationTasks().filter(({ details }) => details?.parentRequestId === id);
+    this.world.resaved.push(id, ...parts.map((task) => task.id));
     void this.page.resaveEntry(entry);
   }
 }
