@@ -11,6 +11,7 @@ import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { saveCardResults } from '../../tasks/cards/saveCardResults';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import { DEFAULT_IMAGE_WORKFLOW } from '../../tasks/generation-v2/imageWorkflows';
+import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { noCapability, type RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
@@ -208,18 +209,9 @@ export class ImageGeneration {
       const task = orderedTask(order, id, this.businessMode);
       this.change({ message: noMessage });
       select(task);
-      return [
-        {
-          ...task,
-          generationRoute: 'v2',
-          generationBatchId: id,
-          generationSubmissionState: 'unconfirmed',
-          resultIndex: 0,
-          resultFiles: { baseName: `${this.businessMode}_multi_image` },
-          outputDir,
-          regenerateRequest: imageRequest(order, this.businessMode, id, urls),
-        },
-      ];
+      const files = { baseName: `${this.businessMode}_multi_image` };
+      const request = imageRequest(order, this.businessMode, id, urls);
+      return [newImageRequest({ ...task, resultFiles: files }, request)];
     };
     await this.vessa35.beginQuote(build, { asked: [key], outputDir, allowsAnother: true });
   }

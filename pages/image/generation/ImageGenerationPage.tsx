@@ -1,4 +1,5 @@
 import { isOrdinaryImageModel } from '../../../contracts/values/imageModels';
+import { asArray } from '../../../contracts/values/records';
 import { PromptComposer } from '../../forms/PromptComposer';
 import { cardState } from '../../tasks/cards/cardState';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
@@ -13,8 +14,12 @@ import { withModel } from './imageForm';
 import { SaveLocation } from './SaveLocation';
 import { type ImageGenerationOptions, useImageGeneration } from './useImageGeneration';
 
-const sizeOf = ({ regenerateRequest: { payload } }: PendingImageRequest): string =>
-  [payload.resolution, payload.aspect_ratio, payload.aspectRatio].join(' · ');
+/** The form need not show the reference pictures of a request from before a restart. */
+function contentsOf({ regenerateRequest: { payload } }: PendingImageRequest): string {
+  const references = asArray(payload.image_refs).length;
+  const size = [payload.resolution, payload.aspect_ratio, payload.aspectRatio];
+  return [...size, ...(references > 0 ? [`参考图 ${references} 张`] : [])].join(' · ');
+}
 
 /** Pictures from a description, with reference pictures in it. */
 export function ImageGenerationPage({ title, ...options }: ImageGenerationOptions & { title: string }) {
@@ -22,7 +27,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
   const { form, changeForm, choices, price, selected, isSending, answer } = page;
   const pending = isSending ? page.pending.filter((request) => !isUnsent(request)) : page.pending;
   const waiting = isSending ? undefined : page.waiting;
-  const note = choices.obstacle || (waiting && `生成档位：${sizeOf(waiting)}`);
+  const note = choices.obstacle || (waiting && `生成档位：${contentsOf(waiting)}`);
   return (
     <ComposerPage
       label="图片生成设置"

@@ -1,7 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { uploadFiles } from '../../api/uploads/uploads';
-import { currentAccountScope } from '../../base/accountScope';
 import { makeClientRequestId } from '../../base/requestIds';
+import { newImageRequest, prepareEach } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
@@ -69,39 +69,18 @@ export function sendClones(api: Uploads & LegacyPageApi, order: CloneOrder): Pro
   return Promise.all(submissions);
 }
 
-/** Uploads the pictures for Vessa 3.5, and makes one request a reference. `isWanted` is asked after each of them. */
-export async function prepareClones(
-  api: Uploads,
-  order: CloneOrder,
-  isWanted: () => boolean,
-): Promise<PendingImageRequest[]> {
-  const { accountScope: storageAccountScope } = currentAccountScope();
-  const uploadNext = async (file: File, kind: 'product' | 'reference') => {
-    const url = await upload(api, file, kind);
-    if (!isWanted()) throw new UserRefusal('账号或复刻参数已变化，请重新确认');
-    return url;
-  };
-  const product = await uploadNext(order.product, 'product');
-  const uploaded: { reference: File; url: string }[] = [];
-  for (const reference of order.references)
-    uploaded.push({ reference, url: await uploadNext(reference, 'reference') });
-
-  const generationBatchId = makeClientRequestId('hot-clone-gpt25-batch');
-  const count = uploaded.length;
-  return uploaded.map(({ reference, url }, index): PendingImageRequest => {
-    const place = index + 1;
-    const id = makeClientRequestId(`hot-clone-gpt25-${place}`);
-    return {
-      ...cloneTask(order, reference, { id, place }),
-      storageAccountScope,
-      status: '准备中',
-      progress: 10,
-      message: undefined,
-      generationRoute: 'v2',
-      generationBatchId,
-      generationSubmissionState: 'unconfirmed',
-      outputDir: order.outputDir,
-      regenerateRequest: cloneRequest(order, id, { urls: [url, product], place, count }),
-    };
+/** Uploads the pictures for Vessa 3.5, and makes one request a reference. */
+export async function prepareClones(api: Uploads, order: CloneOrder): Promise<PendingImageRequest[]> {
+  const product = await upload(api, order.product, 'product');
+  const batchId = makeClientRequestId('hot-clone-gpt25-batch');
+  const count = order.references.length;
+  const newTask = (reference: File, index: number) =>
+    cloneTask(order, reference, {
+      id: makeClientRequestId(`hot-clone-gpt25-${index + 1}`),
+      place: index + 1,
+    });
+  return prepareEach(order.references, 1, newTask, async (task, reference, index) => {
+    const urls = [await upload(api, reference, 'reference'), product] as const;
+    return newImageRequest(task, cloneRequest(order, task.id, { urls, place: index + 1, count }), batchId);
   });
 }

@@ -96,10 +96,9 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
         operator: session.actor_user_name || '当前账号',
         orderedAt: isoNow(),
       });
-      const isWanted = makeScopeGuard(undefined, batch.isCurrentForm());
       batch.press({
         legacy: (files) => sendClones(apiClient, orderOf(files)),
-        v2: (files) => prepareClones(apiClient, orderOf(files), isWanted),
+        v2: (files) => prepareClones(apiClient, orderOf(files)),
       });
     },
   };

@@ -1,16 +1,13 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import { taskStatusFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
-import { currentAccountScope } from '../../base/accountScope';
-import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
-import { settleWithConcurrency } from '../../base/runWithConcurrency';
+import { newImageRequest, prepareEach } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
-import { upsertGenerationTask, writeTogether } from '../../tasks/records/generationTaskStore';
+import { writeTogether } from '../../tasks/records/generationTaskStore';
 import { displayTaskProgress, statusFromService } from '../../tasks/records/taskDisplay';
 import { type WhiteOrder, whiteRequest, whiteTask } from './whiteBackgroundOrder';
 
@@ -63,46 +60,20 @@ export function sendWhitePhotos(
   return Promise.all(submissions.map(({ answered }) => answered));
 }
 
-/**
- * Uploads the photos for Vessa 3.5, and makes one request of each. A photo that can't be uploaded gets a card that says
- * so, and doesn't stop the others.
- */
-export async function prepareWhitePhotos(
+/** Uploads the photos for Vessa 3.5, and makes one request of each. */
+export function prepareWhitePhotos(
   api: Uploads,
   order: WhiteOrder,
   onUploaded: (count: number) => void,
 ): Promise<PendingImageRequest[]> {
-  const isCurrent = makeScopeGuard();
-  const { accountScope: storageAccountScope } = currentAccountScope();
-  const generationBatchId = makeClientRequestId('white-gpt25-batch');
+  const batchId = makeClientRequestId('white-gpt25-batch');
   let uploaded = 0;
-  const prepare = async (photo: File, index: number): Promise<PendingImageRequest> => {
-    const id = makeClientRequestId(`white-gpt25-${index + 1}`);
-    const task = whiteTask(order, photo, id);
-    const url = await uploadPhoto(api, photo).catch((error) => {
-      const message = `商品图上传失败，尚未提交生成：${failureMessage(error).text}`;
-      if (isCurrent()) upsertGenerationTask({ ...task, status: '提交失败', progress: 100, message });
-      throw new UserRefusal(`第 ${index + 1} 张${message}`);
-    });
+  const newTask = (photo: File, index: number) =>
+    whiteTask(order, photo, makeClientRequestId(`white-gpt25-${index + 1}`));
+  return prepareEach(order.photos, WHITE_BG_CONCURRENCY, newTask, async (task, photo) => {
+    const url = await uploadPhoto(api, photo);
     uploaded += 1;
     onUploaded(uploaded);
-    return {
-      ...task,
-      storageAccountScope,
-      status: '准备生成',
-      progress: 0,
-      message: undefined,
-      generationRoute: 'v2',
-      generationBatchId,
-      generationSubmissionState: 'unconfirmed',
-      outputDir: order.outputDir,
-      regenerateRequest: whiteRequest(order, id, url),
-    };
-  };
-  const answers = await settleWithConcurrency(order.photos, WHITE_BG_CONCURRENCY, prepare);
-  if (!isCurrent()) throw new UserRefusal('账号已切换，原操作已停止');
-  const requests = answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : []));
-  const failed = answers.find((answer) => answer.status === 'rejected');
-  if (failed && requests.length === 0) throw failed.reason;
-  return requests;
+    return newImageRequest(task, whiteRequest(order, task.id, url), batchId);
+  });
 }

@@ -2,7 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { GenerationV2ResolutionOption } from '../../../contracts/generation-v2/capabilityOptions';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
-import { accountScopeOf } from '../../base/accountScope';
+import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import {
   allMaterials,
@@ -35,24 +35,12 @@ export async function prepareV2Generation(
     upload('reference'),
   ]);
   const urls = { product, model, scene, reference };
-  return {
-    ...task,
-    outputDir,
-    status: '准备生成',
-    progress: 0,
-    message: '正在校验服务端费用，尚未提交生成',
-    generationRoute: 'v2',
-    generationBatchId: task.id,
-    generationSubmissionState: 'unconfirmed',
-    resultIndex: 0,
-    storageAccountScope: accountScopeOf(order.session),
-    details: {
-      model: 'Vessa3.5',
-      ratio: v2Ratio(order),
-      resolution: tier?.value ?? '',
-      materialCount: String(allMaterials(page, urls).length),
-      pictureKey: generationKey(order, tier),
-    },
-    regenerateRequest: generationRequest(order, tier, task.id, urls),
+  const details = {
+    model: 'Vessa3.5',
+    ratio: v2Ratio(order),
+    resolution: tier?.value ?? '',
+    materialCount: String(allMaterials(page, urls).length),
+    pictureKey: generationKey(order, tier),
   };
+  return newImageRequest({ ...task, details }, generationRequest(order, tier, task.id, urls));
 }

@@ -84,7 +84,7 @@ export function fillClonePage(wish: Wish): FilledBatch {
     outputDir: '/clone',
     routes: (api) => ({
       legacy: (chosen) => sendClones(api, order(chosen)),
-      v2: (chosen) => prepareClones(api, order(chosen), () => true),
+      v2: (chosen) => prepareClones(api, order(chosen)),
     }),
   };
 }
