@@ -105,7 +105,7 @@ test('a main account creates, limits and deletes a sub-account; a sub-account ca
 
   await switchTo('sub');
   await openPage('子账号管理');
-  await see('未能读取子账号列表');
+  await see('只有主账号可以管理子账号。');
   expect((await requests('/account/subaccounts')).at(-1)).toMatchObject({ account: 'sub', status: 403 });
   expect(await button('创建子账号').isDisabled()).toBe(true);
   await screenshots('account-sub');
