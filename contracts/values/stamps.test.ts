@@ -1,5 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import { compactLocalTimestamp, formatDateOnly, localIsoWithOffset, nowText, uniqueStamp } from './stamps';
+import {
+  compactLocalTimestamp,
+  formatDateOnly,
+  localDateTimeText,
+  localIsoWithOffset,
+  nowText,
+  parseServerTime,
+  uniqueStamp,
+} from './stamps';
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -27,4 +35,16 @@ test.each([
   ['  ', ''],
 ])('the day of %j', (text, day) => {
   expect(formatDateOnly(text)).toBe(day);
+});
+
+test('a time of the service without a zone is China Standard Time', () => {
+  const times = [
+    '2024-05-01T10:00:00',
+    '2024-05-01 10:00:00',
+    '2024-05-01T02:00:00Z',
+    '2024-05-01T03:00:00+01:00',
+  ];
+  expect(times.map(parseServerTime)).toEqual(times.map(() => Date.UTC(2024, 4, 1, 2)));
+  expect(new Set(times.map(localDateTimeText)).size).toBe(1);
+  expect([localDateTimeText('昨天'), localDateTimeText('')]).toEqual(['昨天', '-']);
 });

@@ -47,8 +47,19 @@ export function formatDateOnly(text: string): string {
   return Number.isNaN(time.getTime()) ? trimmed : time.toISOString().slice(0, 10);
 }
 
+/** Milliseconds, or 0 for an unreadable text. A time of the service without a zone is China Standard Time. */
+export function parseServerTime(text: string): number {
+  return Date.parse(/(?:z|gmt|[+-]\d{2}:\d{2})$/i.test(text) ? text : `${text}+08:00`) || 0;
+}
+
+/** Shared, because long lists format each row, and making a formatter takes most of the time. */
+const dateTimeFormat = new Intl.DateTimeFormat('zh-CN', {
+  ...{ year: 'numeric', month: 'numeric', day: 'numeric' },
+  ...{ hour: 'numeric', minute: 'numeric', second: 'numeric', hourCycle: 'h23' },
+});
+
 /** Local date and 24-hour time: 2025/1/31 09:05:07. A text that is no date is shown as it is, an empty one as "-". */
 export function localDateTimeText(text: string): string {
-  const time = new Date(text);
-  return Number.isNaN(time.getTime()) ? text || '-' : time.toLocaleString('zh-CN', { hourCycle: 'h23' });
+  const time = parseServerTime(text);
+  return time ? dateTimeFormat.format(time) : text || '-';
 }

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { isVideoJobDeliverable, videoJobView } from './videoJob';
 import {
-  parseServerTime,
   parseVideoToolHistory,
   parseVideoToolJob,
   videoToolJobNeedsSync,
@@ -65,12 +64,6 @@ test('only a ready preparation has quotes', () => {
   const quotes = ['1080p', '4k'].map((resolution) => ({ tool: 'enhance_fast', resolution }));
   expect(videoToolQuoteFor({ status: 'ready', quotes }, 'enhance_fast', '4k')).toBe(quotes[1]);
   expect(videoToolQuoteFor({ status: 'queued', quotes }, 'enhance_fast', '4k')).toBeNull();
-});
-
-test('a time without a zone is China Standard Time', () => {
-  const times = ['2024-05-01T10:00:00', '2024-05-01T02:00:00Z', '2024-05-01T03:00:00+01:00'];
-  expect(times.map(parseServerTime)).toEqual(times.map(() => Date.UTC(2024, 4, 1, 2)));
-  expect(parseServerTime('昨天')).toBe(0);
 });
 
 test.each([

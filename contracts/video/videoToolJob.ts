@@ -212,8 +212,3 @@ export function videoToolJobStatusText(job: VideoToolJob): string {
   if (job.status === 'succeeded') return videoToolJobNeedsSync(job) ? '结果同步中' : '已完成';
   return STATUS_TEXTS[job.status] ?? '处理中';
 }
-
-/** Milliseconds, or 0 for an unreadable text. A time without a zone is China Standard Time. */
-export function parseServerTime(text: string): number {
-  return Date.parse(/(?:z|[+-]\d{2}:\d{2})$/i.test(text) ? text : `${text}+08:00`) || 0;
-}

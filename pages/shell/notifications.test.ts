@@ -48,7 +48,7 @@ it('counts what is unread', () => {
 });
 
 it('formats a time, or shows the raw text', () => {
-  expect(notificationTimeLabel('2026-12-26T09:05:00')).toBe('12/26 09:05');
+  expect(notificationTimeLabel(new Date(2026, 11, 26, 9, 5).toISOString())).toBe('12/26 09:05');
   expect(notificationTimeLabel('昨天')).toBe('昨天');
   expect(notificationTimeLabel('')).toBe('刚刚');
 });

@@ -1,6 +1,7 @@
 import { contentFieldText, recordText } from '../../contracts/values/fieldText';
 import { navigablePageKey, type PageKey } from '../../contracts/values/pages';
 import { asPlainObject, type PlainRecord, record } from '../../contracts/values/records';
+import { parseServerTime } from '../../contracts/values/stamps';
 
 export type NotificationKind = 'ticket' | 'announcement' | 'system' | 'notice';
 
@@ -142,16 +143,16 @@ const KIND_LABELS: Readonly<Record<string, string>> = {
 
 export const notificationKindLabel = (kind: string): string => KIND_LABELS[kind] ?? '通知';
 
-const shortTime: Intl.DateTimeFormatOptions = {
+const shortTime = new Intl.DateTimeFormat('zh-CN', {
   month: '2-digit',
   day: '2-digit',
   hour: '2-digit',
   minute: '2-digit',
   hourCycle: 'h23',
-};
+});
 
 export function notificationTimeLabel(createdAt: string): string {
   if (!createdAt) return '刚刚';
-  const time = new Date(createdAt);
-  return Number.isNaN(time.getTime()) ? createdAt : time.toLocaleString('zh-CN', shortTime);
+  const time = parseServerTime(createdAt);
+  return time ? shortTime.format(time) : createdAt;
 }

@@ -1,5 +1,6 @@
 import { asPlainObject } from '../../contracts/values/records';
-import { parseServerTime, type VideoToolId } from '../../contracts/video/videoToolJob';
+import { parseServerTime } from '../../contracts/values/stamps';
+import type { VideoToolId } from '../../contracts/video/videoToolJob';
 
 /** At the start, and after the account has changed. */
 export const INITIAL_VIDEO_TOOLS_STATE = {

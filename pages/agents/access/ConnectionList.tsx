@@ -1,17 +1,22 @@
-import { localDateTimeText } from '../../../contracts/values/stamps';
+import { localDateTimeText, parseServerTime } from '../../../contracts/values/stamps';
 import { Button } from '../../ui/Button';
 import { StatusChip } from '../../ui/StatusChip';
 import styles from './AgentAccessPage.module.css';
 import type { AgentAccessGrant } from './agentAccessClient';
 import type { AccessState, AgentAccess } from './createAgentAccess';
 
+function isPast(text: string): boolean {
+  const time = parseServerTime(text);
+  return time > 0 && time <= Date.now();
+}
+
 /** Why a grant no longer applies; empty while it does. */
 function endedLabel({ status, expires_at }: AgentAccessGrant): string {
   if (status === 'revoked') return '已撤销';
-  return status === 'expired' || Date.parse(expires_at) <= Date.now() ? '已过期' : '';
+  return status === 'expired' || isPast(expires_at) ? '已过期' : '';
 }
 
-const accessTimeText = (time: string) => (Number.isNaN(Date.parse(time)) ? '—' : localDateTimeText(time));
+const accessTimeText = (time: string) => (parseServerTime(time) ? localDateTimeText(time) : '—');
 
 export function ConnectionList({ access, state }: { access: AgentAccess; state: AccessState }) {
   const featureName = (key: string) =>

@@ -1,4 +1,5 @@
 import type { PlainRecord } from '../../../contracts/values/records';
+import { parseServerTime } from '../../../contracts/values/stamps';
 import { type GenerationTask, withoutSplitSummaries } from '../../tasks/records/GenerationTask';
 import { joinRecords, withServiceFacts } from '../joinRecords';
 import { localTaskRow, serverTaskRow, type TaskCenterRow } from './TaskCenterRow';
@@ -24,8 +25,7 @@ function joinedRow(task: GenerationTask, record: PlainRecord, service: TaskCente
   };
 }
 
-/** The service may give its times in another zone than the local ones. */
-const timeOf = ({ createdAt }: TaskCenterRow): number => Date.parse(createdAt) || 0;
+const timeOf = ({ createdAt }: TaskCenterRow): number => parseServerTime(createdAt);
 
 /** One row for each task, newest first. */
 export function taskCenterRows(

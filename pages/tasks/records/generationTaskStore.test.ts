@@ -50,6 +50,7 @@ it('keeps settled requests for 48 hours, and others for as long as they are open
     ['failed', { ...old, taskId: 'image_6', status: '生成失败' }],
     ['never sent', { ...old, generationSubmissionState: 'unconfirmed', status: '待确认报价' }],
     ['refused', { ...old, generationSubmissionState: 'rejected', status: '提交失败' }],
+    ['given up', { ...old, generationSubmissionState: 'support_required', status: '结果待确认' }],
   ];
   surroundings.storage.setItem(
     scopedStorageKey(GENERATION_TASK_STORAGE_KEY),

@@ -20,7 +20,10 @@ test.each([
 });
 
 test.each([
-  [{ charged_at: '2025-01-31T00:05:07', created_at: '2025-01-30T09:00:00' }, '2025/1/31 00:05:07'],
+  [
+    { charged_at: new Date(2025, 0, 31, 0, 5, 7).toISOString(), created_at: '2025-01-30T09:00:00' },
+    '2025/1/31 00:05:07',
+  ],
   [{ time: '昨天' }, '昨天'],
   [{}, '-'],
 ])('the time of %o is %s', (record, text) => expect(usageLogTime(record)).toBe(text));

@@ -1,5 +1,6 @@
 import { ChevronRight } from 'lucide-react';
 import { useState } from 'react';
+import { localDateTimeText } from '../../../contracts/values/stamps';
 import { Button } from '../../ui/Button';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { FeedbackButton } from '../../ui/FeedbackButton';
@@ -62,11 +63,6 @@ export function TemplateTable({ templates, apiClient }: TemplateTableProps) {
   );
 }
 
-function savedTime(createdAt: string): string {
-  const time = new Date(createdAt);
-  return Number.isNaN(time.getTime()) ? createdAt : time.toLocaleString('zh-CN');
-}
-
 function TemplateRow({
   template,
   onEdit,
@@ -90,7 +86,7 @@ function TemplateRow({
           </button>
         </td>
         <td>{templatePromptDetails(template).length} 个提示词</td>
-        <td>{savedTime(template.createdAt)}</td>
+        <td>{localDateTimeText(template.createdAt)}</td>
         <td>
           <div className={styles.actions}>
             <FeedbackButton

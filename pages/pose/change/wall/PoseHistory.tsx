@@ -5,6 +5,7 @@ import {
   POSE_SUCCESS_STATUSES,
   poseStatusLabel,
 } from '../../../../contracts/pose/PoseTask';
+import { parseServerTime } from '../../../../contracts/values/stamps';
 import { useSelector } from '../../../base/useSelector';
 import { Button } from '../../../ui/Button';
 import { StatusChip } from '../../../ui/StatusChip';
@@ -14,8 +15,10 @@ import styles from './PoseResultsWall.module.css';
 
 const TIME_FORMAT = new Intl.DateTimeFormat('zh-CN', { dateStyle: 'short', timeStyle: 'short' });
 
-const timeText = (createdAt = '') =>
-  Number.isNaN(Date.parse(createdAt)) ? createdAt : TIME_FORMAT.format(new Date(createdAt));
+const timeText = (createdAt = '') => {
+  const time = parseServerTime(createdAt);
+  return time ? TIME_FORMAT.format(time) : createdAt;
+};
 
 function statusTone(status: string): Tone {
   if (POSE_SUCCESS_STATUSES.has(status)) return 'success';
