@@ -35,8 +35,8 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
           {warning}
         </Note>
       ))}
+      <StatusLine message={quoteFailure} />
       <div role="status">
-        <StatusLine message={quoteFailure} />
         {statusLine && (
           <p className={styles.line}>
             <StatusChip bare label={label} tone={designerStatusTone(phase)} />
