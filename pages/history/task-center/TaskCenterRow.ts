@@ -97,7 +97,8 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     status,
     statusText: taskStatusLabel(rawStatus),
     createdAt: text('', 'created_at', 'createdAt', 'time', 'updated_at', 'updatedAt'),
-    duration: text('-', 'duration', 'elapsed', 'elapsed_time', 'elapsedTime'),
+    // Of a running task it tells nothing yet.
+    duration: status === 'running' ? '-' : text('-', 'duration', 'elapsed', 'elapsed_time', 'elapsedTime'),
     estimatedPoints: text('-', 'estimated_points', 'estimatedPoints'),
     chargedPoints: text('-', 'charged_points', 'chargedPoints', 'points'),
     model: imageModelDisplayName(text('', 'model_id', 'model', 'model_name', 'modelName')) || '-',

@@ -31,6 +31,14 @@ it('counts what runs and what needs the user', () => {
   expect(taskCounts(tasks)).toEqual({ running: 2, failed: 2 });
 });
 
+it('counts no refused picture that has been made since', () => {
+  const task = (id: string, status: string, details = {}) => ({ id, status, createdAt: id, details });
+  const key = { pictureKey: 'cup' };
+  const refused = [task('1', '提交失败', key), task('2', '提交失败'), task('4', '提交失败', key)];
+  expect(taskCounts([...refused, task('3', '已完成', key)]).failed).toBe(2);
+  expect(taskCounts([...refused, task('5', '生成中', { replaySourceTaskId: '2' })]).failed).toBe(2);
+});
+
 it.each([
   [{ status: '生成失败', chargedPoints: '0' }, '未扣点'],
   [{ status: '生成完成', chargedPoints: '0' }, '0 点'],

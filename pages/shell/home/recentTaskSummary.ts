@@ -35,11 +35,22 @@ const isRunningStatusText = (status: string) =>
   /排队|上传|生成中|处理中|保存中|等待|running|pending/i.test(status) && !isStoppedStatusText(status);
 const isFailedStatusText = (status: string) => /失败|超时|异常|failed|error/i.test(status);
 
+const statusOf = (task: PlainRecord): string => contentFieldText(task.status);
+
+/** Whether the picture of a failed task has been ordered again, by its form or from its card, without another failure. */
+function isRemade(task: PlainRecord, tasks: readonly PlainRecord[]): boolean {
+  const key = recordText(task.details, ['pictureKey']);
+  const isAgain = ({ details, createdAt }: PlainRecord) =>
+    recordText(details, ['replaySourceTaskId']) === task.id ||
+    (key !== '' && recordText(details, ['pictureKey']) === key && String(createdAt) > String(task.createdAt));
+  return tasks.some((other) => !isFailedStatusText(statusOf(other)) && isAgain(other));
+}
+
 export function taskCounts(tasks: readonly PlainRecord[]): { running: number; failed: number } {
-  const statuses = tasks.map((task) => contentFieldText(task.status));
+  const failed = tasks.filter((task) => isFailedStatusText(statusOf(task)));
   return {
-    running: statuses.filter(isRunningStatusText).length,
-    failed: statuses.filter(isFailedStatusText).length,
+    running: tasks.filter((task) => isRunningStatusText(statusOf(task))).length,
+    failed: failed.filter((task) => !isRemade(task, tasks)).length,
   };
 }
 
