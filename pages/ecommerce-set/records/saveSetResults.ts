@@ -12,6 +12,7 @@ import {
   savedPathDetails,
   saveResultsForPreview,
 } from '../../tasks/saving/saveResults';
+import { saveOnce } from '../../tasks/saving/saveTaskResults';
 import type { SetDesigner } from '../state/SetDesigner';
 import {
   childrenOf,
@@ -25,33 +26,33 @@ import type { ShownSetImage } from './setRecordView';
 
 /**
  * Saves a record that holds a whole set, once unless forced. The images of children are saved by the route that sent
- * them.
+ * them. False when a file could not be written.
  */
 export async function autoSaveSetRecord(
   designer: SetDesigner,
   id: string,
   images: string[],
   force = false,
-): Promise<void> {
+): Promise<boolean> {
   const record = designer.isSignedIn ? storedTask(id) : undefined;
-  if (!record || images.length === 0 || (record.details?.自动保存 && !force)) return;
+  if (!record || images.length === 0 || (record.details?.自动保存 && !force)) return true;
   const release = claimTaskSave(designer.scope.accountScope, record);
-  if (!release) return;
+  if (!release) return true;
   const outputDir = record.outputDir || designer.state.outputDir;
   patchGenerationTask(id, { outputDir, details: { ...record.details, 自动保存: '保存中' } });
-  const outcome = await saveResultsForPreview({
-    images,
-    outputDir,
-    baseName: `ecommerce_set_${id.replace(/[^\w-]/g, '_')}`,
-    ...ecommerceSetSaveNaming(record, images.length),
-    onceFor: id,
-    // After a failed or interrupted save, only the missing files are written.
-    saveAgain: record.details?.自动保存 === '成功',
-  }).finally(release);
+  const baseName = `ecommerce_set_${id.replace(/[^\w-]/g, '_')}`;
+  const outcome = await saveOnce(record, images, { outputDir, baseName, byUser: force }).finally(release);
   const { complete, previewImages } = outcome;
+  const patch = (changes: Partial<GenerationTask>) =>
+    patchGenerationTaskAfterSave(id, record.ownerKey ?? '', designer.scope, changes);
+  if (!complete && record.details?.自动保存 === '成功') {
+    // A copy that fails doesn't undo the first save.
+    patch({ outputDir: record.outputDir, details: record.details });
+    return false;
+  }
   const isPartial = (record.details?.生成状态 ?? record.status) === '部分成功';
   const savedStatus = isPartial ? '部分成功' : '已完成';
-  patchGenerationTaskAfterSave(id, record.ownerKey ?? '', designer.scope, {
+  patch({
     status: complete ? savedStatus : '保存失败',
     message: complete ? SET_SAVED_MESSAGE : SET_UNSAVED_MESSAGE,
     generationOriginalResultImages: images,
@@ -62,14 +63,17 @@ export async function autoSaveSetRecord(
       自动保存: complete ? '成功' : '失败',
     },
   });
+  return complete;
 }
 
-async function resave(designer: SetDesigner, task: GenerationTask): Promise<void> {
+/** False when a file could not be written. */
+async function resave(designer: SetDesigner, task: GenerationTask): Promise<boolean> {
   const images = imagesToSave(task);
   // Through the cards' save, so that recovery and journal learn of the files and don't save them again.
   const isOwnRequest = task.regenerateRequest && !task.details?.自动保存 && !task.details?.replaySourceTaskId;
-  if (isOwnRequest) await saveCardResults({ task, images, target: 'own folder', isPartial: false });
-  else await autoSaveSetRecord(designer, task.id, images, true);
+  if (!isOwnRequest) return autoSaveSetRecord(designer, task.id, images, true);
+  const { tone } = await saveCardResults({ task, images, target: 'own folder', isPartial: false });
+  return tone !== 'error';
 }
 
 /** Saves the shown set again: only the images whose save failed, if there are any. */
@@ -83,8 +87,8 @@ export async function resaveSetRecords(designer: SetDesigner): Promise<void> {
   const saved = chosen.filter((record) => imagesToSave(record).length > 0);
   const isCurrent = makeScopeGuard(designer.scope.accountScope);
   designer.set({ isResaving: true, saveNotice: null });
-  for (const record of saved) if (isCurrent()) await resave(designer, record);
-  const failed = saved.some((record) => hasSaveFailed(storedTask(record.id) ?? record));
+  let failed = false;
+  for (const record of saved) if (isCurrent()) failed = !(await resave(designer, record)) || failed;
   const text = failed ? SET_UNSAVED_MESSAGE : SET_SAVED_MESSAGE;
   designer.set({
     isResaving: false,

@@ -60,11 +60,13 @@ export async function saveOnce(
     saveAgain: anew,
     ...resultFileNaming(task, images.length),
   };
+  const tiles = new Set(images.filter(isLocalPreviewAsset));
   const outcome = await saveResultOnce(
     saveKey(task, outputDir),
     async (savedPaths) => {
       try {
         const available = await availablePictures(task, images, savedPaths);
+        for (const image of available) if (isLocalPreviewAsset(image)) tiles.add(image);
         return await saveResultsForPreview({ ...target, images: available, savedPaths });
       } catch (error) {
         return { ...failedSave(images, savedPaths, error), isSourceLost: true };
@@ -72,8 +74,8 @@ export async function saveOnce(
     },
     { savedPaths: recordedSavedPaths(task, outputDir, images.length), byUser, anew },
   );
-  const tiles = outcome.complete ? images.filter(isLocalPreviewAsset) : [];
-  if (tiles.length > 0) orvanta.removeTiles(tiles).catch(() => {});
+  // The host removes none but tiles.
+  if (outcome.complete && tiles.size > 0) orvanta.removeTiles([...tiles]).catch(() => {});
   return { ...outcome, processingNotice: outcome.processingNotice ?? details?.裁切提示 };
 }
 
