@@ -1,15 +1,17 @@
-import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { publicVideoFailureMessage } from '../../../contracts/errors/videoFailure';
 import { recordText, textList } from '../../../contracts/values/fieldText';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
 import { batchNav, crossNav, domesticNav, type PageKey, toolboxNav } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { readablePrompt } from '../../tasks/records/recordLabels';
+import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { failureReasonText } from './failureReasonText';
 import {
+  STAGE_CLASSES,
   type TaskStatusClass,
   taskRowName,
   taskStatusClass,
@@ -42,7 +44,8 @@ export interface TaskCenterRow {
 const videoFailure = (failure: unknown) => publicVideoFailureMessage(failure, publicTaskFailureMessage);
 
 export function localTaskRow(task: GenerationTask): TaskCenterRow {
-  const { id, page, workspace, status = '' } = task;
+  const { id, page, workspace } = task;
+  const status = STAGE_CLASSES[stageOf(task)];
   const type = taskTypeLabel(workspace || page || '');
   const isVideo = page === 'video' || normalizeTaskKey(workspace) === 'video';
   const describeFailure = isVideo ? videoFailure : failureReasonText;
@@ -51,15 +54,15 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
     taskId: task.taskId || id,
     type,
     name: taskRowName(task.title || workspace, type),
-    status: taskStatusClass(status),
-    statusText: taskStatusLabel(status),
+    status,
+    statusText: taskStatusLabel(cardState(task).word),
     createdAt: task.createdAt ?? '',
     duration: '-',
     estimatedPoints: recordText(task, ['estimatedPoints'], '-'),
     chargedPoints: recordText(task, ['chargedPoints'], '-'),
     model: imageModelDisplayName(task.selectedClientModel || task.details?.model) || '-',
     upstream: '-',
-    failureReason: isTaskFailed(status) ? describeFailure(task.message || '任务失败') : '',
+    failureReason: status === 'failed' ? describeFailure(task.message || '任务失败') : '',
     resultUrl: task.resultImages?.[0] ?? '',
     page,
     source: 'local',

@@ -3,6 +3,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { aTask } from '../../tasks/testing/aTask';
 import { agentResultFiles, agentResultText } from './agentResult';
@@ -95,6 +96,19 @@ test('a press has no row beside those of its requests, and a restored task keeps
   const { tasks } = await fetchWith([{ task_id: 'image_part', created_at }], []);
   expect(tasks.map(({ taskId }) => taskId)).toEqual(['unsent', 'image_part']);
   expect(tasks.at(-1)).toMatchObject({ createdAt: created_at });
+});
+
+test.each<[string, Partial<GenerationTask>]>([
+  ['running 提交中', { status: '提交中', generationSubmissionState: 'unconfirmed' }],
+  ['running 保存中', { status: '保存中', taskId: 'image_1' }],
+  ['failed 保存失败', { status: '保存失败', taskId: 'image_1' }],
+  ['unknown 等待继续生成', { status: '待确认报价', generationSubmissionState: 'unconfirmed' }],
+  ['unknown 结果待核查', { status: '提交已停止等待', generationSubmissionState: 'support_required' }],
+])('the queue lists as %s what its card calls so: %j', async (shown, fields) => {
+  beginAccountScope({ actor_user_id: 1 });
+  writeGenerationTasks([aTask(fields)]);
+  const [row] = (await fetchWith([], [])).tasks;
+  expect(`${row?.status} ${row?.statusText}`).toBe(shown);
 });
 
 test('tasks are sorted by their time, whatever its zone', async () => {

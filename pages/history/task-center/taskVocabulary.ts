@@ -4,9 +4,25 @@ import {
   formatVideoEstimatedPoints,
   isZeroPointValue,
 } from '../../../contracts/values/points';
+import type { RequestStage } from '../../tasks/records/requestStage';
 import type { Tone } from '../../ui/Tone';
 
 export type TaskStatusClass = 'succeeded' | 'failed' | 'running' | 'unknown';
+
+/** For tasks of this computer. The service's are told apart by their words, see `taskStatusClass`. */
+export const STAGE_CLASSES: Record<RequestStage, TaskStatusClass> = {
+  preparing: 'running',
+  waiting: 'unknown',
+  unanswered: 'running',
+  missing: 'unknown',
+  running: 'running',
+  saving: 'running',
+  unsaved: 'failed',
+  saved: 'succeeded',
+  failed: 'failed',
+  cancelled: 'unknown',
+  review: 'unknown',
+};
 
 /** A map, so that a key from the service such as "constructor" finds nothing. */
 export const labelTable = (labels: Record<string, string>) => new Map(Object.entries(labels));
@@ -74,6 +90,7 @@ const TASK_STATUS_LABELS = labelTable({
   reserved: '已受理',
   dispatching: '提交中',
   timeout: '处理超时',
+  生成完成: '已完成',
 });
 
 export const TASK_STATUS_FILTERS = [
