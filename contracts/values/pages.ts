@@ -1,5 +1,4 @@
 import type { BusinessMode } from './businessMode';
-import { normalizeTaskKey } from './normalizeTaskKey';
 
 /**
  * Every page by its key. A pair of titles is for the domestic and the cross-border market; a page without a
@@ -296,38 +295,4 @@ const labelledPages: ReadonlySet<PageKey> = new Set([
 /** The workspace label that tasks and templates store; every page without one of its own counts as main images. */
 export function workspaceLabelForTemplate(page: PageKey, businessMode: BusinessMode): string {
   return getPageTitle(labelledPages.has(page) ? (storedLabels[page] ?? page) : 'product', businessMode);
-}
-
-/** How older tasks, templates and the service name a workspace, by a key or in words. */
-const workspaceNames: readonly (readonly [RegExp, PageKey])[] = [
-  [/ecommerce_set|电商套图设计器|主图\/商详设计|商品套图/, 'ecommerce_set_designer'],
-  [/product_main|^product$|主图/, 'product'],
-  [/detail|详情/, 'detail'],
-  [/white|白底/, 'white'],
-  [/poster|单图|海报/, 'poster'],
-  [/multi_image|多图/, 'multi_image'],
-  [/^(?=.*(?:buyer|买家秀)).*(?:batch|批量)/, 'buyer_show_batch'],
-  [/buyer|买家秀/, 'buyer_show'],
-  [/xiaohongshu|小红书/, 'xiaohongshu_note'],
-  [/douyin|抖音/, 'douyin_post'],
-  [/clone|复刻|爆款/, 'hot_clone'],
-  [/video|视频/, 'video'],
-  [/batch|批量/, 'batch'],
-];
-
-/** Names that the words below would miss, or take for another workspace's. */
-const exactNames: ReadonlyMap<string, string> = new Map([
-  [titles.outfit_batch, titles.outfit_batch],
-  ['image', titles.sku_image],
-]);
-
-/** The current label for a current or former workspace name; an unknown name is unchanged. */
-export function displayWorkspaceLabel(name: string, businessMode: BusinessMode): string {
-  const text = name.trim();
-  if (!text) return '生成任务';
-  const exact = exactNames.get(text);
-  if (exact) return exact;
-  const key = normalizeTaskKey(text);
-  const known = workspaceNames.find(([words]) => words.test(key));
-  return known ? workspaceLabelForTemplate(known[1], businessMode) : text;
 }

@@ -1,3 +1,5 @@
+import { pageLabel, workPage } from '../../../contracts/values/workNames';
+
 /** The features that a main account can grant. */
 export const subaccountPermissionOptions = [
   { value: 'product_main', label: '四图生成' },
@@ -9,15 +11,11 @@ export const subaccountPermissionOptions = [
   { value: 'templates', label: '模板库' },
 ];
 
-const LABELS = new Map<unknown, string>([
-  ...subaccountPermissionOptions.map(({ value, label }) => [value, label] as const),
-  ['detail', '详情页图片'],
-  ['poster', '图片生成'],
-  ['hot_clone', '一键复刻爆款'],
-  ['hot_clone_fast', '一键复刻爆款'],
-  ['multi_image', '图片生成'],
-  ['sku_image', 'SKU 图片生成'],
-]);
+function labelOf(permission: unknown): string | undefined {
+  const page = workPage([String(permission)]);
+  const option = subaccountPermissionOptions.find(({ value }) => value === permission);
+  return option?.label ?? (page && pageLabel(page, 'domestic'));
+}
 
 const UNKNOWN = '权限待确认';
 
@@ -25,9 +23,7 @@ export function permissionSummary(permissions: unknown): string {
   if (permissions === undefined || permissions === null) return '权限暂未获取';
   if (!Array.isArray(permissions)) return UNKNOWN;
   if (permissions.length === 0) return '未设置权限';
-  const labels = permissions.includes('*')
-    ? ['全部权限']
-    : permissions.flatMap((key) => LABELS.get(key) ?? []);
-  if (permissions.some((key) => key !== '*' && !LABELS.has(key))) labels.push(UNKNOWN);
+  const labels = permissions.includes('*') ? ['全部权限'] : permissions.flatMap((key) => labelOf(key) ?? []);
+  if (permissions.some((key) => key !== '*' && !labelOf(key))) labels.push(UNKNOWN);
   return [...new Set(labels)].join(' / ');
 }

@@ -2,7 +2,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { historyItemsFromPayload } from '../../api/taskReply';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
-import { historyRecordKindLabel, taskKindLabel, usageLogTime } from '../../tasks/records/recordLabels';
+import { recordKindLabel, taskKindLabel, usageLogTime } from '../../tasks/records/recordLabels';
 import { publicImageTaskStatus, publicTaskStatus, taskPointDisplay } from '../../tasks/records/taskDisplay';
 
 export const USAGE_ROW_LIMIT = 80;
@@ -34,7 +34,7 @@ export function usageRowsFromPayload(
     return [
       usageLogTime(item),
       recordText(item, ['actor_user_name', 'actorUserName', 'operator', 'account'], operator),
-      historyRecordKindLabel(item, workspace, businessMode),
+      recordKindLabel(item, businessMode),
       recordText(item, ['output_count', 'outputCount', 'count'], '1'),
       taskPointDisplay(status, charged, estimated, isVideo),
       isVideo ? publicTaskStatus(status) : publicImageTaskStatus(status),

@@ -5,8 +5,8 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import { taskStatusFromRecord } from '../../api/taskReply';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import {
-  historyRecordKindLabel,
   readablePrompt,
+  recordKindLabel,
   taskKindLabel,
   unifyImageSetName,
 } from '../../tasks/records/recordLabels';
@@ -58,7 +58,7 @@ export function serverHistoryRow(
     name: readablePrompt(
       unifyImageSetName(text(code || '生成任务', 'task_name', 'taskName', 'name', 'title')),
     ),
-    workspace: historyRecordKindLabel(record, workspace, businessMode),
+    workspace: recordKindLabel(record, businessMode),
     outputCount: text('1', 'output_count', 'outputCount', 'count'),
     operator: text(operator, 'actor_user_name', 'actorUserName', 'operator'),
     points: taskPointDisplay(status, charged, text('0', 'estimated_points', 'estimatedPoints'), isVideo),

@@ -193,7 +193,7 @@ function factCells(row: TaskCenterRow) {
     </div>,
     <StatusChip key="status" label={row.statusText} tone={taskStatusTone[row.status]} />,
     oneLine(localDateTimeText(row.createdAt)),
-    Number.isNaN(seconds) ? row.duration : `${Math.round(seconds)} 秒`,
+    Number.isNaN(seconds) || row.status === 'running' ? '-' : `${Math.round(seconds)} 秒`,
     <Fragment key="points">
       <span className={styles.estimate}>{estimatedPointsCell(row.type, row.estimatedPoints)} / </span>
       {chargedPointsCell(row.status, row.chargedPoints)}

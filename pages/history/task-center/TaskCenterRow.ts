@@ -1,22 +1,21 @@
 import { publicVideoFailureMessage } from '../../../contracts/errors/videoFailure';
 import { recordText, textList } from '../../../contracts/values/fieldText';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
-import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
-import { batchNav, crossNav, domesticNav, type PageKey, toolboxNav } from '../../../contracts/values/pages';
+import { navigablePageKey, type PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { readablePrompt } from '../../tasks/records/recordLabels';
+import { readablePrompt, recordKindLabel, taskKindLabel } from '../../tasks/records/recordLabels';
 import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { failureReasonText } from './failureReasonText';
 import {
+  isVideoTaskType,
   STAGE_CLASSES,
   type TaskStatusClass,
   taskRowName,
   taskStatusClass,
   taskStatusLabel,
-  taskTypeLabel,
 } from './taskVocabulary';
 
 /** One row of the table, and one element of the exported log. */
@@ -44,16 +43,15 @@ export interface TaskCenterRow {
 const videoFailure = (failure: unknown) => publicVideoFailureMessage(failure, publicTaskFailureMessage);
 
 export function localTaskRow(task: GenerationTask): TaskCenterRow {
-  const { id, page, workspace } = task;
+  const { id, page } = task;
   const status = STAGE_CLASSES[stageOf(task)];
-  const type = taskTypeLabel(workspace || page || '');
-  const isVideo = page === 'video' || normalizeTaskKey(workspace) === 'video';
-  const describeFailure = isVideo ? videoFailure : failureReasonText;
+  const type = taskKindLabel(task);
+  const describeFailure = isVideoTaskType(type) ? videoFailure : failureReasonText;
   return {
     id: `local-${id}`,
     taskId: task.taskId || id,
     type,
-    name: taskRowName(task.title || workspace, type),
+    name: taskRowName(task.title ?? '', type),
     status,
     statusText: taskStatusLabel(cardState(task).word),
     createdAt: task.createdAt ?? '',
@@ -69,34 +67,25 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
   };
 }
 
-const features = [domesticNav, crossNav, batchNav, toolboxNav].flat().flatMap(({ items }) => items);
-
 export const isAgentRecord = ({ source }: PlainRecord): boolean => source === 'external_agent';
 
 /** A history entry of the service, or the request of an outside agent. */
 export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterRow {
   const text = (fallback: string, ...names: string[]) => recordText(entry, names, fallback);
   const isAgent = isAgentRecord(entry);
-  const feature = isAgent ? features.find(({ key }) => key === entry.feature_key) : undefined;
   const taskId = text('', 'task_id', 'taskId', 'id');
-  const workspace = text(
-    '生成任务',
-    ...['workspace', 'workspace_name', 'workspaceName', 'task_type', 'taskType', 'task_kind'],
-  );
-  const type = feature?.label ?? taskTypeLabel(workspace);
+  const type = recordKindLabel(entry);
   const rawStatus = text(isAgent ? 'unknown' : '已完成', 'status', 'state', 'task_status', 'taskStatus');
   const status = taskStatusClass(rawStatus);
   const failure = () =>
-    type === '视频生成' || /^video(?:_generation)?$/.test(normalizeTaskKey(workspace))
+    isVideoTaskType(type)
       ? videoFailure(entry)
       : failureReasonText(text('任务失败', 'error_message', 'errorMessage', 'reason', 'message'));
   const row = {
     id: `server-${taskId || position}-${position}`,
     taskId,
     type,
-    name: readablePrompt(
-      taskRowName(text(feature?.label ?? workspace, 'task_name', 'taskName', 'name', 'title'), type),
-    ),
+    name: readablePrompt(taskRowName(text('', 'task_name', 'taskName', 'name', 'title'), type)),
     status,
     statusText: taskStatusLabel(rawStatus),
     createdAt: text('', 'created_at', 'createdAt', 'time', 'updated_at', 'updatedAt'),
@@ -115,6 +104,6 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     source: 'external_agent',
     agentRequestId: text('', 'agent_request_id') || undefined,
     agentGrantId: text('', 'agent_grant_id') || undefined,
-    page: feature?.key,
+    page: navigablePageKey(entry.feature_key),
   };
 }

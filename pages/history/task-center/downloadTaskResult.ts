@@ -4,16 +4,14 @@ import { openExternalLink } from '../../api/openExternalLink';
 import { surroundings } from '../../base/surroundings';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import type { TaskCenterRow } from './TaskCenterRow';
-
-const VIDEO_TASK_TYPES =
-  /^(?:视频生成|视频高清|视频换人|视频去水印|动作迁移|video|video generation|video upscale|video replace person|motion transfer)$/i;
+import { isVideoTaskType } from './taskVocabulary';
 
 const NOT_SAVABLE = '结果链接不可直接保存，请到历史记录重新保存';
 
 export const isVideoTaskRow = ({ page, type, resultUrl }: TaskCenterRow): boolean =>
   page === 'video' ||
   page === 'watermark_remove' ||
-  VIDEO_TASK_TYPES.test(type) ||
+  isVideoTaskType(type) ||
   /\.(?:mp4|mov|webm|mkv|avi)$/i.test(URL.parse(resultUrl)?.pathname ?? '');
 
 /** A saved result is shown from its local file, which no browser can open: the service's address is used instead. */

@@ -1,9 +1,11 @@
-import { normalizeTaskKey, readableCode } from '../../../contracts/values/normalizeTaskKey';
+import { normalizeTaskKey } from '../../../contracts/values/normalizeTaskKey';
+import type { PageKey } from '../../../contracts/values/pages';
 import {
   formatExactPoints,
   formatVideoEstimatedPoints,
   isZeroPointValue,
 } from '../../../contracts/values/points';
+import { pageLabel, workPage } from '../../../contracts/values/workNames';
 import type { RequestStage } from '../../tasks/records/requestStage';
 import type { Tone } from '../../ui/Tone';
 
@@ -26,43 +28,6 @@ export const STAGE_CLASSES: Record<RequestStage, TaskStatusClass> = {
 
 /** A map, so that a key from the service such as "constructor" finds nothing. */
 export const labelTable = (labels: Record<string, string>) => new Map(Object.entries(labels));
-
-const TASK_TYPE_LABELS = labelTable({
-  product: '四图生成',
-  product_main: '四图生成',
-  product_main_ai: 'AI 四图生成',
-  detail: '详情页生成',
-  white: '白底图',
-  white_bg: '白底图',
-  sku: 'SKU 图片',
-  sku_image: 'SKU 图片',
-  image: 'SKU 图片',
-  poster: '图片生成',
-  multi_image: '图片生成',
-  buyer_show: '买家秀生成',
-  buyer_show_batch: '买家秀批量',
-  product_package: '一键商品素材包',
-  ecommerce_set: '商品套图',
-  pose: '模特换姿',
-  video: '视频生成',
-  video_generation: '视频生成',
-  motion_transfer: '动作迁移',
-  watermark_remove: '视频去水印',
-  canvas: '创作画布',
-  content_agent: '文案脚本',
-  short_video_script: '视频脚本文案',
-  live_selling_script: '口播带货脚本',
-  store_visit_script: '探店脚本',
-  xiaohongshu_note: '小红书笔记',
-  douyin_post: '抖音图文',
-  douyin_image_text: '抖音图文',
-  title_copy: '标题文案',
-  topic: '选题生成',
-  hot_clone: '爆款参考',
-  asset_library: '资产库',
-  style_library: '风格库',
-  task_center: '统一任务队列',
-});
 
 const TASK_STATUS_LABELS = labelTable({
   completed: '已完成',
@@ -101,16 +66,24 @@ export const TASK_STATUS_FILTERS = [
   { value: 'unknown', label: '其他' },
 ];
 
-export const taskTypeLabel = (text: string): string =>
-  TASK_TYPE_LABELS.get(normalizeTaskKey(text)) || readableCode(text) || '生成任务';
+const isOfPages =
+  (...pages: PageKey[]) =>
+  (type: string): boolean =>
+    pages.includes(workPage([type]) ?? 'task_center');
 
 /** Tasks that make a text, and have no picture to show. */
-export const isTextTaskType = (type: string): boolean => /文案|脚本|笔记|图文|选题/.test(type);
+export const isTextTaskType = isOfPages('content_agent', 'xiaohongshu_note', 'douyin_post');
 
-export function taskRowName(name: string, type = '生成任务'): string {
-  const key = normalizeTaskKey(name);
-  if (!key || key === normalizeTaskKey(type)) return taskTypeLabel(type);
-  return TASK_TYPE_LABELS.get(key) ?? name.trim();
+export const isVideoTaskType = isOfPages(
+  ...(['video', 'videoBatch', 'motion_transfer', 'video_upscale'] as const),
+  ...(['video_replace_person', 'video_subtitle_erase', 'watermark_remove'] as const),
+);
+
+/** A record may be named by a key alone. */
+export function taskRowName(name: string, type: string): string {
+  const text = name.trim();
+  const page = /^[a-z_-]+$/i.test(text) ? workPage([text]) : undefined;
+  return page ? pageLabel(page, 'domestic') : text || type;
 }
 
 export const taskStatusLabel = (status: string): string =>
@@ -139,5 +112,7 @@ export function chargedPointsCell(status: TaskStatusClass, points: string): stri
 
 export function estimatedPointsCell(type: string, points: string): string {
   if (points === '-') return points;
-  return type === '视频生成' ? formatVideoEstimatedPoints(points) : formatExactPoints(points);
+  return isOfPages('video', 'videoBatch')(type)
+    ? formatVideoEstimatedPoints(points)
+    : formatExactPoints(points);
 }

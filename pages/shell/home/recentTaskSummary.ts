@@ -6,6 +6,9 @@ import {
   isZeroPointValue,
 } from '../../../contracts/values/points';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
+import { workPage } from '../../../contracts/values/workNames';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import type { Tone } from '../../ui/Tone';
 
@@ -54,25 +57,15 @@ export function taskCounts(tasks: readonly PlainRecord[]): { running: number; fa
   };
 }
 
-const workspaceShortLabels: Readonly<Record<string, string>> = {
-  product_main: '四图生成',
-  detail: '详情页',
-  white: '白底图',
-  sku_image: 'SKU',
-  buyer_show: '买家秀',
-  multi_image: '图片生成',
-  video: '视频',
-  poster: '单图',
-};
-
-function taskPointsText({ status, workspace, chargedPoints, estimatedPoints }: PlainRecord): string {
+function taskPointsText({ status, page, workspace, chargedPoints, estimatedPoints }: PlainRecord): string {
   if (hasPointValue(chargedPoints)) {
     return isFailedStatusText(contentFieldText(status)) && isZeroPointValue(chargedPoints)
       ? '未扣点'
       : `${formatExactPoints(chargedPoints)} 点`;
   }
   if (!hasPointValue(estimatedPoints)) return '-';
-  const format = workspace === 'video' ? formatVideoEstimatedPoints : formatExactPoints;
+  const isVideo = workPage([page, workspace].map(contentFieldText)) === 'video';
+  const format = isVideo ? formatVideoEstimatedPoints : formatExactPoints;
   return `${format(estimatedPoints)} 点`;
 }
 
@@ -85,13 +78,12 @@ function toneOf(status: string): Tone {
 export function recentTask(task: PlainRecord, position: number): RecentTask {
   const taskId = recordText(task, ['taskId']);
   const status = recordText(task, ['status']);
-  const workspace = recordText(task, ['workspace']);
   const [image] = Array.isArray(task.resultImages) ? task.resultImages : [];
   return {
     key: recordText(task, ['id', 'taskId'], String(position)),
     name: recordText(task, ['taskName', 'title'], publicTaskCode(taskId) || '生成任务'),
     image: typeof image === 'string' ? image : '',
-    workspace: workspaceShortLabels[workspace] ?? (workspace || '-'),
+    workspace: taskKindLabel(task as unknown as GenerationTask),
     status: status || '-',
     tone: toneOf(status),
     points: taskPointsText(task),

@@ -1,8 +1,5 @@
-import {
-  displayWorkspaceLabel,
-  type PageKey,
-  workspaceLabelForTemplate,
-} from '../../../contracts/values/pages';
+import type { PageKey } from '../../../contracts/values/pages';
+import { workPage } from '../../../contracts/values/workNames';
 import { surroundings } from '../../base/surroundings';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsettled } from '../records/GenerationTask';
 import { isAt } from '../records/requestStage';
@@ -25,14 +22,10 @@ const IMAGE_PAGES: readonly PageKey[] = [
 
 const QUIET_MS = 45_000;
 
-function isImageRequest({ page, workspace, businessMode, regenerateRequest }: GenerationTask): boolean {
+function isImageRequest({ page, workspace, regenerateRequest }: GenerationTask): boolean {
   if (!page) return true;
   // A batch's video lines differ from its image lines only by their label.
-  if (page === 'batch') {
-    return (
-      displayWorkspaceLabel(workspace, businessMode) !== workspaceLabelForTemplate('video', businessMode)
-    );
-  }
+  if (page === 'batch') return workPage([workspace]) !== 'video';
   // A set's parent and its analysis have no request body.
   if (page === 'ecommerce_set_designer') return regenerateRequest !== undefined;
   return IMAGE_PAGES.includes(page);

@@ -32,7 +32,7 @@ export interface GenerationTask {
   ownerKey?: string | number;
   businessMode: BusinessMode;
   page?: PageKey;
-  /** The label that the page had; see `displayWorkspaceLabel`. */
+  /** The label that the page had; see `taskKindLabel`. */
   workspace: string;
   title?: string;
   /** For display. What it means for the request is decided by `stageOf`. */

@@ -1,23 +1,28 @@
 import { expect, test } from 'vitest';
-import { historyRecordKindLabel, taskKindLabel, unifyImageSetName, usageLogTime } from './recordLabels';
+import { aTask } from '../testing/aTask';
+import type { GenerationTask } from './GenerationTask';
+import { recordKindLabel, taskKindLabel, unifyImageSetName, usageLogTime } from './recordLabels';
 
 test('the image set has one name, whatever a record calls it', () => {
   expect(unifyImageSetName('电商套图设计器 · 主图/商详设计')).toBe('商品套图 · 商品套图');
-  expect(historyRecordKindLabel({ taskType: 'ecommerce_set' }, 'multi_image', 'domestic')).toBe('商品套图');
-  expect(historyRecordKindLabel({ task_type: 'other' }, '自定义', 'domestic')).toBe('自定义');
-  const task = { id: 'a', businessMode: 'domestic', workspace: '自定义' } as const;
-  expect(taskKindLabel({ ...task, page: 'ecommerce_set_designer' })).toBe('商品套图');
-  expect(taskKindLabel(task)).toBe('自定义');
+  expect(recordKindLabel({ taskType: 'ecommerce_set', workspace: 'multi_image' })).toBe('商品套图');
 });
 
 test.each([
   [{ task_type: 'douyin_post' }, '抖音图文生成'],
-  [{ task_kind: 'pose' }, '模特换姿'],
-  [{ task_type: 'canvas', workspace: 'white_bg' }, '白底图'],
-  [{ task_type: 'tts' }, '白底图'],
-])('the record %o is named %s', (record, label) => {
-  expect(historyRecordKindLabel(record, 'white_bg', 'domestic')).toBe(label);
-});
+  [{ task_kind: 'pose', client_request_id: 'pose:1' }, '模特换姿'],
+  [{ client_request_id: 'outfit-pair-1766800000000-1a2b3c4d', workspace: 'poster' }, '批量换装'],
+  [{ task_type: 'video', business_mode: 'cross' }, '跨境视频'],
+  [{ workspace: '自定义' }, '自定义'],
+  [{}, '生成任务'],
+])('the record %o is named %s', (record, label) => expect(recordKindLabel(record)).toBe(label));
+
+test.each<[Partial<GenerationTask>, string]>([
+  [{ page: 'ecommerce_set_designer' }, '商品套图'],
+  [{ page: 'batch', workspace: '详情页图片' }, '详情页批量'],
+  [{ page: 'batch', workspace: '跨境视频', businessMode: 'crossBorder' }, '跨境视频批量'],
+  [{ page: undefined, workspace: '自定义' }, '自定义'],
+])('the task %o is named %s', (fields, label) => expect(taskKindLabel(aTask(fields))).toBe(label));
 
 test.each([
   [

@@ -1,7 +1,7 @@
-import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { type BusinessMode, clientBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
-import { displayWorkspaceLabel, getPageTitle, navigablePageKey } from '../../../contracts/values/pages';
 import { localDateTimeText } from '../../../contracts/values/stamps';
+import { pageLabel, workLabel, workPage } from '../../../contracts/values/workNames';
 import type { GenerationTask } from './GenerationTask';
 
 const IMAGE_SET = '商品套图';
@@ -14,26 +14,24 @@ export const unifyImageSetName = (name: string): string =>
 /** Writes references with the labels shown under their pictures. */
 export const readablePrompt = (prompt: string): string => prompt.replace(/\[参考图:([^\]]+)\]/g, '@$1');
 
-/** The page of a record that names no workspace, such as a text's or a pose change's. */
-function pageOfRecord(record: unknown, type: string) {
-  if (recordText(record, ['workspace', 'workspace_name', 'workspaceName'])) return undefined;
-  return navigablePageKey(recordText(record, ['task_kind']) === 'pose' ? 'pose_studio' : type);
-}
+/** A record's names for its work, the most exact first. */
+const WORK_FIELDS = [
+  ...['feature_key', 'task_kind', 'client_request_id', 'clientRequestId', 'task_type', 'taskType', 'page'],
+  ...['workspace', 'workspace_name', 'workspaceName'],
+];
 
-/** The kind of work behind one of the service's history records. */
-export function historyRecordKindLabel(
-  record: unknown,
-  workspace: string,
-  businessMode: BusinessMode,
-): string {
-  const type = recordText(record, ['task_type', 'taskType', 'page']);
-  if (type === 'ecommerce_set' || type === 'ecommerce_set_designer') return IMAGE_SET;
-  const page = pageOfRecord(record, type);
-  return page ? getPageTitle(page, businessMode) : displayWorkspaceLabel(workspace, businessMode);
-}
+/** The kind of work behind one of the service's records, as its page is called in the record's own market. */
+export const recordKindLabel = (record: unknown, businessMode: BusinessMode = 'domestic'): string =>
+  workLabel(
+    WORK_FIELDS.map((field) => recordText(record, [field])),
+    clientBusinessMode(recordText(record, ['business_mode', 'businessMode'], businessMode)),
+  );
 
-export const taskKindLabel = ({ page, workspace, businessMode }: GenerationTask): string =>
-  page === 'ecommerce_set_designer' ? IMAGE_SET : displayWorkspaceLabel(workspace, businessMode);
+export function taskKindLabel({ page, workspace, businessMode }: GenerationTask): string {
+  if (!page) return workLabel([workspace], businessMode);
+  const isVideoBatch = page === 'batch' && workPage([workspace]) === 'video';
+  return pageLabel(isVideoBatch ? 'videoBatch' : page, businessMode);
+}
 
 /** When a record was charged, else created or updated. */
 export const usageLogTime = (record: unknown): string => localDateTimeText(recordText(record, TIME_FIELDS));
