@@ -57,6 +57,7 @@ test.each<[ImageForm['model'], string, unknown, object, number, number[]]>([
   [OLDER, 'finishAfter', 3, {}, 1.6, [1, 1]],
   [OLDER, 'replyLost', undefined, {}, 1.6, [1, 1]],
   [OLDER, 'deadResult', undefined, {}, 1.6, [1, 1]],
+  [OLDER, 'gatewayReply', 403, {}, 1.6, [1, 1]],
   ['image_nanoBanana2_1', 'finishAfter', 1, {}, 1.8, [1, 1]],
   ['image_vessa2_5', 'finishAfter', 1, {}, 2, [2]],
   ['image_gpt', 'finishAfter', 1, {}, 1.6, [2]],
