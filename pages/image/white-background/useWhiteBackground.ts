@@ -11,7 +11,7 @@ import { capabilityObstacle } from '../../forms/capabilityOptions';
 import { draftFieldValue } from '../../forms/formDrafts';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
 import { resolutionForModel } from './whiteBackgroundModels';
-import { type WhiteForm, type WhiteOrder, whiteKey, whiteRequest } from './whiteBackgroundOrder';
+import { type WhiteForm, type WhiteOrder, whiteKeys, whiteRequest } from './whiteBackgroundOrder';
 
 export interface WhiteBackgroundOptions {
   businessMode: BusinessMode;
@@ -31,7 +31,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
   const [outputDir, setOutputDir] = useState(() => initialOutputDir('white', businessMode));
 
   const isV2 = form.model === 'image_gpt_2_5';
-  const keys = useMemo(() => photos.map((photo) => whiteKey(form, photo)), [form, photos]);
+  const keys = useMemo(() => whiteKeys(form, photos), [form, photos]);
   const batch = usePictureBatch({
     workflow: { page: 'white', workspace: 'white_bg' },
     businessMode,

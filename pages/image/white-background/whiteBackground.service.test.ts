@@ -7,7 +7,7 @@ import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Work
 import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
-import { type WhiteForm, whiteKey } from './whiteBackgroundOrder';
+import { type WhiteForm, whiteKeys } from './whiteBackgroundOrder';
 
 const practice = practicePages();
 const photos = ['杯子.png', '台灯.png'].map((name) => new File([name], name, { type: 'image/png' }));
@@ -18,7 +18,7 @@ function openPage(model: WhiteForm['model'], resolution = '1K', storage = memory
   const form: WhiteForm = { businessMode: 'domestic', model, resolution, wish: '' };
   const filled: BatchForm<File> = {
     sources: photos,
-    keys: photos.map((photo) => whiteKey(form, photo)),
+    keys: whiteKeys(form, photos),
     isV2: model === 'image_gpt_2_5',
     outputDir: '/out',
   };

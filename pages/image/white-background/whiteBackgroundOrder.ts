@@ -11,7 +11,7 @@ import {
 } from '../../../contracts/values/imageModels';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
-import { fileAddress, requestKey } from '../../tasks/records/requestKey';
+import { requestKeys } from '../../tasks/records/requestKey';
 import { hasFixedSize } from './whiteBackgroundModels';
 import { whiteBackgroundPrompt } from './whiteBackgroundPrompt';
 
@@ -33,9 +33,9 @@ export interface WhiteOrder extends WhiteForm {
   readonly orderedAt: string;
 }
 
-/** Names the picture that this form makes of the photo. */
-export const whiteKey = (form: WhiteForm, photo: File): string =>
-  requestKey((id) => whiteRequest(form, id, fileAddress(photo)));
+/** Names the pictures that this form makes of the photos. */
+export const whiteKeys = (form: WhiteForm, photos: readonly File[]): string[] =>
+  requestKeys((id, url) => whiteRequest(form, id, url), photos);
 
 /** The request for one photo; without the photo it can be priced. */
 export function whiteRequest(
@@ -103,7 +103,7 @@ export function whiteTask(order: WhiteOrder, photo: File, id: string): Generatio
       模型: isV2 ? 'Vessa3.5' : imageModelDisplayName(model),
       比例: '1:1',
       分辨率: `${resolution}${size}`,
-      pictureKey: whiteKey(order, photo),
+      pictureKey: whiteKeys(order, [photo])[0] ?? '',
     },
     createdAt: orderedAt,
     updatedAt: orderedAt,

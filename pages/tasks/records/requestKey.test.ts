@@ -3,7 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildMultiImageRequest } from '../../../contracts/legacy/imageRequests';
 import { aTask } from '../testing/aTask';
 import type { GenerationTask, RegenerateRequest } from './GenerationTask';
-import { asksFor, fileAddress, requestKey } from './requestKey';
+import { asksFor, fileAddress, requestKey, requestKeys } from './requestKey';
 import { unansweredFor } from './unansweredRequests';
 
 const file = { name: 'cup.png', size: 7, type: 'image/png' };
@@ -38,6 +38,13 @@ test.each<[string, string, string, boolean]>([
     true,
   ],
 ])('%s', (_, one, other, isSame) => expect(one === other).toBe(isSame));
+
+test('the keys of many files are those that each would get alone', () => {
+  const files = ['cup.png', 'lamp.png'].map((name) => new File([name], name, { type: 'image/png' }));
+  const alone = files.map((one) => keyOf({}, one));
+  expect(requestKeys((id, url) => request(id, {}, url), files)).toEqual(alone);
+  expect(new Set(alone).size).toBe(2);
+});
 
 test('a form that the builder refuses has no key, and no request asks for it', () => {
   const key = requestKey(() => {

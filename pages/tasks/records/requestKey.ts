@@ -38,8 +38,8 @@ function comparable(value: unknown, withFiles: boolean): unknown {
   return Object.fromEntries(names.map((name) => [name, comparable(value[name], withFiles)]));
 }
 
-const keyPart = (body: PlainRecord, withFiles: boolean): string =>
-  textFingerprint(JSON.stringify(comparable(body, withFiles)));
+const comparableText = (body: PlainRecord, withFiles: boolean): string =>
+  JSON.stringify(comparable(body, withFiles));
 
 /** Two fingerprints of the body: with and without its files. */
 const KEY = /^v1:[^/]+\/v1:[^/]+$/;
@@ -49,12 +49,24 @@ const KEY = /^v1:[^/]+\/v1:[^/]+$/;
  * the function that builds the request itself, called with `fileAddress` in place of the uploaded addresses. Empty
  * when it refuses the form. Store the key in `details.pictureKey`.
  */
-export function requestKey(make: (id: string) => RegenerateRequest): string {
+export const requestKey = (make: (id: string) => RegenerateRequest): string => keysOf(make, [''])[0] ?? '';
+
+const ANY_FILE = 'https://file.invalid/any';
+
+/** The `requestKey` of each file, for forms with many: their requests differ in nothing else, so one is built. */
+export const requestKeys = (
+  make: (id: string, address: string) => RegenerateRequest,
+  files: readonly File[],
+): string[] => keysOf((id) => make(id, ANY_FILE), files.map(fileAddress));
+
+function keysOf(make: (id: string) => RegenerateRequest, addresses: readonly string[]): string[] {
   try {
     const body = sentBody(make('key'));
-    return `${keyPart(body, true)}/${keyPart(body, false)}`;
+    const text = comparableText(body, true);
+    const bare = textFingerprint(comparableText(body, false));
+    return addresses.map((address) => `${textFingerprint(text.replaceAll(ANY_FILE, address))}/${bare}`);
   } catch (error) {
-    if (error instanceof UserRefusal) return '';
+    if (error instanceof UserRefusal) return addresses.map(() => '');
     throw error;
   }
 }
@@ -67,7 +79,7 @@ function bareKeyOf(request: RegenerateRequest): string {
   if (known !== undefined) return known;
   let key = '';
   try {
-    key = keyPart(sentBody(request), false);
+    key = textFingerprint(comparableText(sentBody(request), false));
   } catch {
     // A request that can't be read equals no other.
   }

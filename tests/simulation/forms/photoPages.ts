@@ -2,7 +2,7 @@ import { surroundings } from '../../../pages/base/surroundings';
 import { type CloneForm, cloneKey } from '../../../pages/image/hot-clone/cloneOrder';
 import { prepareClones, sendClones } from '../../../pages/image/hot-clone/sendClones';
 import { prepareWhitePhotos, sendWhitePhotos } from '../../../pages/image/white-background/sendWhitePhotos';
-import { type WhiteForm, whiteKey } from '../../../pages/image/white-background/whiteBackgroundOrder';
+import { type WhiteForm, whiteKeys } from '../../../pages/image/white-background/whiteBackgroundOrder';
 import type { FilledBatch } from './batchForm';
 import { namePicture } from './pictureNames';
 import { promptOf, type Wish } from './Wish';
@@ -45,7 +45,7 @@ export function fillWhitePage(wish: Wish): FilledBatch {
   const order = (chosen: File[]) => ({ ...form, photos: chosen, ...press('/white') });
   return {
     sources: photos,
-    keys: photos.map((photo) => namedKey(whiteKey(form, photo), wish, photo)),
+    keys: photos.map((photo) => namedKey(whiteKeys(form, [photo])[0] ?? '', wish, photo)),
     isV2,
     outputDir: '/white',
     routes: (api) => ({
