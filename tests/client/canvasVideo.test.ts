@@ -21,6 +21,11 @@ beforeAll(async () => {
   ids = [
     await seedCanvas({ title: '派生', viewport: { x: 560, y: 200, zoom: 1 }, nodes: [video('原片', 0)] }),
     await seedCanvas({ title: '拼接', nodes: [video('开场', 0, '精华瓶'), video('收尾', 300, '台灯')] }),
+    await seedCanvas({
+      title: '分镜',
+      viewport: { x: 200, y: 150, zoom: 0.9 },
+      nodes: [video('原片', 0, '精华瓶')],
+    }),
   ];
   await signIn(client);
   await client.page.getByRole('dialog').waitFor({ state: 'detached' });
@@ -115,6 +120,60 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   expect(await probe(titled('画面裁剪'))).toMatchObject({ width: 160, height: 180 });
   expect(await probe(titled('取帧'))).toMatchObject({ width: 320, height: 180 });
   expect(titled('脚本拆解')?.current_payload?.markdown).toContain('镜头 2');
+}, 150_000);
+
+test('keyframe cards are charged once a run and keep their own pictures after a refusal, a rerun and an undo', async () => {
+  const [, , id = ''] = ids;
+  await openCanvas('分镜');
+  const frames = async () =>
+    (await storedCanvas(id)).nodes
+      .filter(({ editor_state }) => editor_state.canvas_derivative_set)
+      .sort((a, b) => a.position.y - b.position.y);
+  const seen = new Set<string>();
+  /** Waits until the cards show the pictures of a run that was not seen before, each its own. */
+  async function nextResult(): Promise<void> {
+    await expect
+      .poll(async () => {
+        const payloads = (await frames()).map(({ current_payload }) => current_payload);
+        const { images = [] } = (payloads[0]?.derivative ?? {}) as { images?: { url: string }[] };
+        const isNew = images.length === 3 && !seen.has(images[0]?.url ?? '');
+        return isNew && images.every(({ url }, index) => url === payloads[index]?.download_url);
+      }, PATIENT)
+      .toBe(true);
+    seen.add((await frames())[0]?.current_payload?.download_url ?? '');
+  }
+  async function select(index: number): Promise<void> {
+    await card('分镜-关键帧')
+      .nth(index)
+      .click({ position: { x: 20, y: 60 } });
+  }
+  const run = client.page
+    .getByRole('group', { name: '节点工具栏' })
+    .getByRole('button', { name: /运行|处理中/ });
+
+  await order('pointsRefused');
+  await rail().click();
+  await button('抽帧').click();
+  await field('网格图数量').selectOption('3');
+  await button('关键帧').click();
+  await client.page.getByText('额度不足或扣点校验未通过').waitFor();
+  for (const [runs, index] of [1, 2].entries()) {
+    await select(index);
+    await run.click();
+    await select(0);
+    await expect.poll(() => run.getAttribute('aria-disabled')).toBe('true');
+    await nextResult();
+    expect(await charges(id)).toHaveLength(runs + 1);
+  }
+
+  await select(0);
+  await run.click();
+  await expect.poll(() => charges(id)).toHaveLength(3);
+  await client.page.keyboard.press('Delete');
+  await expect.poll(frames).toHaveLength(2);
+  await client.page.keyboard.press('Control+z');
+  await nextResult();
+  expect(await charges(id)).toHaveLength(3);
 }, 150_000);
 
 test('two videos are joined for one charge after a double click and a lost reply', async () => {
