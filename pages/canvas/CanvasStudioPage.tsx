@@ -42,28 +42,27 @@ export function CanvasStudioPage(props: CanvasStudioPageProps) {
 
   if (openCanvas) {
     return (
-      <>
-        <CanvasEditor
-          key={openCanvas.id}
-          apiClient={apiClient}
-          session={session}
-          businessMode={businessMode}
-          active={active}
-          canvasId={openCanvas.id}
-          title={openCanvas.title}
-          remainingPoints={session.billing_account_balance}
-          onBack={list.close}
-          onCreate={() => {
-            list.close();
-            void list.create();
-          }}
-          onRemove={(title) => list.askToRemove({ id: openCanvas.id, title })}
-          onQuotaChanged={props.onTaskSettled}
-          onOpenAgent={props.onOpenAgent}
-          onOpenVideoTools={props.onOpenVideoTools}
-        />
+      <CanvasEditor
+        key={openCanvas.id}
+        apiClient={apiClient}
+        session={session}
+        businessMode={businessMode}
+        active={active}
+        canvasId={openCanvas.id}
+        title={openCanvas.title}
+        remainingPoints={session.billing_account_balance}
+        onBack={list.close}
+        onCreate={() => {
+          list.close();
+          void list.create();
+        }}
+        onRemove={(title) => list.askToRemove({ id: openCanvas.id, title })}
+        onQuotaChanged={props.onTaskSettled}
+        onOpenAgent={props.onOpenAgent}
+        onOpenVideoTools={props.onOpenVideoTools}
+      >
         <RemovalQuestion list={list} />
-      </>
+      </CanvasEditor>
     );
   }
   return (

@@ -36,7 +36,7 @@ export function ConnectionHandle({ nodeId, side, label }: ConnectionHandleProps)
         type="button"
         className={styles.handle}
         aria-label={label ?? (side === 'left' ? '左侧连接点' : '右侧连接点')}
-        aria-description={connected && `已连接：${connected}`}
+        aria-description={connected ? `已连接：${connected}` : undefined}
         data-node-id={nodeId}
         data-port={side}
         onClick={openMenu}

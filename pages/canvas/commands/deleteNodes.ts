@@ -1,6 +1,8 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { Editor } from '../editor/createEditor';
 
+const NOTICE_MS = 8_000;
+
 /** Answers false when the service has kept one of the nodes. */
 export async function deleteNodes(editor: Editor, ids: readonly string[]): Promise<boolean> {
   const { document, history, notify, state } = editor;
@@ -8,7 +10,7 @@ export async function deleteNodes(editor: Editor, ids: readonly string[]): Promi
   const usesKeyboard = globalThis.document.activeElement?.matches(':focus-visible') === true;
   const isDeleted = await history.deleteNodes(ids);
   if (!isDeleted || !document.isCurrent()) return isDeleted;
-  notify('已删除，Ctrl+Z 撤销');
+  notify('已删除，Ctrl+Z 撤销', NOTICE_MS);
   // Otherwise the next Tab would start at the top of the window.
   if (first && usesKeyboard)
     state.setState({ focusedNodeId: nearestNode(first, document.getState().nodes)?.id ?? null });

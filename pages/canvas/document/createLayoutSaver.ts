@@ -68,6 +68,8 @@ export function createLayoutSaver(replica: CanvasReplica) {
       marks.viewport ||= changes.viewport !== undefined;
       marks.selection ||= changes.last_selected_node_id !== undefined;
       for (const { id } of changes.nodes ?? []) marks.nodeIds.add(id);
+      // A moved node may have been deleted elsewhere, and would be refused again.
+      replica.isStale = true;
       throw error;
     }
   }

@@ -68,6 +68,11 @@ export function createNodeDrafts(canvasId: string) {
       if (remaining.length < Object.keys(draft).length) replace(nodeId, Object.fromEntries(remaining));
     },
 
+    /** Drops the drafts of nodes that are gone for good. */
+    keepOnly(nodeIds: readonly string[]): void {
+      for (const nodeId of Object.keys(store.getState())) if (!nodeIds.includes(nodeId)) replace(nodeId, {});
+    },
+
     /** For a node that was stored again under another id. */
     move(nodeId: string, newId: string): void {
       const draft = store.getState()[nodeId];

@@ -48,8 +48,13 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
       if (baseText === storedText(nodeId) && ![focusedNodeId, textEdit?.nodeId].includes(nodeId))
         void saveDraft(nodeId);
   }
-  document.subscribe(({ loading, error }, before) => {
-    if (before.loading && !loading && !error) saveLeftDrafts();
+  let isFirstLoad = true;
+  document.subscribe(({ loading, error, nodes }, before) => {
+    if (!before.loading || loading || error) return;
+    // What was deleted before this page began can't be restored.
+    if (isFirstLoad) drafts.keepOnly(nodes.map(({ id }) => id));
+    isFirstLoad = false;
+    saveLeftDrafts();
   });
 
   return {

@@ -43,7 +43,7 @@ export function createNodeGeneration({ replica, layout, edits, runs, options }: 
     const set = keyframeSetOf(replica.getState().nodes, node);
     if (set.length === 1 || node.editor_state.canvas_derivative_set) return true;
     const id = surroundings.randomUuid();
-    const patches = set.map(({ node: { id: nodeId, editor_state }, index }) =>
+    const patches = set.map(({ index, node: { id: nodeId, editor_state } }) =>
       edits.patchNode(nodeId, { editor_state: { ...editor_state, canvas_derivative_set: { id, index } } }),
     );
     return (await Promise.all(patches)).every(Boolean);

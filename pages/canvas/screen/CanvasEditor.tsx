@@ -1,3 +1,4 @@
+import type { ReactNode } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
 import type { ApiClient } from '../../api/ApiClient';
@@ -36,6 +37,8 @@ export interface CanvasEditorProps extends SelectedNodeToolsProps {
   onRemove: (title: string) => void;
   onQuotaChanged?: () => void;
   onOpenAgent?: (handoff: CanvasAgentHandoff) => void;
+  /** Dialogs of the page, which take the editor's colours. */
+  children?: ReactNode;
 }
 
 /** The screen of one canvas: the board, and the controls that float over it. */
@@ -63,6 +66,7 @@ export function CanvasEditor(props: CanvasEditorProps) {
           <NodeContextMenu />
           <NodeAssetPicker />
           <ExpandedTextEditor />
+          {props.children}
         </div>
       </Theme>
     </EditorContext>

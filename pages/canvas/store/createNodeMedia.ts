@@ -47,22 +47,19 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
       uploadingNodeIds: isUploading ? [...ids, nodeId] : ids.filter((id) => id !== nodeId),
     }));
 
-  /** A run under way would be paid for, and its result replaced. */
-  function isTaken(nodeId: string): boolean {
-    const node = document.findNode(nodeId);
+  /** Says so when the node is at work: its paid result would be replaced. */
+  function isFree(node: CanvasNode): boolean {
     const { submittingNodeIds, recoveryNodeIds } = document.getState();
     const ids = [...submittingNodeIds, ...recoveryNodeIds, ...store.getState().uploadingNodeIds];
-    return ids.includes(nodeId) || (node !== undefined && isNodeBusy(node));
+    if (!ids.includes(node.id) && !isNodeBusy(node)) return true;
+    notify('此节点正在处理中，请稍后再放入素材');
+    return false;
   }
 
   async function upload(nodeId: string, readFile: () => Promise<File>, stillWanted: () => boolean) {
     const isCurrent = () => document.isCurrent() && stillWanted();
     const node = document.findNode(nodeId);
-    if (!isCurrent() || !node || node.type === 'markdown') return false;
-    if (isTaken(nodeId)) {
-      notify('此节点正在处理中，请稍后再放入素材');
-      return false;
-    }
+    if (!isCurrent() || !node || node.type === 'markdown' || !isFree(node)) return false;
     setUploading(nodeId, true);
     let fallback = '资产读取失败';
     try {
@@ -104,7 +101,7 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
 
     openLocalPicker(nodeId: string, kind?: MediaKind): void {
       const node = document.findNode(nodeId);
-      if (!document.isCurrent() || !node || node.type === 'markdown') return;
+      if (!document.isCurrent() || !node || node.type === 'markdown' || !isFree(node)) return;
       store.setState({ assetPickerNodeId: null });
       chooseFile(`${kind ?? expectedMediaKind(node)}/*`, (file) => void uploadIntoNode(nodeId, file));
     },
