@@ -1,6 +1,6 @@
 import './ownDisplay';
 import { copyFileSync, mkdirSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
@@ -35,12 +35,17 @@ async function open(): Promise<void> {
   await radio('智能换姿').waitFor();
 }
 
-async function killAndReopen(prepare: () => Promise<unknown> = async () => {}): Promise<void> {
+/** `atHome` runs before the page is opened. */
+async function killAndReopen({
+  prepare = async () => {},
+  atHome = async () => {},
+}: Partial<Record<'prepare' | 'atHome', () => Promise<unknown>>> = {}): Promise<void> {
   await client.kill();
   await client.control('DELETE', '/scenarios', {});
   await prepare();
   await client.start();
   await signInAgain(client);
+  await atHome();
   await open();
 }
 
@@ -132,9 +137,9 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
   await client.page.keyboard.press('Escape');
 
   // Without an answer, a saved result is shown from its file.
-  await killAndReopen(() =>
-    order('httpStatus', { match: { path: '/client/generation' }, value: 503, times: 0 }),
-  );
+  await killAndReopen({
+    prepare: () => order('httpStatus', { match: { path: '/client/generation' }, value: 503, times: 0 }),
+  });
   const files = client.page.getByAltText(/^姿势 [12]结果$/);
   await expect
     .poll(
@@ -165,7 +170,7 @@ test('a folder of 3 photos and 2 poses is stopped half-way and resumed', { timeo
   await order('replyLate', { match: GENERATE, value: 120, times: 0 });
   await button('立即生成').click();
   await expect.poll(() => submissionsUnderWay(client), PATIENT).toBe(5);
-  await killAndReopen();
+  await killAndReopen({ atHome: () => expect.poll(newFiles, PATIENT).toBe(5) });
 
   await text('请选择上次使用的文件夹以继续未提交的任务').waitFor();
   await chooseFiles([other]);
@@ -175,6 +180,7 @@ test('a folder of 3 photos and 2 poses is stopped half-way and resumed', { timeo
   await button('立即生成').click();
   await text('文件夹任务已提交。').waitFor();
   await expect.poll(newFiles, PATIENT).toBe(6);
+  expect(new Set(savedFiles(/\.jpg$/).map(dirname)).size).toBe(1);
   expect(await newRequests()).toEqual(Array(6).fill(PAID_ONCE));
   await screenshots('folder');
   expect(await axeViolations()).toEqual([]);

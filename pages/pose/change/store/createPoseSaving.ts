@@ -1,3 +1,4 @@
+import { initialOutputDir } from '../../../api/outputFolders';
 import { type Message, noMessage } from '../../../ui/Tone';
 import { createPoseAutoSaver, poseFileBaseName } from '../results/createPoseAutoSaver';
 import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
@@ -9,6 +10,8 @@ export type PoseSaving = ReturnType<typeof createPoseSaving>;
 /** Saves results into the output folder, and reports on the task's card or in the status line. */
 export function createPoseSaving({ api, accountScope, get, set, isCurrent }: PoseContext) {
   const saver = createPoseAutoSaver(accountScope, api);
+  /** Without its page, the workspace saves where the page would. */
+  const outputDir = () => get().outputDir || initialOutputDir('pose_studio', 'domestic');
 
   async function follow(taskId: string, saving: Promise<Message>): Promise<void> {
     const report = (isSaving: boolean, message: Message) =>
@@ -24,9 +27,9 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
   }
 
   function saveAutomatically(taskId: string): void {
-    const { tasks, saves, outputDir } = get();
+    const { tasks, saves } = get();
     const task = tasks[taskId];
-    const saving = task && isCurrent() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir);
+    const saving = task && isCurrent() && !saves[taskId]?.isSaving && saver.saveTask(task, outputDir());
     const isSilent = !saves[taskId]?.isSaving && !saves[taskId]?.message.text;
     const earlier = isSilent && task && saver.lastOutcome(task);
     if (saving) void follow(taskId, saving);
@@ -34,12 +37,12 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
   }
 
   async function saveByHand(taskId: string, baseName: string, incomplete: string): Promise<void> {
-    const { tasks, saves, outputDir } = get();
+    const { tasks, saves } = get();
     const task = tasks[taskId];
     if (!task || poseResultsOf(task).length === 0 || saves[taskId]?.isSaving) return;
     const isWanted = () => poseResultSignature(get().tasks[taskId] ?? task) === poseResultSignature(task);
     const saved = (count: number) => `已保存 ${count} 张图片`;
-    await follow(taskId, saver.save(task, { outputDir, baseName, incomplete, isWanted, saved }));
+    await follow(taskId, saver.save(task, { outputDir: outputDir(), baseName, incomplete, isWanted, saved }));
   }
 
   return {
