@@ -79,7 +79,7 @@ export async function lookupOriginalGenerationRequest(
   const outcome = readLookup(asPlainObject(reply), request);
   if (outcome) return outcome;
   const payload = { code: 'invalid_generation_lookup_contract' };
-  throw new ApiRequestError(200, payload, '原任务回执无效，请稍后恢复');
+  throw new ApiRequestError(200, payload, { text: '原任务回执无效，请稍后恢复', reason: 'unconfirmed' });
 }
 
 /** Null when the reply is not exactly what the contract promises for its state. */

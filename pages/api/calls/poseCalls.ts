@@ -74,7 +74,8 @@ export const poseCalls = (service: ServiceConnection) => {
       const reply = await service.post('/client/pose/generate', poseWireBody(request), options);
       const fields = asPlainObject(reply);
       const namesRequest = fields.client_request_id === poseWireRequestId(request.clientRequestId);
-      if (namesRequest && isHeld(fields)) throw new ApiRequestError(202, reply, '正在恢复连接');
+      if (namesRequest && isHeld(fields))
+        throw new ApiRequestError(202, reply, { text: '正在恢复连接', reason: 'unconfirmed' });
       if (isDirect && !namesRequest) throw new UserRefusal('任务回执暂未同步');
       return readPoseSubmitReceipt(isDirect ? reply : normalizeTaskReceipt(reply));
     },

@@ -11,6 +11,6 @@ export function checkedReply<Result>(reply: unknown, check: () => Result): Resul
   } catch (error) {
     throw error instanceof ApiRequestError
       ? error
-      : new ApiRequestError(200, reply, failureMessage(error).text);
+      : new ApiRequestError(200, reply, { text: failureMessage(error).text, reason: 'unconfirmed' });
   }
 }
