@@ -133,6 +133,22 @@ test.each([true, false])(
   },
 );
 
+test('a record of the service that can not be saved stays here as unsaved, and is saved by the next try', async () => {
+  const record = {
+    ...v2,
+    task_id: 'v2_r',
+    query_path: '/client/generation-v2/tasks/v2_r',
+    workspace: 'poster',
+  };
+  const api = { ...context.api, queryTask: async () => ({ ...aResult('r', RESULT), output_count: 1 }) };
+  host.refuse(RESULT);
+  expect((await resaveHistoryRecord({ ...context, api }, record)).tone).toBe('error');
+  expect(storedTask('r')?.status).toBe('保存失败');
+  host.refuse();
+  expect((await resaveHistoryRecord({ ...context, api }, record)).tone).toBe('success');
+  expect([storedTask('r')?.status, host.saved.length]).toEqual(['已完成', 1]);
+});
+
 test('a video job is saved only when the reply is about the same job and SKU', async () => {
   const save = (record: object) => resaveVideoEntry(context, { record: { task_id: JOB, ...record } });
   await expect(save({ model_id: 'wan_3_0_prime_480p' })).rejects.toThrow('视频回执与原任务不一致');

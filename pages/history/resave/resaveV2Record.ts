@@ -99,6 +99,7 @@ export async function resaveV2Record(
     const receipt = buildGenerationV2TerminalReceipt(reply, request, taskId);
     const task: GenerationTask = {
       ...transient,
+      status: '待保存结果',
       ...matchingLocalTask(identity),
       id: requestId,
       outputDir: transient.outputDir,

@@ -9,6 +9,7 @@ import { saveCardResults } from '../../tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
+import { picturesOf } from '../../tasks/saving/taskPictures';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { EmptyState } from '../../ui/EmptyState';
@@ -20,7 +21,7 @@ import { StatusLine } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import styles from './BuyerShowHistoryList.module.css';
-import { type BuyerShowPageKey, buyerShowHistoryImages, isBuyerShowV2Task } from './buyerShowTask';
+import { type BuyerShowPageKey, isBuyerShowV2Task } from './buyerShowTask';
 
 const MAX_ENTRIES = 30;
 
@@ -71,7 +72,7 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
     <div className={styles.list}>
       <StatusLine message={notice} />
       {tasks.map((task) => {
-        const images = buyerShowHistoryImages(task);
+        const images = picturesOf(task).slice(0, 4);
         const { outputDir } = task;
         const canSave = images.length > 0 || (isBuyerShowV2Task(task) && Boolean(task.taskId));
         return (

@@ -10,7 +10,6 @@ import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { cachedResultImagesForTask } from '../../tasks/records/resultImageCache';
 import type { PreparedImages } from '../../tasks/saving/saveResults';
 import { slicedImagesFromResult } from '../../tasks/saving/sliceResults';
 
@@ -182,9 +181,4 @@ export async function buyerShowSliceSpec(task: GenerationTask, reply: unknown): 
     sourceBaseName: BUYER_SHOW_SOURCE,
     singleOutput: false,
   });
-}
-
-export function buyerShowHistoryImages(task: GenerationTask): string[] {
-  const cached = cachedResultImagesForTask(task);
-  return (cached.length > 0 ? cached : (task.resultImages ?? [])).filter(Boolean).slice(0, 4);
 }
