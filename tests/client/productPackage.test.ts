@@ -111,20 +111,58 @@ test('Vessa 3.5 sends nothing when one quote fails, and can continue; killed aft
   await startWithFailedQuote();
   expect(await sent()).toEqual([]);
 
-  await button('开始生成').click();
+  await button('继续生成').click();
   await expect.poll(sent, { timeout: 30_000 }).toEqual(Array(8).fill(PAID_ONCE));
   await restart();
   await openPage('一键商品素材包');
   await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
   await inPage().getByRole('tab', { name: '执行' }).click();
+  // Those of the other engine's packages too.
   await expect
     .poll(() => inPage('td').getByText('已完成', { exact: true }).count(), { timeout: 30_000 })
-    .toBe(8);
+    .toBe(16);
   await button('按实际结果保存报告').click();
-  await text('已按 2 个商品的实际任务和保存结果更新报告').waitFor();
+  await text('已按 4 个商品的实际任务和保存结果更新报告').waitFor();
   expect(reports()).toEqual(Array(2).fill(expect.stringContaining(SUCCESS_LINES)));
   expect(summaries()).toMatchObject(Array(2).fill({ status: 'success', total_files: 15 }));
   expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
   await screenshots('package-v2');
   expect(await driver.axeViolations()).toEqual([]);
 }, 240_000);
+
+test.each(['legacy', 'image_gpt_2_5'])(
+  'with %s, ten products are paid for once each: one is renamed while they are sent, and the client is killed',
+  async (engine) => {
+    const names = Array.from({ length: 10 }, (_, index) => `${engine}-${index}.jpg`);
+    const buffer = readFileSync(photos[0] ?? '');
+    const choose = () =>
+      inPage('input[type=file]')
+        .first()
+        .setInputFiles(names.map((name) => ({ name, mimeType: 'image/jpeg', buffer })));
+    const before = (await submissions(client)).length;
+    const sent = async () => (await submissions(client)).slice(before);
+    const fill = async () => {
+      await openPage('一键商品素材包');
+      if (await button('清空列表').isVisible()) await button('清空列表').click();
+      await choose();
+      for (const step of ['主图', '详情页', 'SKU 图片'])
+        await inPage()
+          .getByLabel(new RegExp(`^${step} · `))
+          .uncheck();
+      await inPage().getByLabel('图片模型', { exact: true }).selectOption(engine);
+      await inPage().getByRole('tab', { name: '执行' }).click();
+    };
+    await fill();
+    await button('开始生成').click();
+    await expect.poll(async () => (await sent()).length, { interval: 20 }).toBeGreaterThan(0);
+    await inPage().getByLabel('商品名', { exact: true }).last().fill('改名的商品');
+    await expect.poll(sent, { timeout: 60_000 }).toHaveLength(10);
+    await restart();
+    await fill();
+    await text('这批商品正在处理，结果会自动更新').or(text('图片已生成过，再次生成会重新扣点')).waitFor();
+    await text('图片已生成过，再次生成会重新扣点').waitFor({ timeout: 90_000 });
+    expect(await sent()).toEqual(Array(10).fill(PAID_ONCE));
+    await screenshots(`package-ten-${engine}`);
+  },
+  240_000,
+);

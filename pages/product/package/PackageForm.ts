@@ -3,12 +3,7 @@ import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { effectiveSkuQuantities, SKU_RATIOS } from '../sku/skuPresets';
-import {
-  PACKAGE_DETAIL_COUNT,
-  PACKAGE_STEP_ORDER,
-  type PackageStep,
-  packageOutputCount,
-} from './packageSteps';
+import { PACKAGE_DETAIL_COUNT, PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 
 export interface PackageProductItem {
   readonly id: string;
@@ -84,12 +79,6 @@ export const selectedSteps = (form: PackageForm): PackageStep[] =>
 
 export const packageSkuQuantities = ({ sku_images: sku }: PackageForm): number[] =>
   effectiveSkuQuantities(sku.hasCustom ? [...sku.presets, sku.custom] : sku.presets);
-
-export function expectedFileCount(form: PackageForm): number {
-  const countOf = (step: PackageStep) =>
-    step === 'sku_images' ? packageSkuQuantities(form).length : packageOutputCount(step);
-  return form.products.length * selectedSteps(form).reduce((sum, step) => sum + countOf(step), 0);
-}
 
 /** The first ratio of each step is its default. */
 export const LEGACY_RATIOS: Readonly<Record<PackageStep, readonly string[]>> = {

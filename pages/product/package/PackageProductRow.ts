@@ -1,12 +1,12 @@
-import { type GenerationTask, isCancelledUnsent, isUnsaved } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
-import { isAt } from '../../tasks/records/requestStage';
+import { isAt, type RequestStage } from '../../tasks/records/requestStage';
 import { submissionStatusLabel } from '../../tasks/records/taskDisplay';
 import type { MessageReason } from '../../ui/Tone';
-import { type PackageForm, productDisplayName, selectedSteps } from './PackageForm';
+import { type PackageForm, type PackageProductItem, productDisplayName, selectedSteps } from './PackageForm';
 import { packageStepResults } from './packageFiles';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
-import { groupByPackage, isOfStep } from './packageTasks';
+import { groupByPackage, stepTasks } from './packageTasks';
 
 export interface PackageCell {
   readonly state:
@@ -34,30 +34,30 @@ export interface PackageProductRow {
   readonly cells: Readonly<Partial<Record<PackageStep, PackageCell>>>;
 }
 
-export const initialPackageRows = (form: PackageForm): PackageProductRow[] =>
-  form.products.map((product) => ({
-    id: product.id,
-    name: productDisplayName(product),
-    fileName: product.file.name,
-    outputDir: '',
-    cells: Object.fromEntries(selectedSteps(form).map((step) => [step, { state: 'waiting', detail: '' }])),
-  }));
+/** A product that has no package yet. */
+export const previewRow = (form: PackageForm, product: PackageProductItem): PackageProductRow => ({
+  id: product.id,
+  name: productDisplayName(product),
+  fileName: product.file.name,
+  outputDir: '',
+  cells: Object.fromEntries(selectedSteps(form).map((step) => [step, { state: 'waiting', detail: '' }])),
+});
 
-function storedState(tasks: readonly GenerationTask[]): PackageCell['state'] {
-  const withoutId = tasks.filter(({ taskId }) => !taskId);
+/** A step ends when all its requests have ended. */
+function stepState(tasks: readonly GenerationTask[]): PackageCell['state'] {
+  const some = (...stages: RequestStage[]) => tasks.some((task) => isAt(task, ...stages));
   if (tasks.every(isCancelledUnsent)) return 'cancelled';
   if (tasks.every((task) => isAt(task, 'saved'))) return 'done';
-  if (tasks.some(isUnsaved)) return 'unsaved';
-  if (tasks.some((task) => isAt(task, 'failed', 'cancelled'))) {
-    return 'failed';
-  }
-  if (withoutId.some(({ generationSubmissionState }) => generationSubmissionState === 'unknown'))
-    return 'recovering';
-  return withoutId.length > 0 ? 'unsent' : 'generating';
+  if (some('unanswered', 'missing')) return 'recovering';
+  if (some('running')) return 'generating';
+  if (tasks.some((task) => isAt(task, 'preparing') && !task.regenerateRequest)) return 'uploading';
+  if (some('preparing', 'waiting')) return 'unsent';
+  if (some('saving')) return 'saving';
+  return some('unsaved') ? 'unsaved' : 'failed';
 }
 
-function storedCell(tasks: readonly GenerationTask[]): PackageCell {
-  const state = storedState(tasks);
+function stepCell(tasks: readonly GenerationTask[]): PackageCell {
+  const state = stepState(tasks);
   if (state === 'done') return { state, detail: `已保存 ${packageStepResults(tasks).files.length} 个文件` };
   const details = tasks.map((task) =>
     isCancelledUnsent(task)
@@ -68,18 +68,23 @@ function storedCell(tasks: readonly GenerationTask[]): PackageCell {
   return { state, detail: [...new Set(details)].join('；'), reason: isShort ? 'points' : undefined };
 }
 
-/** The packages of Vessa 3.5, newest run first. Rows keep their place while their records change. */
+/** The packages with records, newest run first. Rows keep their place while their records change. */
 export function storedPackageRows(tasks: readonly GenerationTask[]): PackageProductRow[] {
-  const runTime = ({ details }: GenerationTask) => Date.parse(details?.packageCreatedAt ?? '') || 0;
-  const ordered = tasks.toSorted(
-    (a, b) => runTime(b) - runTime(a) || a.id.localeCompare(b.id, 'en', { numeric: true }),
-  );
-  return groupByPackage(ordered).map(([folder, group]) => {
+  const rows = groupByPackage(tasks).map(([folder, group]) => {
     const cells = PACKAGE_STEP_ORDER.flatMap((step) => {
-      const own = group.filter(isOfStep(step));
-      return own.length > 0 ? [[step, storedCell(own)]] : [];
+      const own = stepTasks(group, step);
+      return own.length > 0 ? [[step, stepCell(own)]] : [];
     });
-    const name = group[0]?.details?.packageProductName || '商品';
-    return { id: folder, name, fileName: '原任务记录', outputDir: folder, cells: Object.fromEntries(cells) };
+    const { packageProductName, packageFileName, packagePlace } = group[0]?.details ?? {};
+    const started = group.map(({ details }) => Date.parse(details?.packageCreatedAt ?? '') || 0);
+    const row = {
+      id: folder,
+      name: packageProductName || '商品',
+      fileName: packageFileName || '原任务记录',
+      outputDir: folder,
+      cells: Object.fromEntries(cells),
+    };
+    return { row, place: Number(packagePlace) || 0, startedAt: Math.max(...started) };
   });
+  return rows.sort((a, b) => b.startedAt - a.startedAt || a.place - b.place).map(({ row }) => row);
 }

@@ -10,7 +10,7 @@ import type { ProductPageProps } from '../ProductPageProps';
 import styles from './ProductPackagePage.module.css';
 import { PACKAGE_STEP_ORDER, PACKAGE_TAB_LABELS } from './packageSteps';
 import { PackageContents, PackageProducts } from './screen/PackageIntake';
-import { PackagePending, PackageRunPanel } from './screen/PackageRunPanel';
+import { PackageLog, PackagePending, PackageRunPanel } from './screen/PackageRunPanel';
 import { PackageStepPanel } from './screen/PackageStepPanel';
 import { useProductPackage } from './useProductPackage';
 
@@ -71,7 +71,7 @@ export function ProductPackagePage(props: ProductPageProps) {
         {page.hasHistory && (
           <div className={styles.history}>
             <SectionHeader
-              title="新模型素材包任务 · 按原任务保存与恢复"
+              title="素材包任务 · 按原任务保存与恢复"
               right={
                 <>
                   {page.selectedTaskId && (
@@ -92,6 +92,7 @@ export function ProductPackagePage(props: ProductPageProps) {
             />
           </div>
         )}
+        <PackageLog page={page} />
       </div>
       <StatusLine className={styles.status} message={page.message} />
     </FormFirstPage>

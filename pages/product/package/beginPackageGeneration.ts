@@ -1,45 +1,22 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { localIsoWithOffset } from '../../../contracts/values/stamps';
 import { resultUrlsFromResponse } from '../../api/taskReply';
-import { randomUuid } from '../../base/requestIds';
-import { runWithConcurrency } from '../../base/runWithConcurrency';
-import { surroundings } from '../../base/surroundings';
 import { capabilityTier } from '../../forms/capabilityOptions';
-import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
-import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
-import { pageTasks } from '../../tasks/records/generationTaskStore';
-import { whileOrdered } from '../../tasks/records/orderedPictures';
-import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
 import type { SkuImageApi } from '../sku/skuImageRequest';
-import { isSamePackageBatchPending } from './isSamePackageBatchPending';
-import { type PackageOrder, packageSkuQuantities, productDisplayName, selectedSteps } from './PackageForm';
-import {
-  packageDraft,
-  packageDraftFingerprint,
-  packagePictureKeys,
-  packageStepKey,
-} from './packageDraftFingerprint';
-import { packageFolderBaseName } from './packageFiles';
-import {
-  isPackageQuoteSetComplete,
-  packageWorkflow,
-  readPackageJournals,
-  storePackageChildren,
-} from './packageJournals';
-import { uploadPackageProductImage } from './packageRequests';
-import { PACKAGE_STEP_LABELS, PACKAGE_STEP_ORDER, PACKAGE_UNDER_WAY, type PackageStep } from './packageSteps';
-import { buildPackageChildTasks, isOfStep, type PackageBatch } from './packageTasks';
+import { type PackageOrder, packageSkuQuantities, selectedSteps } from './PackageForm';
+import type { PackagePlan } from './packagePictures';
+import { PACKAGE_STEP_LABELS, type PackageStep } from './packageSteps';
+import { type NewPackageRequest, startPackages } from './startPackages';
 
 export type PackageRunners = Readonly<Record<PackageStep, GenerationRunner>>;
 
 interface PackageContext {
   api: SkuImageApi;
   runners: PackageRunners;
-  /** Throws once the account or the form has changed. */
-  assertCurrent(): void;
   /** Everything is priced, and is about to be sent. */
   onPriced(): void;
 }
@@ -65,102 +42,42 @@ function packageRefusal(order: PackageOrder, runners: PackageRunners): string {
     : '';
 }
 
-/** Makes the folders and uploads the photos. */
-async function prepareBatch(
-  { api, assertCurrent }: PackageContext,
-  order: PackageOrder,
-): Promise<PackageBatch> {
-  const batchId = randomUuid();
-  const time = new Date(surroundings.now());
-  const products = await runWithConcurrency(
-    order.products,
-    async (item, index) => {
-      const name = productDisplayName(item);
-      const folderName = packageFolderBaseName(name, time, `_${batchId.slice(0, 8)}_${index + 1}`);
-      const { outputDir } = await orvanta.productPackagePrepareDirectory({
-        parentDir: order.outputRoot,
-        folderName,
-      });
-      assertCurrent();
-      if (!outputDir) throw new UserRefusal('商品保存目录准备失败，尚未提交生成');
-      return { id: item.id, name, outputDir, url: await uploadPackageProductImage(api, item.file) };
-    },
-    { assertCurrent },
-  );
-  const { enabled, referenceFiles } = order.sku_images;
-  const upload = (file: File) => uploadPackageProductImage(api, file);
-  const skuReferenceUrls = await runWithConcurrency(enabled ? referenceFiles : [], upload, { assertCurrent });
-  return { batchId, createdAt: localIsoWithOffset(time), products, skuReferenceUrls };
-}
-
-/** Nothing is sent unless every request of every step has been priced. */
-async function quoteAndConfirmPackage(
-  context: PackageContext,
-  order: PackageOrder,
-  children: PendingImageRequest[],
-) {
-  const { runners, assertCurrent } = context;
-  const steps = selectedSteps(order).filter((step) => children.some(isOfStep(step)));
-  const reviews = await Promise.all(
-    steps.map((step) => {
-      const ids = children.filter(isOfStep(step)).map(({ id }) => id);
-      return runners[step].recoverPending(ids, { quoteOnly: true });
-    }),
-  );
-  assertCurrent();
-  if (!reviews.every(Boolean)) throw new UserRefusal('整包费用核算未全部通过，尚未提交生成');
-  const quoted = reviews.flatMap((review) => review?.tasks ?? []);
-  if (!isPackageQuoteSetComplete(quoted, readPackageJournals(order.businessMode))) {
-    throw new UserRefusal('原商品子任务或费用记录不完整，尚未提交生成');
-  }
-  context.onPriced();
-  await Promise.all(steps.map((step) => runners[step].confirmQuote()));
-}
-
-function pictureKeyOf(order: PackageOrder, task: PendingImageRequest): string {
-  const item = order.products.find(({ id }) => id === task.details?.packageProductId);
-  const step = PACKAGE_STEP_ORDER.find((each) => isOfStep(each)(task));
-  const quantity = Number(task.details?.skuQuantity) || undefined;
-  return item && step ? packageStepKey(order, step, item, quantity) : '';
-}
-
 /**
- * Starts a Vessa 3.5 run, or continues the requests of the same order that a refused quote or a new price has left
- * unsent. From its end on, the four runners follow and save the requests.
+ * Orders pictures of Vessa 3.5: those of earlier presses that were never sent are continued. Nothing is sent unless
+ * every picture has been priced. From then on the runners of the steps follow and save the requests.
  */
-export async function beginPackageGeneration(context: PackageContext, order: PackageOrder): Promise<void> {
-  const refusal = packageRefusal(order, context.runners);
-  if (refusal) throw new UserRefusal(refusal);
-  const packageDraftKey = packageDraftFingerprint(packageDraft(order));
-  const journal = readPackageJournals(order.businessMode);
-  const earlier = journal.filter(({ details }) => details?.packageDraftKey === packageDraftKey);
-  const isPending =
-    !earlier.every(isUnsent) ||
-    isSamePackageBatchPending(order, journal, pageTasks('product_package', order.businessMode));
-  const unanswered = PACKAGE_STEP_ORDER.flatMap((step) =>
-    unansweredImageRequests(order.businessMode, packageWorkflow(step)),
-  );
-  if (isPending || repeatsUnanswered(packagePictureKeys(order), unanswered))
-    throw new UserRefusal(PACKAGE_UNDER_WAY);
-  await whileOrdered(['product_package', order.businessMode], packagePictureKeys(order), async () => {
-    const children = earlier.length > 0 ? earlier : await makeChildren(context, order, packageDraftKey);
-    await quoteAndConfirmPackage(context, order, children);
-  });
-}
-
-async function makeChildren(
-  context: PackageContext,
+export async function beginPackageGeneration(
+  { api, runners, onPriced }: PackageContext,
   order: PackageOrder,
-  packageDraftKey: string,
-): Promise<PendingImageRequest[]> {
-  const batch = await prepareBatch(context, order);
-  context.assertCurrent();
-  const children = buildPackageChildTasks(order, batch).map((task) => ({
-    ...task,
-    details: { ...task.details, packageDraftKey, pictureKey: pictureKeyOf(order, task) },
-  }));
-  storePackageChildren(order.businessMode, children);
-  return children;
+  plan: PackagePlan,
+): Promise<void> {
+  const refusal = packageRefusal(order, runners);
+  if (refusal) throw new UserRefusal(refusal);
+  const press = startPackages(api, order, plan);
+
+  async function build(request: NewPackageRequest): Promise<PendingImageRequest> {
+    const task = press.task(request, await press.folderOf(request));
+    return newImageRequest(task, await press.request(request), press.batchId);
+  }
+  const orders = selectedSteps(order).flatMap((step) => {
+    const isAsked = ({ key, ...picture }: PackagePlan['pictures'][number]) =>
+      picture.step === step && press.asked.includes(key);
+    const asked = [...new Set(plan.pictures.filter(isAsked).map(({ key }) => key))];
+    return asked.length > 0 ? [{ runner: runners[step], asked }] : [];
+  });
+  const reviews = await Promise.all(
+    orders.map(({ runner, asked }) =>
+      runner.beginQuote(
+        (keys) => Promise.all(press.requests.filter(({ key }) => keys.includes(key)).map(build)),
+        { asked, quoteOnly: true },
+      ),
+    ),
+  );
+  if (!reviews.every((review) => review?.failures.length === 0)) {
+    throw new UserRefusal('整包费用核算未全部通过，尚未提交生成');
+  }
+  onPriced();
+  await Promise.all(orders.map(({ runner }) => runner.confirmQuote()));
 }
 
 const MAIN_GRIDS = [{ rows: 2, cols: 2 }];

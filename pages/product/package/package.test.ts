@@ -3,9 +3,11 @@ import type { ProductPackageFile } from '../../../contracts/bridge/resultChannel
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
+  pageHistory,
   patchGenerationTask,
   upsertGenerationTask,
 } from '../../tasks/records/generationTaskStore';
@@ -13,21 +15,19 @@ import { replayTask } from '../../tasks/replay/replayTask';
 import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import type { SkuImageApi } from '../sku/skuImageRequest';
-import { beginPackageGeneration, type PackageRunners } from './beginPackageGeneration';
-import { isSamePackageBatchPending } from './isSamePackageBatchPending';
 import {
   emptyPackageForm,
   type PackageOrder,
   productDisplayName,
   productItemsFromFiles,
 } from './PackageForm';
-import { initialPackageRows } from './PackageProductRow';
+import { storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
-import { packageDraftFingerprint, packagePictureKeys } from './packageDraftFingerprint';
 import { packageFolderBaseName } from './packageFiles';
-import { isPackageQuoteSetComplete } from './packageJournals';
-import { buildPackageChildTasks } from './packageTasks';
-import { rewritePackageReports } from './rewritePackageReports';
+import { packagePictures } from './packagePictures';
+import { keepLegacyReports, rewritePackageReports } from './packageReports';
+import { packageRequest } from './packageRequests';
+import { packageTask } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
 
 vi.mock('../../api/uploads/uploads', () => ({
@@ -39,24 +39,33 @@ const order: PackageOrder = {
   businessMode: 'domestic',
   outputRoot: '/out',
   operator: '',
-  products: [{ id: 'p', name: '杯', file: new File([], 'cup.png') }],
+  products: [{ id: 'p', name: '杯', file: new File([], 'cup.png', { type: 'image/png' }) }],
   main_images: { ...emptyPackageForm.main_images, enabled: false },
   detail_images: { ...emptyPackageForm.detail_images, enabled: false },
   sku_images: { ...emptyPackageForm.sku_images, enabled: true, presets: [1, 3] },
 };
+const onlyWhite: PackageOrder = { ...order, sku_images: emptyPackageForm.sku_images };
 
-let files: ProductPackageFile[];
+const keysOf = (each: PackageOrder) => packagePictures(each).map(({ key }) => key);
+const planOf = (each: PackageOrder) => ({
+  pictures: packagePictures(each),
+  plan: planOrder(keysOf(each), [], pageHistory('product_package', 'domestic')),
+});
+
+/** The last files written to each folder. */
+let written: Record<string, ProductPackageFile[]>;
 let saving: ReturnType<typeof fakeSaving>;
-const manifest = () => JSON.parse(files[0]?.content ?? '');
+const manifest = (folder = Object.keys(written)[0] ?? '') =>
+  JSON.parse(written[folder]?.[0]?.content ?? '{}');
 beforeEach(() => {
   openTestPage();
   beginAccountScope({ actor_user_id: 1001 });
-  files = [];
+  written = {};
   saving = fakeSaving({
     productPackagePrepareDirectory: async () => ({ ok: true, outputDir: '/out/杯' }),
-    productPackageWriteFiles: async (request: { files: ProductPackageFile[] }) => {
-      files = request.files;
-      return { ok: true, written: files.map(({ relativePath }) => relativePath) };
+    productPackageWriteFiles: async (request: { outputDir: string; files: ProductPackageFile[] }) => {
+      written[request.outputDir] = request.files;
+      return { ok: true, written: request.files.map(({ relativePath }) => relativePath) };
     },
   });
 });
@@ -71,10 +80,6 @@ test.each([
   expect(packageFolderBaseName(name, new Date(2025, 0, 31, 9, 5, 7), suffix)).toBe(folder);
 });
 
-test('the fingerprint keeps its stored form', () => {
-  expect(packageDraftFingerprint(123)).toBe('v1:3:7238631b:b866cd5');
-});
-
 const { white_bg: white, sku_images: sku } = order;
 test.each<[Partial<PackageOrder>, boolean]>([
   [{ sku_images: { ...sku, presets: [3], hasCustom: true, custom: '7' } }, true],
@@ -82,90 +87,106 @@ test.each<[Partial<PackageOrder>, boolean]>([
   [{ sku_images: { ...sku, templateId: 'white_background' } }, false],
   [{ engine: 'image_gpt_2_5' }, false],
 ])('an order changed by %j asks for the three-pack again: %s', (changes, isSame) => {
-  const threePack = packagePictureKeys(order).at(-1);
-  expect(packagePictureKeys({ ...order, ...changes }).includes(threePack ?? '')).toBe(isSame);
+  expect(keysOf({ ...order, ...changes }).includes(keysOf(order).at(-1) ?? '')).toBe(isSame);
 });
 
-test('a step that could not be saved and one with a refused quantity fail, and keep what was paid for', async () => {
+test.each(['legacy', 'image_gpt_2_5'] as const)(
+  "with %s, a supplement for all products stands beside each product's own name",
+  (engine) => {
+    const main_images = { ...emptyPackageForm.main_images, productHint: '春季新品' };
+    const detail_images = { ...emptyPackageForm.detail_images, productHint: '突出卖点' };
+    const white_bg = { ...white, model: 'image_nanoBanana2', productType: '厨房用品' };
+    const form = { ...order, engine, main_images, detail_images, white_bg };
+    const product = 'https://files.example/cup.png';
+    const promptOf = (step: 'main_images' | 'detail_images' | 'white_bg') =>
+      packageRequest(form, { step, name: '保温杯' }, 'id', { product, references: [] }).payload.prompt;
+    expect(promptOf('main_images')).toContain('保温杯；春季新品');
+    expect(promptOf('detail_images')).toContain('保温杯；突出卖点');
+    expect(promptOf('white_bg')).toContain('保温杯；厨房用品');
+  },
+);
+
+const keepReports = () =>
+  onTestFinished(keepLegacyReports('domestic', (error) => expect(error).toBeUndefined()));
+
+test('a picture that could not be saved counts once it is; a refused one fails, and is the only one ordered again', async () => {
+  const sent: string[] = [];
   const submit = async (body: { sku_quantity?: number }, beforeSend: () => void) => {
-    if (body.sku_quantity === 3) throw new Error('余额不足');
+    const name = body.sku_quantity ? `sku${body.sku_quantity}` : 'white';
+    sent.push(name);
+    if (name === 'sku3' && sent.length < 4) throw new Error('余额不足');
     beforeSend();
-    const name = body.sku_quantity ? 'sku' : 'white';
-    return {
-      task_id: name,
-      status: 'completed',
-      charged_points: 0.8,
-      result_urls: [`https://r.test/${name}`],
-    };
+    const result_urls = [`https://r.test/${name}`];
+    return { task_id: name, status: 'completed', charged_points: 0.8, result_urls };
   };
   saving.refuse('https://r.test/white');
   const progress = new PackageProgress();
   const api = { submitGeneration: submit, submitWhiteBgGpt: submit } as unknown as SkuImageApi;
-  await runLegacyPackage(api, order, () => progress.begin([]));
-
-  expect(manifest().steps).toMatchObject([
-    { status: 'failed', task_ids: ['white'], files: [], points_actual: 0.8 },
-    { status: 'failed', task_ids: ['sku'], files: saving.saved, points_actual: 0.8 },
-  ]);
-  expect(files[1]?.content).toMatch(/\[失败\] 白底图生成：.+\n\[失败\] SKU 图片：.+\n.*SKU 图：1 张/s);
+  keepReports();
+  await runLegacyPackage(api, order, planOf(order), progress);
   expect(progress.getState().message).toEqual({
-    text: '素材包有 2 个任务失败，其余任务已继续执行',
+    text: '素材包有 1 个任务失败，其余任务已继续执行；1 个任务正在恢复连接，结果会自动保存，请勿重复生成',
     tone: 'error',
   });
+  const cells = () => storedPackageRows(loadGenerationTasks())[0]?.cells;
+  expect(cells()).toMatchObject({ white_bg: { state: 'unsaved' }, sku_images: { state: 'failed' } });
+  await expect
+    .poll(() => manifest())
+    .toMatchObject({
+      steps: [
+        { status: 'failed', task_ids: ['white'], files: [], points_actual: 0.8 },
+        { status: 'failed', task_ids: ['sku1'], files: saving.saved },
+      ],
+    });
+
+  const unsaved = loadGenerationTasks().find(({ taskId }) => taskId === 'white');
+  const details = { ...unsaved?.details, 已保存路径: '/white.png' };
+  patchGenerationTask(unsaved?.id ?? '', { status: '已完成', details });
+  expect(cells()).toMatchObject({ white_bg: { state: 'done' } });
+  await runLegacyPackage(api, order, planOf(order), progress);
+  expect(sent).toEqual(['white', 'sku1', 'sku3', 'sku3']);
+  await expect.poll(() => manifest().summary).toMatchObject({ status: 'success', total_files: 3 });
+  expect(written['/out/杯']?.[1]?.content).toMatch(/\[成功\] 白底图生成：1 张\n\[成功\] SKU 图片：2 张/);
 });
 
-test.each<[Partial<GenerationTask>, object, string]>([
-  [
-    { status: '已完成', details: { 已保存路径: '/white.png' } },
-    { status: 'success', files: ['/white.png'] },
-    'done',
-  ],
-  [{ status: '生成失败', message: '内容未通过审核' }, { status: 'failed', files: [] }, 'failed'],
-])('a step whose reply was lost follows the recovery to %j', async (end, step, state) => {
+test('after a restart, a package whose reply was lost is shown, reported and not ordered again', async () => {
   const submitWhiteBgGpt = async (_: unknown, beforeSend: () => void) => {
     beforeSend();
     return {};
   };
-  const white = { ...order, sku_images: emptyPackageForm.sku_images };
-  const progress = new PackageProgress();
-  const cell = () => progress.getState().rows[0]?.cells.white_bg?.state;
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  await runLegacyPackage({ submitWhiteBgGpt } as unknown as SkuImageApi, white, () =>
-    progress.begin(initialPackageRows(white)),
+  const api = { submitWhiteBgGpt } as unknown as SkuImageApi;
+  await runLegacyPackage(api, onlyWhite, planOf(onlyWhite), new PackageProgress());
+  const cell = () => storedPackageRows(loadGenerationTasks())[0]?.cells.white_bg?.state;
+  keepReports();
+  await expect.poll(() => manifest().steps).toMatchObject([{ status: 'running' }]);
+  expect(cell()).toBe('recovering');
+  const [picture] = productItemsFromFiles([new File([], 'cup.png')]);
+  const again = { ...onlyWhite, products: picture ? [{ ...picture, name: '杯' }] : [] };
+  await expect(runLegacyPackage(api, again, planOf(again), new PackageProgress())).rejects.toThrow(
+    '这批商品正在处理',
   );
-  expect([cell(), manifest().steps[0].status]).toEqual(['recovering', 'running']);
 
-  const recovered = { ...end, taskId: 'white', generationSubmissionState: undefined };
-  patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', recovered);
-  await vi.advanceTimersByTimeAsync(5_000);
-  expect([cell(), manifest().steps]).toMatchObject([state, [{ ...step, task_ids: ['white'] }]]);
+  const end = { status: '生成失败', message: '内容未通过审核', taskId: 'white' } as const;
+  patchGenerationTask(loadGenerationTasks()[0]?.id ?? '', { ...end, generationSubmissionState: undefined });
+  await expect.poll(() => manifest().steps).toMatchObject([{ status: 'failed', task_ids: ['white'] }]);
+  expect(cell()).toBe('failed');
 });
 
 test.each(['legacy', 'image_gpt_2_5'] as const)(
   'with %s, 重新生成 waits while the package uploads the photo of the failed picture',
   async (engine) => {
-    const white: PackageOrder = { ...order, engine, sku_images: { ...order.sku_images, enabled: false } };
-    const { resolution, ratio } = white.white_bg;
-    const tier = { value: resolution, disabled: false, aspectRatioSizes: { [ratio]: '1024x1024' } };
-    const runner = { capability: { available: true, resolutionOptions: [tier] } };
-    const runners = { white_bg: runner } as unknown as PackageRunners;
-    const api = {} as SkuImageApi;
+    const form: PackageOrder = { ...onlyWhite, engine };
     const payload = { model: 'image_gpt', business_mode: 'domestic', client_request_id: 'failed' };
     const failed = aTask({
       page: 'product_package',
       status: '生成失败',
       outputDir: '/out',
       regenerateRequest: { submitMethod: 'generation', payload },
-      details: { pictureKey: packagePictureKeys(white)[0] ?? '' },
+      details: { pictureKey: keysOf(form)[0] ?? '' },
     });
     upsertGenerationTask(failed);
-
     vi.stubGlobal('orvanta', { productPackagePrepareDirectory: () => new Promise(() => {}) });
-    void (engine === 'legacy'
-      ? runLegacyPackage(api, white, () => new PackageProgress().begin([]))
-      : beginPackageGeneration({ api, runners, assertCurrent() {}, onPriced() {} }, white));
-
+    void runLegacyPackage({} as SkuImageApi, form, planOf(form), new PackageProgress());
     const replay = replayTask(failed, {} as ApiClient, { access_token: 't', actor_user_id: 1001 });
     await expect(replay).rejects.toThrow('这张图片正在重新生成');
   },
@@ -179,58 +200,53 @@ test('a pasted picture without a name gets one that can be uploaded', () => {
   ]);
 });
 
-function children(): GenerationTask[] {
-  const products = [{ id: 'p', name: '杯', url: 'https://files.example/cup.png', outputDir: '/out/杯' }];
-  return buildPackageChildTasks(order, { batchId: 'b', createdAt: '', products, skuReferenceUrls: [] });
+/** The finished records of a product's white background and its two packs. */
+function aPackage(name: string): GenerationTask[] {
+  const memberIds = [0, 1, 2].map((index) => `${name}-${index}`);
+  const place = { batchId: 'b', createdAt: '', folder: `/out/${name}`, memberIds };
+  return packagePictures(order).map((picture, index) => {
+    const task = packageTask(order, { ...picture, name }, memberIds[index] ?? '', place);
+    const details = { ...task.details, 已保存路径: `/${task.id}.png` };
+    return { ...task, taskId: `task-${task.id}`, status: '已完成', chargedPoints: '0.8', details };
+  });
 }
 
-const finished = (task: GenerationTask): GenerationTask => ({
-  ...task,
-  taskId: `task-${task.id}`,
-  status: '已完成',
-  chargedPoints: '0.8',
-  generationTerminalReceipt: {} as GenerationTask['generationTerminalReceipt'],
-  details: { ...task.details, 已保存路径: `/${task.id}.png` },
-});
-const cancelled = (task: GenerationTask): GenerationTask => ({ ...task, status: '已取消生成' });
-
-test('a priced set must hold every unsent request of its packages', () => {
-  const all = children();
-  expect(isPackageQuoteSetComplete(all, all)).toBe(true);
-  expect(isPackageQuoteSetComplete(all.slice(1), all)).toBe(false);
-  expect(isPackageQuoteSetComplete(all.slice(1), all.slice(1))).toBe(false);
-});
-
-test.each<[Partial<PackageOrder>, boolean]>([
-  [{}, true],
-  [{ outputRoot: '/elsewhere' }, false],
-  [{ white_bg: { ...order.white_bg, resolution: '2K' } }, false],
-  [{ sku_images: { ...order.sku_images, presets: [1] } }, false],
-])('an open batch without a fingerprint, compared with the form changed by %j', (changes, isSame) => {
-  const all = children();
-  expect(isSamePackageBatchPending({ ...order, ...changes }, all.slice(1), all)).toBe(isSame);
-});
-
-test('a cancelled request beside finished ones fails its step, and the report is written', async () => {
-  await rewritePackageReports(
-    children().map((task, index) => (index === 0 ? cancelled(task) : finished(task))),
-    [],
+test('reports: a regenerated picture counts for its step, and an incomplete or running package stops no other', async () => {
+  const [failed, ...packs] = aPackage('杯');
+  const { packageTaskIds: _, ...details } = failed?.details ?? {};
+  const regenerated: GenerationTask = {
+    ...aTask(failed),
+    id: 'again',
+    details: { ...details, 已保存路径: '/again.png' },
+    createdAt: '2099-01-01T00:00:00Z',
+  };
+  const [running, ...others] = aPackage('壶');
+  const said = await rewritePackageReports([
+    { ...aTask(failed), status: '生成失败', details: { ...failed?.details, 已保存路径: '' } },
+    ...packs,
+    ...aPackage('盘').slice(1),
+    { ...aTask(running), status: '生成中' },
+    ...others,
+    regenerated,
+  ]);
+  expect(said).toBe(
+    '已按 1 个商品的实际任务和保存结果更新报告；仍在处理中，稍后更新：壶；子任务记录不完整，保留原报告：盘',
   );
+  expect(Object.keys(written)).toEqual(['/out/杯']);
   expect(manifest()).toMatchObject({
     steps: [
-      { type: 'white_bg', status: 'failed', points_actual: null },
+      { type: 'white_bg', status: 'success', files: ['/again.png'] },
       { type: 'sku_images', status: 'success', points_actual: 1.6 },
     ],
-    summary: { status: 'partial_failed', total_files: 2 },
+    summary: { status: 'success', total_files: 3 },
   });
 });
 
-test.each<[string, (all: GenerationTask[]) => [GenerationTask[], GenerationTask[]]]>([
-  ['记录不完整', (all) => [all.slice(1).map(finished), []]],
-  ['仍在处理中', (all) => [all, all]],
-  ['仍在处理中', (all) => [all.map((task) => ({ ...finished(task), status: '待保存结果' })), all]],
-  ['无需写入', (all) => [all.map(cancelled), []]],
+test.each<[string, (all: GenerationTask[]) => GenerationTask[]]>([
+  ['记录不完整', (all) => all.slice(1)],
+  ['仍在处理中', (all) => all.map((task) => ({ ...task, status: '待保存结果' }))],
+  ['无需写入', (all) => all.map((task) => ({ ...task, taskId: undefined, status: '已取消生成' }))],
 ])('writes no report: %s', async (words, records) => {
-  expect(await rewritePackageReports(...records(children())).catch(String)).toContain(words);
-  expect(files).toEqual([]);
+  expect(await rewritePackageReports(records(aPackage('杯'))).catch(String)).toContain(words);
+  expect(written).toEqual({});
 });

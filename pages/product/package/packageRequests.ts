@@ -1,17 +1,16 @@
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
 import {
   buildDetailMotherPrompt,
   buildProductMainMotherPrompt,
 } from '../../../contracts/legacy/collagePrompts';
 import { gptRequestSizeForSlice } from '../../../contracts/legacy/collageRequests';
-import { wireBusinessMode } from '../../../contracts/values/businessMode';
+import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { uploadFiles } from '../../api/uploads/uploads';
 import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
-import type { SkuImageApi } from '../sku/skuImageRequest';
-import type { PackageOrder } from './PackageForm';
+import { buildSkuImageRequest } from '../sku/skuImageRequest';
+import { SKU_SIZE_TIER } from '../sku/skuPresets';
+import type { PackageForm } from './PackageForm';
 import {
   PACKAGE_DETAIL_COUNT,
   PACKAGE_GRID_SIDES,
@@ -20,29 +19,36 @@ import {
   type PackageStep,
 } from './packageSteps';
 
-/** A product whose folder exists and whose photo is uploaded. */
-export interface PreparedProduct {
-  id: string;
+/** What the pictures are made of. */
+export interface PackageUrls {
+  product: string;
+  /** Of the SKU step. */
+  references: readonly string[];
+}
+
+/** One picture of a product, as far as its request needs it. */
+interface AskedPicture {
+  step: PackageStep;
+  /** Of the product. */
   name: string;
-  url: string;
-  outputDir: string;
+  /** Of an SKU picture. */
+  quantity?: number;
 }
 
-/** SKU pictures have no prompt, and their requests come from `buildSkuImageRequest`. */
-export type PromptStep = Exclude<PackageStep, 'sku_images'>;
+/** A form and the business mode that it is filled in for. */
+export type PackageSettings = PackageForm & { readonly businessMode: BusinessMode };
 
-export async function uploadPackageProductImage(api: SkuImageApi, file: File): Promise<string> {
-  const [url] = await uploadFiles(api, [file], 'product');
-  if (!url) throw new UserRefusal('商品图上传失败，请稍后重试');
-  return url;
+/** SKU pictures have no prompt. */
+type PromptStep = Exclude<PackageStep, 'sku_images'>;
+
+/** The product's name, and what the user added for all products. */
+function productHint(order: PackageSettings, step: PromptStep, name: string): string {
+  const added = (step === 'white_bg' ? order.white_bg.productType : order[step].productHint).trim();
+  return added && added !== name ? `${name}；${added}` : name;
 }
 
-/** What the user typed for the step, else the product's name. */
-const productHint = (order: PackageOrder, step: PromptStep, name: string): string =>
-  (step === 'white_bg' ? order.white_bg.productType : order[step].productHint).trim() || name;
-
-export function packagePrompt(
-  order: PackageOrder,
+function packagePrompt(
+  order: PackageSettings,
   step: PromptStep,
   name: string,
   motherPixelSize?: string,
@@ -80,12 +86,13 @@ const gridParams = (side: number, ratio: string) => ({
   client_result_flow: 'collage_then_client_slice',
 });
 
-export function v2StepRequest(
-  order: PackageOrder,
+function v2StepRequest(
+  order: PackageSettings,
   step: PromptStep,
-  product: PreparedProduct,
+  name: string,
   id: string,
-): PlainRecord {
+  url: string,
+): RegenerateRequest {
   const { ratio, resolution } = order[step];
   const size = imageModelAspectRatio('image_gpt_2_5', ratio, resolution);
   const side = PACKAGE_GRID_SIDES[step];
@@ -99,11 +106,11 @@ export function v2StepRequest(
     aspectRatio: size,
     resolution,
     task_type: PACKAGE_TASK_TYPES[step],
-    prompt: packagePrompt(order, step, product.name, size),
-    image_refs: [{ role: 'reference_image', url: product.url }],
+    prompt: packagePrompt(order, step, name, size),
+    image_refs: [{ role: 'reference_image', url }],
     ...(side && { params: gridParams(side, ratio) }),
   };
-  return { ...buildGenerationV2Body(fields, 'quote') };
+  return { submitMethod: 'generation-v2', payload: { ...buildGenerationV2Body(fields, 'quote') } };
 }
 
 export const MAIN_PROMPT_MODES: Readonly<Record<string, string>> = {
@@ -118,7 +125,11 @@ export const DETAIL_PROMPT_MODES: Readonly<Record<string, string>> = {
 };
 
 /** The legacy routes also take the form as it was filled in. */
-function formRecord(order: PackageOrder, step: 'main_images' | 'detail_images', hint: string): PlainRecord {
+function formRecord(
+  order: PackageSettings,
+  step: 'main_images' | 'detail_images',
+  hint: string,
+): PlainRecord {
   const { main_images: main, detail_images: detail } = order;
   const numbered = (label: string, texts: readonly string[]) =>
     Object.fromEntries(texts.map((text, index) => [`${label}方案${index + 1}提示词`, text]));
@@ -141,11 +152,12 @@ function formRecord(order: PackageOrder, step: 'main_images' | 'detail_images', 
   };
 }
 
-export function legacyStepRequest(
-  order: PackageOrder,
+function legacyStepRequest(
+  order: PackageSettings,
   step: PromptStep,
-  { name, url }: PreparedProduct,
+  name: string,
   id: string,
+  url: string,
 ): RegenerateRequest {
   const { model, ratio } = order[step];
   const isGpt = model === 'image_gpt';
@@ -196,4 +208,31 @@ export function legacyStepRequest(
     },
   };
   return { submitMethod: step === 'main_images' ? 'generation' : 'detail', payload };
+}
+
+/** The request for one picture, on the engine that the form has chosen. */
+export function packageRequest(
+  order: PackageSettings,
+  { step, name, quantity = 1 }: AskedPicture,
+  id: string,
+  { product, references }: PackageUrls,
+): RegenerateRequest {
+  const isV2 = order.engine === 'image_gpt_2_5';
+  if (step !== 'sku_images') {
+    return (isV2 ? v2StepRequest : legacyStepRequest)(order, step, name, id, product);
+  }
+  const { model, resolution, ratio, templateId, referenceMode } = order.sku_images;
+  const payload = buildSkuImageRequest({
+    model: isV2 ? 'image_gpt_2_5' : model,
+    resolution: isV2 ? resolution : SKU_SIZE_TIER,
+    aspectRatio: ratio,
+    templateId,
+    referenceMode,
+    skuQuantity: quantity,
+    businessMode: order.businessMode,
+    clientRequestId: id,
+    productImageUrl: product,
+    referenceImageUrls: references,
+  });
+  return { submitMethod: isV2 ? 'generation-v2' : 'generation', payload };
 }

@@ -17,6 +17,7 @@ const byStep = (
 export const PACKAGE_STEP_LABELS = byStep('主图', '白底图', '详情页', 'SKU 图片');
 export const PACKAGE_TAB_LABELS = byStep('主图参数', '白底图参数', '详情页参数', 'SKU 参数');
 export const PACKAGE_STEP_FOLDERS = byStep('主图', '白底图', '详情页', 'SKU图片');
+export const PACKAGE_FILE_NAMES = byStep('main', 'white', 'detail', 'sku');
 export const PACKAGE_REPORT_TITLES = byStep('主图生成', '白底图生成', '详情页生成', 'SKU 图片');
 export const PACKAGE_REPORT_COUNT_LABELS = byStep('主图', '白底图', '详情页', 'SKU 图');
 export const PACKAGE_STEP_WORKSPACES = byStep('product_main', 'white_bg', 'detail', 'image');

@@ -1,153 +1,117 @@
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
-import { currentAccountScope } from '../../base/accountScope';
-import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { buildSkuImageRequest } from '../sku/skuImageRequest';
-import { type PackageOrder, packageSkuQuantities, selectedSteps } from './PackageForm';
-import { type PreparedProduct, v2StepRequest } from './packageRequests';
+import { REPEATING, stageOf } from '../../tasks/records/requestStage';
+import type { PackageOrder } from './PackageForm';
+import type { PackagePicture } from './packagePictures';
 import {
+  PACKAGE_FILE_NAMES,
   PACKAGE_GRID_SIDES,
   PACKAGE_STEP_FOLDERS,
   type PackageStep,
   packageOutputCount,
 } from './packageSteps';
 
-interface PackageRequest {
-  id: string;
-  step: PackageStep;
-  product: PreparedProduct;
-  /** Of an SKU picture. */
-  quantity?: number;
+/** What the requests of one product share. */
+export interface PackagePlace {
+  /** Of the press. */
+  batchId: string;
   createdAt: string;
+  /** The product's folder. */
+  folder: string;
+  /** The requests that the press makes for the product. */
+  memberIds: readonly string[];
 }
 
-/** The record of one request of either engine. */
+/** The record of one request. */
 export function packageTask(
   order: PackageOrder,
-  { id, step, product, quantity, createdAt }: PackageRequest,
+  { item, place, name, step, quantity, key }: PackagePicture,
+  id: string,
+  { batchId, createdAt, folder, memberIds }: PackagePlace,
 ): GenerationTask {
-  const { model, ratio } = order[step];
+  const { model, resolution, ratio } = order[step];
+  const isV2 = order.engine === 'image_gpt_2_5';
+  const now = isoNow();
+  const fileName = [PACKAGE_FILE_NAMES[step], ...(quantity ? [`${quantity}件`] : [])].join('_');
   return {
     id,
     businessMode: order.businessMode,
     page: 'product_package',
     workspace: '商品素材包',
-    title: [product.name, PACKAGE_STEP_FOLDERS[step], ...(quantity ? [`${quantity} 件装`] : [])].join(' · '),
+    title: [name, PACKAGE_STEP_FOLDERS[step], ...(quantity ? [`${quantity} 件装`] : [])].join(' · '),
     outputCount: String(packageOutputCount(step)),
-    status: '准备生成',
-    progress: 0,
+    status: '上传商品图',
+    progress: 15,
+    message: '正在上传商品图',
     operator: order.operator,
-    outputDir: product.outputDir,
-    selectedClientModel: model,
+    outputDir: `${folder.replace(/[\\/]$/, '')}/${PACKAGE_STEP_FOLDERS[step]}`,
+    selectedClientModel: isV2 ? 'image_gpt_2_5' : model,
     clientResultFlow: PACKAGE_GRID_SIDES[step] ? 'collage_then_client_slice' : 'single_output',
-    details: { 模型: imageModelDisplayName(model), 比例: ratio },
-    createdAt,
-    updatedAt: createdAt,
-  };
-}
-
-export const skuChoiceOf = ({ sku_images: sku }: PackageOrder, skuQuantity: number) => ({
-  skuQuantity,
-  templateId: sku.templateId,
-  referenceMode: sku.referenceMode,
-  aspectRatio: sku.ratio,
-});
-
-export interface PackageBatch {
-  batchId: string;
-  createdAt: string;
-  products: readonly PreparedProduct[];
-  skuReferenceUrls: readonly string[];
-}
-
-function childTask(order: PackageOrder, batch: PackageBatch, request: PackageRequest): PendingImageRequest {
-  const { id, step, product, quantity = 1 } = request;
-  const { resolution, ratio } = order[step];
-  const payload =
-    step === 'sku_images'
-      ? buildSkuImageRequest({
-          ...skuChoiceOf(order, quantity),
-          model: 'image_gpt_2_5',
-          resolution,
-          businessMode: order.businessMode,
-          clientRequestId: id,
-          productImageUrl: product.url,
-          referenceImageUrls: batch.skuReferenceUrls,
-        })
-      : v2StepRequest(order, step, product, id);
-  return {
-    ...packageTask(order, request),
-    storageAccountScope: currentAccountScope().accountScope,
-    outputDir: `${product.outputDir.replace(/[\\/]$/, '')}/${PACKAGE_STEP_FOLDERS[step]}`,
-    selectedClientModel: 'image_gpt_2_5',
-    generationRoute: 'v2',
-    generationBatchId: batch.batchId,
-    generationSubmissionState: 'unconfirmed',
-    resultIndex: 0,
+    resultFiles: { baseName: `${order.businessMode}_package_${fileName}` },
     details: {
-      model: 'Vessa3.5',
-      resolution,
-      ratio,
+      ...(isV2 ? { model: 'Vessa3.5', resolution, ratio } : { 模型: imageModelDisplayName(model) }),
       比例: ratio,
-      packageProductId: product.id,
-      packageProductName: product.name,
-      packageRootDir: product.outputDir,
+      packageProductId: item.id,
+      packageProductName: name,
+      packageRootDir: folder,
       packageStep: step,
-      packageCreatedAt: batch.createdAt,
-      ...(step === 'sku_images' && { skuQuantity: String(quantity) }),
+      packageCreatedAt: createdAt,
+      packageTaskIds: JSON.stringify(memberIds),
+      packagePlace: String(place),
+      packageFileName: item.file.name,
+      ...(!isV2 && { packageWorkflowId: batchId }),
+      ...(quantity && { skuQuantity: String(quantity) }),
+      pictureKey: key,
     },
-    regenerateRequest: { submitMethod: 'generation-v2', payload },
+    createdAt: now,
+    updatedAt: now,
   };
 }
 
-/** One Vessa 3.5 request for each product, step and SKU quantity. Each lists all requests of its product. */
-export function buildPackageChildTasks(order: PackageOrder, batch: PackageBatch): PendingImageRequest[] {
-  const { batchId, createdAt, products } = batch;
-  const ids = new Set(products.map(({ id }) => id));
-  if (ids.size < products.length || products.some(({ id, outputDir }) => !id || !outputDir.trim())) {
-    throw new UserRefusal('商品目录或标识不完整');
-  }
-  if (order.sku_images.enabled && packageSkuQuantities(order).length === 0) {
-    throw new UserRefusal('SKU 数量必须为 1–12 的不同整数');
-  }
-  return products.flatMap((product, index) => {
-    const requests = selectedSteps(order).flatMap((step): PackageRequest[] => {
-      const request = { id: `${batchId}-${index + 1}-${step}`, step, product, createdAt };
-      if (step !== 'sku_images') return [request];
-      return packageSkuQuantities(order).map((quantity) => ({
-        ...request,
-        id: `${request.id}-${quantity}`,
-        quantity,
-      }));
-    });
-    const packageTaskIds = JSON.stringify(requests.map(({ id }) => id));
-    return requests
-      .map((request) => childTask(order, batch, request))
-      .map((task) => ({ ...task, details: { ...task.details, packageTaskIds } }));
-  });
-}
-
-/** The ids that a record lists for its package; none when the list is unreadable or repeats one. */
-export function packageMemberIds({ details }: GenerationTask): string[] {
+/** The ids that a record lists for its package; none when the list is unreadable. */
+function memberIdsOf({ details }: GenerationTask): string[] {
   try {
     const ids: unknown = JSON.parse(details?.packageTaskIds ?? '[]');
-    const isList = Array.isArray(ids) && ids.every((id) => typeof id === 'string');
-    return isList && new Set(ids).size === ids.length ? ids : [];
+    return Array.isArray(ids) ? ids.map(String) : [];
   } catch {
     return [];
   }
 }
 
+/** Whether the task list still has every request of the package. */
+export function isPackageComplete(tasks: readonly GenerationTask[]): boolean {
+  const ids = tasks.flatMap(memberIdsOf);
+  return ids.length > 0 && ids.every((id) => tasks.some((task) => task.id === id));
+}
+
 export const isOfStep = (step: PackageStep) => (task: GenerationTask) => task.details?.packageStep === step;
 
-/** The Vessa 3.5 records by package folder, in the order of their first appearance. */
+/** Which of several requests for one picture counts: one that is under way, else one that was saved, else the last. */
+const RANKS = ['wait', 'made', 'held', 'anew'];
+const rankOf = (task: GenerationTask): number => RANKS.indexOf(REPEATING[stageOf(task)]);
+
+/** One request for each picture of the step, whatever failed before it. */
+export function stepTasks(tasks: readonly GenerationTask[], step: PackageStep): GenerationTask[] {
+  const counted = new Map<string, GenerationTask>();
+  const newestFirst = tasks
+    .filter(isOfStep(step))
+    .sort((a, b) => Date.parse(b.createdAt ?? '') - Date.parse(a.createdAt ?? ''));
+  for (const task of newestFirst) {
+    const quantity = task.details?.skuQuantity ?? '';
+    const other = counted.get(quantity);
+    if (!other || rankOf(task) < rankOf(other)) counted.set(quantity, task);
+  }
+  return [...counted].sort(([a], [b]) => Number(a) - Number(b)).map(([, task]) => task);
+}
+
+/** The records by package folder, in the order of their first appearance. */
 export function groupByPackage(
   tasks: readonly GenerationTask[],
 ): [folder: string, tasks: GenerationTask[]][] {
   const groups = new Map<string, GenerationTask[]>();
   for (const task of tasks) {
-    const folder = task.generationRoute === 'v2' && task.details?.packageRootDir;
+    const folder = task.details?.packageRootDir;
     if (folder) groups.set(folder, [...(groups.get(folder) ?? []), task]);
   }
   return [...groups];

@@ -1,11 +1,12 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isOfPage, pageTasks } from '../../tasks/records/generationTaskStore';
+import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
 import { isFresh, retainTasks } from '../../tasks/records/taskRetention';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
@@ -19,16 +20,18 @@ import {
   emptyPackageForm,
   type PackageForm,
   type PackageOrder,
+  type PackageProductItem,
   packageSkuQuantities,
   productItemsFromFiles,
   selectedSteps,
 } from './PackageForm';
-import { initialPackageRows, storedPackageRows } from './PackageProductRow';
+import { previewRow, storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
-import { packageWorkflow, readPackageJournals } from './packageJournals';
+import { packageWorkflow } from './packageJournals';
+import { nextPackagePress, packagePictures } from './packagePictures';
+import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 import { isOfStep } from './packageTasks';
-import { rewritePackageReports } from './rewritePackageReports';
 import { runLegacyPackage } from './runLegacyPackage';
 
 function legacyRefusal(form: PackageForm): string {
@@ -37,10 +40,10 @@ function legacyRefusal(form: PackageForm): string {
   return form.sku_images.enabled && packageSkuQuantities(form).length === 0 ? '请至少选择一个 SKU 数量' : '';
 }
 
-/** The reports of a large run need more records than the task list keeps by itself. */
+/** The rows and reports of a large run need more records than the task list keeps by itself. */
 function newestRun(tasks: readonly GenerationTask[]): GenerationTask[] {
-  const children = tasks.filter((task) => task.details?.packageTaskIds && isFresh(task));
-  return children.filter(({ generationBatchId }) => generationBatchId === children[0]?.generationBatchId);
+  const own = tasks.filter((task) => task.details?.packageTaskIds && isFresh(task));
+  return own.filter(({ details }) => details?.packageCreatedAt === own[0]?.details?.packageCreatedAt);
 }
 
 /** The form of the package page, its four step runners and its two engines. */
@@ -50,7 +53,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const [lastRoot, setLastRoot] = useState('');
   const [selected, setSelected] = useState<{ task: GenerationTask; images: string[] } | null>(null);
   const [progress] = useState(() => new PackageProgress());
-  const { message, log, rows: legacyRows } = useSelector(progress);
+  const { message, log } = useSelector(progress);
   const [isPressed, press] = usePaidPress();
 
   const draftRevisionRef = useRef(0);
@@ -63,8 +66,26 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     sku_images: useGenerationV2Workflow(optionsOf('sku_images')),
   };
   const isOwn = isOfPage('product_package', businessMode);
-  const records = useTasks((all) => all.filter((task) => isOwn(task) && task.generationRoute === 'v2'));
+  const records = useTasks((all) => all.filter(isOwn));
   useEffect(() => retainTasks(newestRun), []);
+  useEffect(() => keepLegacyReports(businessMode, progress.showFailure), [businessMode, progress]);
+
+  const pictures = useMemo(() => packagePictures({ ...form, businessMode }), [form, businessMode]);
+  const { main_images, white_bg, detail_images, sku_images } = runners;
+  const journals = [main_images, white_bg, detail_images, sku_images].map(({ pending }) => pending);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the journals are listed one by one
+  const plan = useMemo(() => {
+    const keys = pictures.map(({ key }) => key);
+    return planOrder(keys, journals.flat(), pageHistory('product_package', businessMode, records));
+  }, [pictures, businessMode, records, ...journals]);
+  const rows = useMemo(() => {
+    const hasPackage = (item: PackageProductItem) =>
+      plan.pictures.some(
+        ({ task }, index) => task?.details?.packageRootDir && pictures[index]?.item === item,
+      );
+    const previews = form.products.filter((item) => !hasPackage(item)).map((item) => previewRow(form, item));
+    return [...previews, ...storedPackageRows(records)];
+  }, [form, pictures, plan, records]);
 
   const isV2 = form.engine === 'image_gpt_2_5';
   const steps = selectedSteps(form);
@@ -82,14 +103,9 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   }
 
   async function runV2(order: PackageOrder): Promise<void> {
-    const revision = draftRevisionRef.current;
-    const isCurrent = makeScopeGuard(undefined, () => draftRevisionRef.current === revision);
-    const assertCurrent = () => {
-      if (!isCurrent()) throw new UserRefusal('账号、页面或参数已变化，尚未提交生成');
-    };
     const onPriced = () => progress.tell('整包请求已准备好，正在提交生成', 'working');
-    progress.tell('');
-    await beginPackageGeneration({ api: apiClient, runners, assertCurrent, onPriced }, order);
+    progress.begin();
+    await beginPackageGeneration({ api: apiClient, runners, onPriced }, order, { pictures, plan });
     progress.tell('');
     setLastRoot(order.outputRoot);
   }
@@ -97,15 +113,8 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   async function runLegacy(order: PackageOrder): Promise<void> {
     const refusal = legacyRefusal(order);
     if (refusal) throw new UserRefusal(refusal);
-    await runLegacyPackage(apiClient, order, () => {
-      setLastRoot(order.outputRoot);
-      return progress.begin(initialPackageRows(order));
-    });
-  }
-
-  function matrixRows() {
-    const stored = isV2 || form.products.length === 0 ? storedPackageRows(records) : [];
-    return [stored, legacyRows].find((rows) => rows.length > 0) ?? initialPackageRows(form);
+    setLastRoot(order.outputRoot);
+    await runLegacyPackage(apiClient, order, { pictures, plan }, progress);
   }
 
   return {
@@ -118,7 +127,8 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
     message,
     log,
-    rows: matrixRows(),
+    rows,
+    next: nextPackagePress({ pictures, plan }),
     hasHistory: records.length > 0,
     selectedTaskId: selected?.task.id,
     edit,
@@ -130,7 +140,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     },
     clearProducts() {
       edit((current) => ({ ...current, products: [] }));
-      progress.clearRows();
+      progress.tell('');
     },
     addReferences(files: readonly File[]) {
       const { referenceFiles } = form.sku_images;
@@ -157,7 +167,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     async saveReports() {
       try {
         const tasks = pageTasks('product_package', businessMode);
-        progress.tell(await rewritePackageReports(tasks, readPackageJournals(businessMode)), 'success');
+        progress.tell(await rewritePackageReports(tasks), 'success');
       } catch (error) {
         progress.showFailure(error);
       }

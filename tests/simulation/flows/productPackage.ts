@@ -3,15 +3,23 @@ import {
   type PackageRunners,
   preparePackageResult,
 } from '../../../pages/product/package/beginPackageGeneration';
-import { emptyPackageForm, type PackageOrder } from '../../../pages/product/package/PackageForm';
+import {
+  emptyPackageForm,
+  type PackageEngine,
+  type PackageOrder,
+} from '../../../pages/product/package/PackageForm';
 import { PackageProgress } from '../../../pages/product/package/PackageProgress';
-import { packageWorkflow } from '../../../pages/product/package/packageJournals';
+import { packageWorkflow, readPackageJournals } from '../../../pages/product/package/packageJournals';
+import { packagePictures } from '../../../pages/product/package/packagePictures';
+import { keepLegacyReports } from '../../../pages/product/package/packageReports';
 import {
   PACKAGE_STEP_FOLDERS,
   PACKAGE_STEP_ORDER,
   type PackageStep,
 } from '../../../pages/product/package/packageSteps';
 import { runLegacyPackage } from '../../../pages/product/package/runLegacyPackage';
+import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
+import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { aPhoto } from '../forms/photoPages';
 import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
@@ -30,7 +38,12 @@ const itemOf = (product: string, step: PackageStep = 'sku_images'): string =>
   `${product} · ${PACKAGE_STEP_FOLDERS[step]}`;
 
 /** The missing steps of the first product that lacks any, for all products that lack just these. */
-function fillOrder(products: readonly string[], items: readonly string[], version: number): PackageOrder {
+function fillOrder(
+  products: readonly string[],
+  items: readonly string[],
+  version: number,
+  engine: PackageEngine,
+): PackageOrder {
   const stepsOf = (product: string) =>
     PACKAGE_STEP_ORDER.filter((step) => items.includes(itemOf(product, step)));
   const steps = products.map(stepsOf).find(({ length }) => length > 0) ?? [];
@@ -41,6 +54,7 @@ function fillOrder(products: readonly string[], items: readonly string[], versio
   return {
     ...emptyPackageForm,
     ...Object.fromEntries(settings),
+    engine,
     products: products
       .filter((name) => stepsOf(name).join() === steps.join())
       .map((name) => ({ id: name, name, file: aPhoto(`${name}.png`) })),
@@ -68,7 +82,7 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
       productPackageWriteFiles: async () => ({ written: [] }),
     }),
     open(signIn) {
-      const { api, isCurrent } = signIn;
+      const { api } = signIn;
       const draftRevisionRef = { current: 0 };
       const options = { draftRevisionRef, prepareResult: preparePackageResult };
       // The runners of the other steps would only ask for the capabilities.
@@ -77,25 +91,32 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
       const onEach = (action: 'edit' | 'cancel' | 'close') => () => {
         for (const each of started) each[action]();
       };
+      const stopReports = keepLegacyReports('domestic', () => {});
       return {
-        waitsFor: (task) => isUnanswered(task) || (isV2 && isRunning(task)),
-        press(items, version) {
-          const order = fillOrder(products, items, version);
-          if (!isV2) return runLegacyPackage(api, order, () => new PackageProgress().begin([]));
-          const revision = draftRevisionRef.current;
-          const assertCurrent = () => {
-            if (!isCurrent() || revision !== draftRevisionRef.current)
-              throw new Error('The form has changed');
-          };
+        waitsFor: (task) => isUnanswered(task) || isRunning(task),
+        async press(items, version) {
+          const order = fillOrder(products, items, version, isV2 ? 'image_gpt_2_5' : 'legacy');
+          const pictures = packagePictures(order);
+          const keys = pictures.map(({ key }) => key);
+          const plan = planOrder(
+            keys,
+            readPackageJournals('domestic'),
+            pageHistory('product_package', 'domestic'),
+          );
+          if (plan.isUnderWay) return;
+          if (!isV2) return runLegacyPackage(api, order, { pictures, plan }, new PackageProgress());
           const runners = Object.fromEntries(
             started.map(({ step, runner }) => [step, runner()]),
           ) as PackageRunners;
-          return beginPackageGeneration({ api, runners, assertCurrent, onPriced() {} }, order);
+          return beginPackageGeneration({ api, runners, onPriced() {} }, order, { pictures, plan });
         },
         hasUnsent: () => started.some(({ hasUnsent }) => hasUnsent()),
         edit: onEach('edit'),
         cancel: onEach('cancel'),
-        close: onEach('close'),
+        close() {
+          onEach('close')();
+          stopReports();
+        },
       };
     },
   };

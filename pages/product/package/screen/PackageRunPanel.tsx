@@ -1,6 +1,7 @@
 import { FolderOpen } from 'lucide-react';
 import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
 import { Button } from '../../../ui/Button';
+import { Collapsible } from '../../../ui/Collapsible';
 import { classNames } from '../../../ui/classNames';
 import { FolderPath } from '../../../ui/FolderPath';
 import { RechargeLink } from '../../../ui/RechargeLink';
@@ -10,7 +11,7 @@ import { StatusLine } from '../../../ui/StatusLine';
 import { Table } from '../../../ui/Table';
 import type { Tone } from '../../../ui/Tone';
 import fields from '../../layout/fields.module.css';
-import { expectedFileCount, selectedSteps } from '../PackageForm';
+import { selectedSteps } from '../PackageForm';
 import type { PackageCell, PackageProductRow } from '../PackageProductRow';
 import { PACKAGE_STEP_LABELS, PACKAGE_STEP_ORDER } from '../packageSteps';
 import type { ProductPackage } from '../useProductPackage';
@@ -56,12 +57,18 @@ const matrixRow = ({ id, name, fileName, cells, outputDir }: PackageProductRow) 
       <p className={fields.note}>{fileName}</p>
     </div>,
     ...PACKAGE_STEP_ORDER.map((step) => <MatrixCell key={step} cell={cells[step]} />),
-    outputDir ? <FolderPath key="folder" path={outputDir} placeholder="" /> : '-',
+    outputDir ? (
+      <span key="folder" className={styles.folder} title={outputDir}>
+        {outputDir.split(/[\\/]/).at(-1)}
+      </span>
+    ) : (
+      '-'
+    ),
   ],
 });
 
 export function PackageRunPanel({ page }: { page: ProductPackage }) {
-  const { form, log } = page;
+  const { form, next } = page;
   const labels = selectedSteps(form).map((step) => PACKAGE_STEP_LABELS[step]);
   return (
     <>
@@ -74,12 +81,12 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
           </Button>
           <Button
             look="strong"
-            disabled={page.isV2 && page.v2Obstacle}
+            disabled={(page.isV2 && page.v2Obstacle) || next.obstacle}
             busy={page.isBusy}
             busyText="处理中"
             onClick={page.start}
           >
-            开始生成
+            {next.isContinued ? '继续生成' : '开始生成'}
           </Button>
         </div>
       </div>
@@ -91,9 +98,10 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
         <ul className={styles.facts}>
           <li>商品 {form.products.length} 张</li>
           <li>启用步骤：{labels.join('、') || '未选择'}</li>
-          <li>预计 {expectedFileCount(form)} 个文件</li>
+          <li>预计 {next.fileCount} 个文件</li>
           <li>{form.sku_images.enabled ? 'SKU 扣点以实际结算为准' : '扣点以实际结算为准'}</li>
         </ul>
+        {next.note && <p className={fields.note}>{next.note}</p>}
       </div>
       <div className={fields.stack}>
         <p className={fields.heading}>
@@ -111,16 +119,21 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
           />
         </div>
       </div>
-      <div>
-        <SectionHeader title="当前日志" />
-        {log.length === 0 && <p className={fields.note}>暂无日志</p>}
-        <ol className={styles.log}>
-          {log.map(({ id, text }) => (
-            <li key={id}>{text}</li>
-          ))}
-        </ol>
-      </div>
     </>
+  );
+}
+
+/** Open during a run; its results matter more afterwards. */
+export function PackageLog({ page: { log, isBusy } }: { page: ProductPackage }) {
+  if (log.length === 0) return null;
+  return (
+    <Collapsible key={String(isBusy)} title="当前日志" defaultOpen={isBusy}>
+      <ol className={styles.log}>
+        {log.map(({ id, text }) => (
+          <li key={id}>{text}</li>
+        ))}
+      </ol>
+    </Collapsible>
   );
 }
 

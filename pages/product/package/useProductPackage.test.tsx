@@ -1,0 +1,106 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import capabilities from '../../../service/capabilities/generation-v2.json';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { wait } from '../../base/wait';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { imageCalls } from '../../tasks/testing/imageCalls';
+import { type ProductPackage, useProductPackage } from './useProductPackage';
+
+vi.mock('../../api/uploads/uploads', () => ({
+  uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
+}));
+
+const session = { access_token: 't', actor_user_id: 1 };
+let page: ProductPackage;
+let root: Root;
+function Page({ api }: { api: ReturnType<typeof imageCalls> }) {
+  page = useProductPackage({ title: '', businessMode: 'domestic', apiClient: api as never, session });
+  return null;
+}
+
+const pass = (milliseconds: number) =>
+  act(async () => void (await vi.advanceTimersByTimeAsync(milliseconds)));
+const use = (step: () => unknown) => act(async () => void (await step()));
+
+/** The page with main pictures and white backgrounds of some products on Vessa 3.5. */
+async function openPage(productCount: number) {
+  const api = imageCalls(capabilities);
+  await act(async () => root.render(<Page api={api} />));
+  await pass(100);
+  const names = Array.from({ length: productCount }, (_, index) => `商品${index}.png`);
+  await use(() => page.addProducts(names.map((name) => new File([name], name, { type: 'image/png' }))));
+  await use(() => page.changeStep('detail_images', { enabled: false }));
+  await use(() => page.edit((form) => ({ ...form, engine: 'image_gpt_2_5' })));
+  await use(page.chooseRoot);
+  return api;
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  openTestPage();
+  beginAccountScope(session);
+  fakeSaving({
+    selectDirectory: async () => '/out',
+    productPackagePrepareDirectory: async (folder: { parentDir: string; folderName: string }) => ({
+      outputDir: `${folder.parentDir}/${folder.folderName}`,
+    }),
+  });
+  root = createRoot(document.createElement('div'));
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('a product renamed while ten are being sent stops none, and is the only one that the next press asks for', async () => {
+  const api = await openPage(10);
+  await use(() => page.changeStep('white_bg', { enabled: false }));
+  const accept = api.submitGenerationV2.getMockImplementation();
+  api.submitGenerationV2.mockImplementation(async (body, beforeSend) => {
+    const reply = await accept?.(body, beforeSend);
+    await wait(2_000);
+    return reply as never;
+  });
+  await use(page.start);
+  await pass(1_000);
+  expect(api.submitGenerationV2.mock.calls.length).toBeLessThan(10);
+  const rename = (name: string) =>
+    page.edit((form) => ({
+      ...form,
+      products: form.products.map((item, index) => (index === 9 ? { ...item, name } : item)),
+    }));
+  await use(() => rename('保温杯'));
+  await pass(10_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(10);
+  expect(page.next).toMatchObject({ fileCount: 4, note: '本次只生成 4 个文件，其余 36 个不重复生成' });
+  await use(() => rename('商品9'));
+  expect(page.next.obstacle).toBe('这批商品正在处理，结果会自动更新');
+});
+
+test('after a refused quote and a cancelled step, the next press orders everything once', async () => {
+  const api = await openPage(1);
+  const isWhite = (body: unknown) => (body as { workspace: string }).workspace === 'white_bg';
+  api.quoteGenerationV2.mockImplementation(async (body) => {
+    if (isWhite(body)) throw new ApiRequestError(422, {}, '素材内容不支持');
+    return { estimated_points: 1 } as never;
+  });
+  await use(page.start);
+  await pass(3_000);
+  expect(page.message.text).toBe('整包费用核算未全部通过，尚未提交生成');
+  expect(page.rows).toMatchObject([
+    { cells: { white_bg: { state: 'failed' }, main_images: { state: 'unsent' } } },
+  ]);
+  await use(() => page.cancelUnsent('main_images'));
+  await pass(1_000);
+  api.quoteGenerationV2.mockImplementation(async () => ({ estimated_points: 1 }) as never);
+  await use(page.start);
+  await pass(3_000);
+  expect(api.submitGenerationV2.mock.calls.map(([body]) => isWhite(body)).sort()).toEqual([false, true]);
+});
