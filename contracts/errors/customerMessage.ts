@@ -7,6 +7,7 @@ import {
   isPlainText,
   isTaskUnavailable,
   LOGIN_EXPIRED_MESSAGE,
+  LOGIN_EXPIRED_WORDS,
   mentionsMissingFirstFrame,
   SERVICE_UNAVAILABLE_MESSAGE,
   taskUnavailableMessage,
@@ -72,7 +73,7 @@ const RULES: readonly (readonly [(text: string) => boolean, string | ((text: str
   [isDeviceReplacedText, DEVICE_REPLACED_MESSAGE],
   [(text) => /failed to fetch|fetch failed|network/i.test(text), '网络连接失败，请检查网络后重试'],
   [(text) => /线路|上游/.test(text) && !holdsWebAddress(text), GENERATION_UNAVAILABLE_MESSAGE],
-  [(text) => /unauthorized|请先登录|登录已失效|登录状态已失效|未登录/i.test(text), LOGIN_EXPIRED_MESSAGE],
+  [(text) => LOGIN_EXPIRED_WORDS.test(text), LOGIN_EXPIRED_MESSAGE],
   [
     (text) => /(?:wrong|invalid) (?:password|credential)|密码(?:错误|不正确)/i.test(text),
     WRONG_PASSWORD_MESSAGE,

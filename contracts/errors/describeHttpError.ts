@@ -9,6 +9,7 @@ export const GENERATION_UNAVAILABLE_MESSAGE = '生成服务暂时不可用，请
 export const SERVICE_UNAVAILABLE_MESSAGE = '当前服务暂不可用，请稍后重试';
 export const GENERATION_TIMEOUT_MESSAGE = '生成服务响应超时，请稍后重试';
 export const LOGIN_EXPIRED_MESSAGE = '登录状态已失效，请重新登录后重试';
+export const LOGIN_EXPIRED_WORDS = /unauthorized|请(?:先|重新)登录|登录(?:状态)?已失效|未登录/i;
 export const DEVICE_REPLACED_MESSAGE = '账号已在其他设备登录，本设备已下线';
 export const WRONG_PASSWORD_MESSAGE = '账号或密码错误';
 export const FIRST_FRAME_NEEDED_MESSAGE = '当前视频模型需要 1 张首帧图，请上传参考图片后再生成。';
@@ -166,8 +167,7 @@ const WORDING_RULES: readonly WordingRule[] = [
   },
   { when: ({ text }) => /permission|forbidden|权限/i.test(text), say: REFUSED_MESSAGE, reason: 'refused' },
   {
-    when: ({ body, lowerBody }) =>
-      lowerBody.includes('unauthorized') || /请先登录|登录已失效|登录状态已失效|未登录/.test(body),
+    when: ({ body }) => LOGIN_EXPIRED_WORDS.test(body),
     say: LOGIN_EXPIRED_MESSAGE,
     reason: 'expired',
   },

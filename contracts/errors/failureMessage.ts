@@ -1,5 +1,5 @@
 import { errorText } from './customerMessage';
-import { LOGIN_EXPIRED_MESSAGE } from './describeHttpError';
+import { LOGIN_EXPIRED_MESSAGE, LOGIN_EXPIRED_WORDS } from './describeHttpError';
 import type { Message, MessageReason, Tone, Wording } from './Message';
 import {
   FILE_SENTENCES,
@@ -20,7 +20,7 @@ export const saysPointsMissing = (text: string): boolean => /(?:余额|额度|�
 const RULES: readonly (readonly [RegExp, text: string, MessageReason])[] = [
   ...FILE_SENTENCES,
   [/failed to fetch|fetch failed|network/i, '网络连接失败，请检查网络后重试', 'offline'],
-  [/unauthorized|请先登录|登录已失效|登录状态已失效|未登录/i, LOGIN_EXPIRED_MESSAGE, 'expired'],
+  [LOGIN_EXPIRED_WORDS, LOGIN_EXPIRED_MESSAGE, 'expired'],
 ];
 
 function wordForeignError(error: unknown, otherwise: string): Wording {
