@@ -63,6 +63,7 @@ test.each<[ImageForm['model'], string, unknown, object, number, number[]]>([
   ['image_gpt', 'finishAfter', 1, {}, 1.6, [2]],
   [NEWEST, 'finishAfter', 3, {}, 2, [2]],
   [NEWEST, 'replyLost', undefined, {}, 2, [2]],
+  [NEWEST, 'requestLost', undefined, {}, 2, [2]],
   [NEWEST, 'priceChanged', undefined, {}, 2.4, [2]],
   [NEWEST, 'deadResult', undefined, {}, 2, [2]],
   [NEWEST, 'httpStatus', 502, { match: { path: '/client/generation-v2/quote' } }, 2, [2]],

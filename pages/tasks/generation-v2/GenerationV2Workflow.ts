@@ -10,6 +10,7 @@ import { noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, storedTask, writeTogether } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
+import { isAt } from '../records/requestStage';
 import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
@@ -33,7 +34,7 @@ import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
 import { ImageRequestList } from './ImageRequestList';
 import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
 import { EVENT_TONES, resultTone } from './messageTones';
-import { asWaiting, isUnsent, type PendingImageRequest, SAVE_FAILED } from './PendingImageRequest';
+import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
 import { ResultPreview } from './ResultPreview';
 import { saveFinishedTask } from './saveFinishedTask';
 import {
@@ -500,7 +501,7 @@ export class GenerationV2Workflow {
     if (task.taskId) this.follower.claim(task.id, task.taskId);
     const reason = message === task.message ? task.reason : undefined;
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
-    if (hasEnded && task.status !== SAVE_FAILED) announceQuotaChange();
+    if (hasEnded && !isAt(task, 'unsaved')) announceQuotaChange();
     if (message) this.change({ message: { text: message, tone: EVENT_TONES[state], reason } });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
@@ -510,6 +511,6 @@ export class GenerationV2Workflow {
   private showResult = (task: GenerationTask, images: string[] = [], text = task.message ?? ''): void => {
     this.list.assertCurrent();
     this.preview.show(task, images);
-    if (task.status !== '待保存结果') this.change({ message: { text, tone: resultTone(task) } });
+    if (!isAt(task, 'saving')) this.change({ message: { text, tone: resultTone(task) } });
   };
 }

@@ -2,11 +2,11 @@ import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
-import { REQUEST_NOT_FOUND } from '../records/requestStage';
+import { isAt, REQUEST_NOT_FOUND } from '../records/requestStage';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
-import { type PendingImageRequest, REFUSAL, REFUSAL_REASON, SAVE_FAILED } from './PendingImageRequest';
+import { type PendingImageRequest, REFUSAL, REFUSAL_REASON } from './PendingImageRequest';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** Looks up or queries a request that may have been sent. Never submits. */
@@ -27,7 +27,7 @@ async function queryTask(
   const { api, list, report } = context;
   const end = settledEnd(entry);
   // When the pictures could not be downloaded, the service may have new URLs for them.
-  const isSourceLost = entry.status === SAVE_FAILED && !entry.generationPreparedResultImages;
+  const isSourceLost = isAt(entry, 'unsaved') && !entry.generationPreparedResultImages;
   if (end && !isSourceLost) return reportEnd(context, entry, end);
   try {
     const reply = await api.queryTask(taskId, 'v2', entry.selectedClientModel);

@@ -6,7 +6,7 @@ import { asPlainObject } from '../../../contracts/values/records';
 import type { GenerationTask } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import { isStoredImageList } from '../records/isStoredImageList';
-import type { TaskStatus } from '../records/requestStage';
+import { isAt, type TaskStatus } from '../records/requestStage';
 import { claimTaskSave } from '../records/taskClaims';
 import { partialResultText } from '../saving/partialResultText';
 import {
@@ -46,7 +46,7 @@ export async function settleImageRequest(
   const entry = list.find(id);
   const end = entry && settledEnd(entry);
   if (!entry || !end) return !entry;
-  const hasEnded = end.status === 'failed' || (entry.status === finalWord(end) && !options.byUser);
+  const hasEnded = end.status === 'failed' || (isAt(entry, 'saved') && !options.byUser);
   const ended = hasEnded ? entry : await saveAlone(list, entry, end, options);
   if (ended) close(list, ended);
   return Boolean(ended);
@@ -76,7 +76,7 @@ async function saveResults(
   options: ResultOptions,
 ): Promise<PendingImageRequest | null> {
   const { id, outputDir } = entry;
-  const isFirstTry = entry.status !== SAVE_FAILED;
+  const isFirstTry = !isAt(entry, 'unsaved');
   try {
     const results = resultImagesByIndex(end);
     const prepared = await preparedImages(entry, end, results.images, options);
