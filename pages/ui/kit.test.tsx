@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { acceptedImageFiles } from './acceptedImageFiles';
 import { Button } from './Button';
 import { FeedbackButton } from './FeedbackButton';
+import { Picture } from './Picture';
 import { visiblePageNumbers } from './visiblePageNumbers';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -88,4 +89,18 @@ it('takes pictures by their type or by their name', () => {
     new File([''], 'd.png.exe', { type: '' }),
   ];
   expect(acceptedImageFiles(files).map(({ name }) => name)).toEqual(['a', 'b.WEBP']);
+});
+
+it.each([
+  [10_000, 1],
+  [10_001, 0],
+])('a picture of 10,000 by %i pixels stays: %i', (naturalHeight, left) => {
+  show(<Picture src="https://cdn.example.com/a.png" alt="" />);
+  const image = document.querySelector('img') as HTMLImageElement;
+  Object.defineProperties(image, {
+    naturalWidth: { value: 10_000 },
+    naturalHeight: { value: naturalHeight },
+  });
+  act(() => void image.dispatchEvent(new Event('load')));
+  expect(document.querySelectorAll('img')).toHaveLength(left);
 });

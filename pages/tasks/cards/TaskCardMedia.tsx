@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { frameRatio } from '../../ui/frameRatio';
+import { isTooLarge } from '../../ui/isTooLarge';
 import { PictureTile, type TileAction } from '../../ui/PictureTile';
 import { isUnknownFormat } from './isUnknownFormat';
 import styles from './TaskCardMedia.module.css';
@@ -64,6 +65,7 @@ export function TaskCardMedia(props: TaskCardMediaProps) {
       onErrorCapture={() => setBroken(image)}
       onLoadCapture={({ target }) => {
         if (!(target instanceof HTMLImageElement)) return;
+        if (isTooLarge(target)) return setBroken(image);
         setSeenRatio(target.naturalWidth / target.naturalHeight);
         const draw = () => setIsDrawn(true);
         target.decode().then(draw, draw);
