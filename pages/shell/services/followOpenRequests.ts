@@ -67,16 +67,18 @@ function followImages(apiClient: ApiClient, businessMode: BusinessMode, workflow
   return () => runner.stop();
 }
 
-async function followBatches(apiClient: ApiClient, businessMode: BusinessMode, page: LegacyRunnerPage) {
+async function loadBatches(apiClient: ApiClient, businessMode: BusinessMode, page: LegacyRunnerPage) {
   const { BatchRunners } = await import('../../pose/BatchRunners');
-  const runners = new BatchRunners(apiClient, businessMode, page);
-  runners.start();
-  return () => runners.stop();
+  return () => {
+    const runners = new BatchRunners(apiClient, businessMode, page);
+    runners.start();
+    return () => runners.stop();
+  };
 }
 
-async function followPoseChanges(apiClient: ApiClient) {
+async function loadPoseChanges(apiClient: ApiClient) {
   const { createPoseWorkspace } = await import('../../pose/change/store/createPoseWorkspace');
-  return createPoseWorkspace(apiClient, currentAccountScope().accountScope).mount();
+  return () => createPoseWorkspace(apiClient, currentAccountScope().accountScope).mount();
 }
 
 /**
@@ -93,12 +95,14 @@ export function followOpenRequests(
   async function follow(
     businessMode: BusinessMode,
     page: PageKey,
-    start: () => Promise<() => void> | (() => void),
+    loading: Promise<() => () => void>,
   ): Promise<void> {
     const key = workspaceKey(businessMode, page);
     const isMounted = () => shell.getState().navigation.kept.some((workspace) => workspace.key === key);
-    if (isMounted()) return;
-    const stop = await start();
+    const start = await loading;
+    // While the code loaded, the page may have been opened, or another account may have signed in.
+    if (isOver || isMounted()) return;
+    const stop = start();
     const unsubscribe = shell.subscribe(() => isMounted() && end());
     const end = () => {
       unsubscribe();
@@ -106,23 +110,26 @@ export function followOpenRequests(
       stop();
     };
     ends.add(end);
-    if (isOver || isMounted()) end();
   }
 
   for (const businessMode of ['domestic', 'crossBorder'] as const) {
     const journals = imageJournals(businessMode);
     const isOfRunner = ({ page }: ImageWorkflow) => RUNNER_PAGES.some((runnerPage) => runnerPage === page);
     for (const workflow of journals.filter((journal) => !isOfRunner(journal)))
-      void follow(businessMode, workflow.page, () => followImages(apiClient, businessMode, workflow));
+      void follow(
+        businessMode,
+        workflow.page,
+        Promise.resolve(() => followImages(apiClient, businessMode, workflow)),
+      );
     for (const page of RUNNER_PAGES) {
       const isOpen =
         journals.some((workflow) => workflow.page === page) ||
         holdsAny(() => loadLegacyPending(businessMode, undefined, page));
-      if (isOpen) void follow(businessMode, page, () => followBatches(apiClient, businessMode, page));
+      if (isOpen) void follow(businessMode, page, loadBatches(apiClient, businessMode, page));
     }
   }
   if (hasOpenPoseChanges(currentAccountScope().accountScope))
-    void follow('domestic', 'pose_studio', () => followPoseChanges(apiClient));
+    void follow('domestic', 'pose_studio', loadPoseChanges(apiClient));
   return () => {
     isOver = true;
     for (const end of ends) end();

@@ -80,6 +80,7 @@ export function createPosePendingStore({ accountScope, api, onChange }: PendingS
   }
 
   return {
+    read: journal.read,
     readAll: journal.readAll,
     find: journal.find,
     clear: journal.clear,

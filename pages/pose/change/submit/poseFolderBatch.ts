@@ -100,10 +100,10 @@ export function matchPoseFolderFiles(
 
 /**
  * Gives new request ids to the jobs of which nothing was admitted. Under its old id, a lookup would take an earlier
- * refusal for the answer to a retry that is still on its way.
+ * refusal for the answer to a retry that is still on its way. Throws when the journal can't tell.
  */
 export function renewUnsentJobs(plan: PoseFolderBatch, pending: PosePendingStore): PoseFolderBatch {
-  const entries = new Map(pending.readAll().map((entry) => [requestIdOf(entry), entry]));
+  const entries = new Map(pending.read().map((entry) => [requestIdOf(entry), entry]));
   const isFree = ({ status, clientRequestId }: PoseFolderJob) => {
     const entry = entries.get(clientRequestId);
     if (status === 'accepted') return false;

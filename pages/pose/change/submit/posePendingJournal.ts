@@ -28,8 +28,6 @@ export interface PosePendingEntry extends PoseEntryFields {
 
 export const requestIdOf = (entry: PosePendingEntry): string => entry.body.clientRequestId;
 
-const NOT_SAVED = '本地任务记录无法保存，请清理存储空间后重试';
-
 const posePendingKey = (accountScope: string) => `pose:pending:${accountScope}`;
 
 const journal = createJournal<PosePendingEntry>({
@@ -40,7 +38,7 @@ const journal = createJournal<PosePendingEntry>({
   messages: {
     unreadable: '本地任务记录读取失败，请联系客服',
     full: '未结束的换姿任务过多，请等待已有任务结束后再提交',
-    notSaved: NOT_SAVED,
+    notSaved: '本地任务记录无法保存，请清理存储空间后重试',
     accountSwitched: '账号已切换',
   },
 });
@@ -60,15 +58,19 @@ export function openPosePendingJournal(accountScope: string, onChange?: () => vo
   const scope = currentAccountScope();
   unwrapEarlierForm(accountScope);
 
+  /** Throws when the list can't be read. */
+  const read = (): readonly PosePendingEntry[] => journal.read(scope);
+
   function readAll(): readonly PosePendingEntry[] {
     try {
-      return journal.read(scope);
+      return read();
     } catch {
       return [];
     }
   }
 
   return {
+    read,
     readAll,
     find: (clientRequestId: string) => readAll().find((entry) => requestIdOf(entry) === clientRequestId),
     put(entry: PosePendingEntry): void {
