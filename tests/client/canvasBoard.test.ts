@@ -288,7 +288,7 @@ test('the library fills a card and the history adds all, generated ones too; Del
   await client.page.getByRole('region', { name: '模板库' }).waitFor({ state: 'detached' });
 });
 
-test('of 5,000 cards only those near the view are elements; far out they are shapes that can still be dragged', async () => {
+test('of 5,000 cards only those near the view are elements; far out they are shapes that can be dragged, and their layout can be stopped', async () => {
   const { node } = await open({ ...gridCanvas(5000, 70), viewport: { x: 600, y: 300, zoom: 1 } });
   const cards = client.page.getByRole('article');
   await card('卡片 2555').waitFor();
@@ -304,4 +304,10 @@ test('of 5,000 cards only those near the view are elements; far out they are sha
   await drag({ x: 616, y: 311 }, { x: 621, y: 315 });
   await expect.poll(async () => (await node('卡片 2555'))?.position).toEqual({ x: 50, y: 40 });
   await screenshots('far');
+
+  await button('自动整理卡片').click();
+  await text('正在整理卡片…').waitFor();
+  await screenshots('arranging');
+  await button('停止').click();
+  await text('已停止整理，卡片没有移动').waitFor();
 });
