@@ -45,7 +45,10 @@ export async function saveTerminalReceipt(
     throw new UserRefusal('结果同步中');
   }
   const saving: GenerationTask = stageOf(task) === 'saved' ? ended : { ...ended, status: '待保存结果' };
-  upsertGenerationTask(saving);
+  // Without a record, the file would be forgotten and saved again.
+  if (!upsertGenerationTask(saving)) {
+    throw new UserRefusal('历史结果尚未完整写入，请保留原任务后重试保存');
+  }
   try {
     const images = await prepare();
     assertCurrent(context);

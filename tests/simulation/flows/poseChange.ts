@@ -122,9 +122,12 @@ function startHistory({ chance, time, service, network, host, storage }: World):
       ),
     ],
     due: () => service.paidTasks().flatMap(resultUrls),
+    // A copy that the user has saved from the history is in the task list.
     isRecorded(picture) {
       const task = service.paidTasks().find((each) => resultUrls(each).includes(picture));
-      return storage.getItem(poseSavedMarkerKey(`actor-${task?.owner.id}`, task?.id ?? '')) === '1';
+      return (
+        storage.getItem(poseSavedMarkerKey(`actor-${task?.owner.id}`, task?.id ?? '')) === '1' || undefined
+      );
     },
     bridge: () => ({
       async poseUploadAsset({ kind, filename }: PoseUploadRequest) {
