@@ -3,6 +3,7 @@ import { type BusinessMode, normalizeHistoryBusinessMode } from '../../../contra
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { taskStatusFromRecord } from '../../api/taskReply';
+import { cardState } from '../../tasks/cards/cardState';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import {
   readablePrompt,
@@ -85,5 +86,7 @@ export function localHistoryRow(task: GenerationTask): HistoryTableRow {
     ),
     outputDir: task.outputDir || '-',
     ...statusAndLog(status, isVideo, recordMessage(task).text || code),
+    // As its card on the page that made it.
+    status: cardState(task).word,
   };
 }

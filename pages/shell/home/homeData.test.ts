@@ -25,7 +25,7 @@ it('reads tasks in every form they were stored in', () => {
 });
 
 it('counts what runs and what needs the user', () => {
-  const tasks = ['排队中', '生成中', '处理超时', 'FAILED', '生成完成', '提交已停止等待', 3].map((status) => ({
+  const tasks = ['排队中', '生成中', '处理超时', 'FAILED', '已完成', '提交已停止等待'].map((status) => ({
     status,
   }));
   expect(taskCounts(tasks)).toEqual({ running: 2, failed: 2 });

@@ -7,8 +7,10 @@ import {
 } from '../../../contracts/values/points';
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 import { workPage } from '../../../contracts/values/workNames';
+import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { taskKindLabel } from '../../tasks/records/recordLabels';
+import { isAt } from '../../tasks/records/requestStage';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import type { Tone } from '../../ui/Tone';
 
@@ -33,12 +35,13 @@ export function storedTasks(text: string | null): PlainRecord[] {
   }
 }
 
-const isStoppedStatusText = (status: string) => /已(?:停止|取消)等待/.test(status);
-const isRunningStatusText = (status: string) =>
-  /排队|上传|生成中|处理中|保存中|等待|running|pending/i.test(status) && !isStoppedStatusText(status);
-const isFailedStatusText = (status: string) => /失败|超时|异常|failed|error/i.test(status);
+/** Lists of earlier versions hold statuses of any kind. */
+const asTask = (stored: PlainRecord): GenerationTask =>
+  ({ ...stored, status: contentFieldText(stored.status) }) as unknown as GenerationTask;
 
-const statusOf = (task: PlainRecord): string => contentFieldText(task.status);
+const isRunning = (task: PlainRecord): boolean =>
+  isAt(asTask(task), 'preparing', 'unanswered', 'running', 'saving');
+const hasFailed = (task: PlainRecord): boolean => isAt(asTask(task), 'failed', 'unsaved');
 
 /** Whether the picture of a failed task has been ordered again, by its form or from its card, without another failure. */
 function isRemade(task: PlainRecord, tasks: readonly PlainRecord[]): boolean {
@@ -46,20 +49,20 @@ function isRemade(task: PlainRecord, tasks: readonly PlainRecord[]): boolean {
   const isAgain = ({ details, createdAt }: PlainRecord) =>
     recordText(details, ['replaySourceTaskId']) === task.id ||
     (key !== '' && recordText(details, ['pictureKey']) === key && String(createdAt) > String(task.createdAt));
-  return tasks.some((other) => !isFailedStatusText(statusOf(other)) && isAgain(other));
+  return tasks.some((other) => !hasFailed(other) && isAgain(other));
 }
 
 export function taskCounts(tasks: readonly PlainRecord[]): { running: number; failed: number } {
-  const failed = tasks.filter((task) => isFailedStatusText(statusOf(task)));
   return {
-    running: tasks.filter((task) => isRunningStatusText(statusOf(task))).length,
-    failed: failed.filter((task) => !isRemade(task, tasks)).length,
+    running: tasks.filter(isRunning).length,
+    failed: tasks.filter((task) => hasFailed(task) && !isRemade(task, tasks)).length,
   };
 }
 
-function taskPointsText({ status, page, workspace, chargedPoints, estimatedPoints }: PlainRecord): string {
+function taskPointsText(task: PlainRecord): string {
+  const { page, workspace, chargedPoints, estimatedPoints } = task;
   if (hasPointValue(chargedPoints)) {
-    return isFailedStatusText(contentFieldText(status)) && isZeroPointValue(chargedPoints)
+    return hasFailed(task) && isZeroPointValue(chargedPoints)
       ? '未扣点'
       : `${formatExactPoints(chargedPoints)} 点`;
   }
@@ -69,23 +72,17 @@ function taskPointsText({ status, page, workspace, chargedPoints, estimatedPoint
   return `${format(estimatedPoints)} 点`;
 }
 
-function toneOf(status: string): Tone {
-  if (isFailedStatusText(status)) return 'error';
-  if (isRunningStatusText(status)) return 'working';
-  return status && !isStoppedStatusText(status) ? 'success' : 'neutral';
-}
-
 export function recentTask(task: PlainRecord, position: number): RecentTask {
   const taskId = recordText(task, ['taskId']);
-  const status = recordText(task, ['status']);
+  const { word, tone } = cardState(asTask(task));
   const [image] = Array.isArray(task.resultImages) ? task.resultImages : [];
   return {
     key: recordText(task, ['id', 'taskId'], String(position)),
     name: recordText(task, ['taskName', 'title'], publicTaskCode(taskId) || '生成任务'),
     image: typeof image === 'string' ? image : '',
-    workspace: taskKindLabel(task as unknown as GenerationTask),
-    status: status || '-',
-    tone: toneOf(status),
+    workspace: taskKindLabel(asTask(task)),
+    status: word,
+    tone,
     points: taskPointsText(task),
   };
 }
