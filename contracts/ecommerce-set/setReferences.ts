@@ -18,6 +18,8 @@ export interface EcommerceSetReference extends EcommerceSetAsset {
   label: string;
   role: SetReferenceRole;
   fileName: string;
+  /** Stands for the picture wherever it is uploaded to, see `fileAddress`. */
+  file: string;
   source: 'upload' | 'library';
   thumbnailUrl: string;
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { SaveGeneratedImagesRequest } from '../../contracts/bridge/resultChannels';
-import { renumberReferences, submissionItems } from '../../contracts/ecommerce-set/setReferences';
+import { renumberReferences } from '../../contracts/ecommerce-set/setReferences';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import { createApiClient } from '../api/ApiClient';
 import { fakeService, SERVICE } from '../api/testing/fakeService';
@@ -9,7 +9,6 @@ import { beginAccountScope } from '../base/accountScope';
 import type { PendingImageRequest } from '../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
-import { REQUEST_NOT_FOUND } from '../tasks/records/requestStage';
 import { aTask } from '../tasks/testing/aTask';
 import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
 import { generateSet } from './generation/generateSet';
@@ -27,7 +26,7 @@ import { ECOMMERCE_SET_PENDING_KEY, readPendingSetRequest } from './requests/pen
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
-import { currentSetSpec, setImageKey } from './state/setDraft';
+import { currentSetSpec, planSet, setImageKeys } from './state/setDraft';
 import { setFormStatus } from './state/setFormStatus';
 
 const ANALYZE = 'POST /client/ecommerce-set/analyze';
@@ -86,6 +85,7 @@ function openPage(user: number, businessMode: BusinessMode) {
     preview_url: url('p'),
     thumbnailUrl: '',
     fileName: 'p',
+    file: 'p',
   };
   designer.set({ references: renumberReferences([{ ...photo, role: 'product', source: 'upload' }]) });
   return Object.assign(designer, { stop });
@@ -322,19 +322,15 @@ test('a generation-v2 set of an earlier version is shown by image number, and sa
 });
 
 test.each([
-  ['提交中', true],
-  [REQUEST_NOT_FOUND, false],
-])('an image of a changed set whose request says %s blocks it: %s', (message, isBlocked) => {
+  ['', 3],
+  ['not_found', 4],
+])('while the lookup of a lost image says "%s", the set orders %i images', (legacyLookupEvidence, count) => {
   const designer = signIn();
   for (const { index, prompt } of items) editSetItem(designer, index, prompt);
-  const [item] = submissionItems(designer.state);
-  if (!item) throw new Error('no image');
-  const details = { pictureKey: setImageKey(designer.state, item), generationDraftKey: 'another form' };
-  const request = setRecord({ id: 'lost', generationSubmissionState: 'unknown', message: '', details });
-  // The journal doesn't follow the card's message.
-  const poster = { ...designer.state.poster, pending: [request as PendingImageRequest] };
-  designer.set({ poster, records: [{ ...request, message }] });
-  expect(setFormStatus(designer.state).isDraftSent).toBe(isBlocked);
+  const details = { pictureKey: setImageKeys(designer.state)[0] ?? '', legacyLookupEvidence };
+  const request = setRecord({ id: 'lost', generationSubmissionState: 'unknown', details });
+  designer.set({ poster: { ...designer.state.poster, pending: [request as PendingImageRequest] } });
+  expect(planSet(designer.state).asked).toHaveLength(count);
 });
 
 test('typed prompts survive a smaller count and a restart', () => {

@@ -5,7 +5,7 @@ import { followOutputFolder } from './form/outputFolder';
 import { keepPromptDraft } from './form/promptDraft';
 import { releaseThumbnail } from './form/referenceActions';
 import { resumePreviewChild } from './generation/resumePreviewChild';
-import { endChildlessParents, followSetRecords } from './records/followSetRecords';
+import { endChildlessParents, followSetRecords, showUnfinishedSet } from './records/followSetRecords';
 import {
   checkLostRequest,
   recoverPendingOnMount,
@@ -52,6 +52,7 @@ export function startSetDesigner(designer: SetDesigner): () => void {
     watchCurrentRequest(designer),
   ];
   recoverPendingOnMount(designer);
+  showUnfinishedSet(designer);
   designer.poster.start();
   designer.wholeSet.start();
   stops.push(

@@ -11,7 +11,11 @@ export function findViolations({ service, host, resaved }: World, history: FlowH
       .paidTasks()
       .find(({ outputs }) => outputs.some(({ url }) => picture.startsWith(url)));
     const pressOf = (id = '') => id.replace(/-\d{1,2}$/, '');
-    return 2 * resaved.filter((id) => pressOf(id) === pressOf(task?.clientRequestId)).length;
+    const folders = host.saved.flatMap((file) => (file.picture === picture ? dirname(file.path) : []));
+    // A later press may have added the picture to a set, whose folder has its name.
+    const covers = (id: string) =>
+      pressOf(id) === pressOf(task?.clientRequestId) || folders.some((folder) => folder.endsWith(id));
+    return 2 * resaved.filter(covers).length;
   };
   const received = history.resendsRequests ? [] : service.received();
   return [

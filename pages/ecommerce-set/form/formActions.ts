@@ -3,9 +3,9 @@ import { defaultSetItems, defaultSetRatio, type SetMode } from '../../../contrac
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
+import { differsFromAnalysis } from '../state/setDraft';
 import { pageBusy } from '../state/setFormStatus';
-
-export const STALE_ANALYSIS_MESSAGE = '分析结果已过期，请重新分析';
+import { STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
 
 const withoutAnalysis = { analysisId: '', isStale: false };
 
@@ -17,10 +17,15 @@ const remember = ({ rememberedPrompts }: SetDesignerState, typed: SetDesignerSta
   ...typed.map(({ index, prompt }) => ({ index, prompt })),
 ];
 
-/** Applies a change of the references or the notes, which an analysis in use no longer matches. */
-export function markAnalysisStale(designer: SetDesigner, changes: Partial<SetDesignerState>): void {
-  const stale = designer.state.analysisId !== '' && { isStale: true, statusLine: STALE_ANALYSIS_MESSAGE };
-  designer.edit({ ...changes, ...stale });
+/** Applies a change of the references or the notes, which an analysis in use may no longer match. */
+export function changeAnalysed(
+  designer: SetDesigner,
+  changes: Partial<Pick<SetDesignerState, 'references' | 'notes'>>,
+): void {
+  const { state } = designer;
+  const isStale = state.analysisId !== '' && differsFromAnalysis({ ...state, ...changes }, state.analysedFor);
+  const line = isStale ? STALE_ANALYSIS_MESSAGE : '分析结果可继续使用';
+  designer.edit({ ...changes, isStale, ...(isStale !== state.isStale && { statusLine: line }) });
 }
 
 export function changeSetMode(designer: SetDesigner, mode: SetMode): void {

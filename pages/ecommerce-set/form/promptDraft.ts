@@ -24,11 +24,36 @@ interface EcommerceSetPromptDraft {
   model: SetModel;
   /** Always twelve, the first image's first. */
   prompts: string[];
+  /** Earlier versions stored none. */
+  form?: DraftForm;
 }
+
+/** What else decides the requests: with the same photos, the form must ask for the same images after a restart. */
+const FORM_FIELDS = [
+  'ratio',
+  'resolution',
+  'format',
+  'notes',
+  'items',
+  'analysisId',
+  'analysisPrompts',
+  'analysedFor',
+] as const;
+type DraftForm = Pick<SetDesignerState, (typeof FORM_FIELDS)[number]>;
+
+const formOf = (state: SetDesignerState): DraftForm =>
+  Object.fromEntries(FORM_FIELDS.map((name) => [name, state[name]])) as DraftForm;
+
+const isDraftForm = (form: unknown, count: number): form is DraftForm => {
+  const { items } = asPlainObject(form);
+  return (
+    Array.isArray(items) && items.length === count && FORM_FIELDS.every((name) => name in asPlainObject(form))
+  );
+};
 
 function loadSetPromptDraft(key: string): EcommerceSetPromptDraft | null {
   try {
-    const { version, mode, count, model, prompts } = asPlainObject(
+    const { version, mode, count, model, prompts, form } = asPlainObject(
       JSON.parse(surroundings.storage.getItem(key) ?? 'null'),
     );
     const hasPrompts =
@@ -36,32 +61,29 @@ function loadSetPromptDraft(key: string): EcommerceSetPromptDraft | null {
       prompts.length === MAX_SET_COUNT &&
       prompts.every((prompt) => typeof prompt === 'string');
     const isValid = version === 1 && isSetMode(mode) && isEcommerceSetCount(count) && isSetModel(model);
-    return isValid && hasPrompts ? { version, mode, count, model, prompts } : null;
+    if (!isValid || !hasPrompts) return null;
+    return { version, mode, count, model, prompts, ...(isDraftForm(form, count) && { form }) };
   } catch {
     return null;
   }
 }
 
-function draftOf({
-  mode,
-  count,
-  model,
-  items,
-  rememberedPrompts,
-}: SetDesignerState): EcommerceSetPromptDraft {
+function draftOf(state: SetDesignerState): EcommerceSetPromptDraft {
+  const { mode, count, model, items, rememberedPrompts } = state;
   const known = [...items, ...rememberedPrompts];
   const prompts = SET_COUNT_CHOICES.map(
     (index) => known.find((entry) => entry.index === index)?.prompt ?? '',
   );
-  return { version: 1, mode, count, model, prompts };
+  return { version: 1, mode, count, model, prompts, form: formOf(state) };
 }
 
-function restoreDraft(designer: SetDesigner, { mode, count, model, prompts }: EcommerceSetPromptDraft): void {
+function restoreDraft(designer: SetDesigner, draft: EcommerceSetPromptDraft): void {
+  const { mode, count, model, prompts, form } = draft;
   const usual = defaultSetRatio(mode);
   const ratio = setRatiosForModel(model, {}).includes(usual) ? usual : '1:1';
   const rememberedPrompts = prompts.map((prompt, place) => ({ index: place + 1, prompt }));
   const items = defaultSetItems(mode, count, ratio, rememberedPrompts);
-  designer.set({ mode, count, model, ratio, rememberedPrompts, items });
+  designer.set({ mode, count, model, ratio, rememberedPrompts, items, ...form });
   if (prompts.some((prompt) => prompt.trim())) designer.say('已恢复本地提示词草稿，请重新上传商品图后生成');
 }
 
@@ -74,7 +96,7 @@ export function keepPromptDraft(designer: SetDesigner): () => void {
   const draft = loadSetPromptDraft(key);
   if (draft) restoreDraft(designer, draft);
   return designer.store.subscribe((state, before) => {
-    if (state.items !== before.items || state.model !== before.model) {
+    if (state.model !== before.model || FORM_FIELDS.some((name) => state[name] !== before[name])) {
       writeIfRoom(key, JSON.stringify(draftOf(state)));
     }
   });

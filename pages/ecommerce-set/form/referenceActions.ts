@@ -8,10 +8,11 @@ import {
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { surroundings } from '../../base/surroundings';
 import type { LocalAssetItem } from '../../library/localAssets';
+import { fileAddress } from '../../tasks/records/requestKey';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { noMessage } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
-import { markAnalysisStale } from './formActions';
+import { changeAnalysed } from './formActions';
 import { libraryReference, uploadReferenceImage } from './uploadReferences';
 
 export function releaseThumbnail({ thumbnailUrl }: UnnumberedReference): void {
@@ -22,7 +23,7 @@ function changeReferences(designer: SetDesigner, references: readonly Unnumbered
   const kept = renumberReferences(references.slice(0, MAX_SET_REFERENCES));
   const isShown = (old: UnnumberedReference) => kept.some((now) => now.thumbnailUrl === old.thumbnailUrl);
   designer.state.references.filter((old) => !isShown(old)).forEach(releaseThumbnail);
-  markAnalysisStale(designer, { references: kept });
+  changeAnalysed(designer, { references: kept });
 }
 
 const refuse = (designer: SetDesigner, text: string): void =>
@@ -52,7 +53,12 @@ async function withUploadLock<Result>(
 }
 
 const pickedFileFields = (file: File) =>
-  ({ fileName: file.name, source: 'upload', thumbnailUrl: URL.createObjectURL(file) }) as const;
+  ({
+    fileName: file.name,
+    file: fileAddress(file),
+    source: 'upload',
+    thumbnailUrl: URL.createObjectURL(file),
+  }) as const;
 
 const hasProduct = (designer: SetDesigner): boolean => productTokens(designer.state.references).length > 0;
 

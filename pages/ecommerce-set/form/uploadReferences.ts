@@ -5,9 +5,12 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import { resultImageBlob } from '../../api/browserImages';
 import { uploadedUrlFromResponse } from '../../api/taskReply';
+import { compressImageWithinLimit } from '../../api/uploads/compressImage';
 import { type UploadClient, uploadAssetFile } from '../../api/uploads/uploadAssetFile';
+import { fetchUploadConfigCached, readUploadConfig } from '../../api/uploads/uploadConfig';
 import { type LocalAssetItem, readLocalAssetAsFile } from '../../library/localAssets';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { fileAddress } from '../../tasks/records/requestKey';
 import { filesAccepted, IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
 
 type UploadedImage = Pick<UnnumberedReference, 'asset_id' | 'image_id' | 'url' | 'preview_url'>;
@@ -26,12 +29,17 @@ function uploadedAssetRef(reply: unknown): UploadedImage {
   return { ...ids, url, preview_url: url };
 }
 
-export const uploadReferenceImage = async (
+export async function uploadReferenceImage(
   api: UploadClient,
   file: File,
   role: SetReferenceRole,
-): Promise<UploadedImage> =>
-  uploadedAssetRef(await uploadAssetFile(api, file, role === 'product' ? 'product' : 'reference'));
+): Promise<UploadedImage> {
+  const config = await fetchUploadConfigCached(api);
+  const image = await compressImageWithinLimit(file, readUploadConfig(config).maxBytes ?? 0);
+  return uploadedAssetRef(
+    await uploadAssetFile(api, image, role === 'product' ? 'product' : 'reference', { config }),
+  );
+}
 
 /** The service's copy of a task's result. The tiles of a collage have none. */
 function originalOf(shown: string): string {
@@ -80,6 +88,11 @@ export async function libraryReference(
     id: libraryReferenceId(asset),
     role,
     fileName: asset.originalFileName || asset.name,
+    file: fileAddress({
+      name: asset.originalFileName || asset.name,
+      size: asset.size,
+      type: asset.mimeType,
+    }),
     source: 'library',
     thumbnailUrl: asset.thumbnailUrl || image.preview_url,
   };

@@ -1,18 +1,29 @@
 import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { isoNow } from '../../base/isoNow';
+import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { SET_PAGE } from '../records/setRecords';
+import { imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 
+/** The set whose missing images the press asks for; none when it asks for all of them anew. */
+function startedSet({ state }: SetDesigner, { pictures, asked, isContinued }: OrderPlan) {
+  if (asked.length === pictures.length && !isContinued) return undefined;
+  const parentIds = pictures.flatMap(({ task }, place) =>
+    task && imageNumberOf(task) === place + 1 ? parentIdOf(task) : [],
+  );
+  return state.records.find(({ id }) => parentIds.includes(id));
+}
+
 /** The fields that a set's records have on both routes. Each route adds its status and its request. */
-export function buildSetRecords(designer: SetDesigner, batchId: string, modelLabel: string) {
+export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: string, modelLabel: string) {
   const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
+  const started = startedSet(designer, plan);
   const now = isoNow();
   const modeLabel = imageSetModeLabel(mode);
   const details = { 模式: modeLabel, 模型: modelLabel, 比例: ratio, 分辨率: resolution, 格式: format };
   const family = {
-    generationBatchId: batchId,
+    generationBatchId: started?.id ?? newId,
     page: SET_PAGE,
     workspace: '商品套图',
     ownerKey: designer.ownerKey,
@@ -23,22 +34,24 @@ export function buildSetRecords(designer: SetDesigner, batchId: string, modelLab
     createdAt: now,
     updatedAt: now,
   } as const;
-  const parent: GenerationTask = {
-    ...family,
-    id: batchId,
-    title: `${modeLabel} · ${count} 张`,
-    outputCount: String(count),
-    details: { ...details, ...(analysisId ? { '分析 ID': analysisId } : { 提示词来源: '手动输入' }) },
-  };
-  const childOf = (item: EcommerceSetItem) =>
+  const size = { title: `${modeLabel} · ${count} 张`, outputCount: String(count) };
+  const parent: GenerationTask = started
+    ? { ...started, ...size }
+    : {
+        ...family,
+        ...size,
+        id: newId,
+        details: { ...details, ...(analysisId ? { '分析 ID': analysisId } : { 提示词来源: '手动输入' }) },
+      };
+  const childOf = (item: EcommerceSetItem, pictureKey: string) =>
     ({
       ...family,
-      id: `${batchId}-${item.index}`,
+      id: `${newId}-${item.index}`,
       title: `${modeLabel} · 第 ${item.index}/${count} 张`,
       outputCount: '1',
       resultIndex: 0,
       generationSubmissionState: 'unconfirmed',
-      details: { ...details, 比例: item.ratio, 结果序号: `${item.index}/${count}` },
+      details: { ...details, 比例: item.ratio, 结果序号: `${item.index}/${count}`, pictureKey },
     }) as const;
-  return { parent, childOf };
+  return { parent, childOf, isNew: !started };
 }

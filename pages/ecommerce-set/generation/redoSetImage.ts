@@ -2,7 +2,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
-import { canReplayTask } from '../../tasks/replay/canReplayTask';
+import { replayRefusal } from '../../tasks/replay/canReplayTask';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { readSetPreview, setGroupOf } from '../records/setPreview';
 import { childrenOf, hasEnded, imageNumberOf, parentIdOf } from '../records/setRecords';
@@ -62,17 +62,9 @@ export function redoBlockReason(state: SetDesignerState, index: number): string 
   if (isOpen || isRedoing(state, index) || hasOpenStoredRedo(state, index)) return IN_PROGRESS;
   const source = redoSourceRecord(state, index);
   if (!source) return NO_SOURCE;
-  const { step } = cardState(source);
-  // Its image is there, and still being saved.
-  if (step === 'running' || step === 'saving') return IN_PROGRESS;
-  const isOpenReplay = (replay: GenerationTask) =>
-    replay.generationSubmissionState === 'unknown' ||
-    !hasEnded(replay) ||
-    cardState(replay).step === 'stopped';
-  if (replaysOf(source, state.records).some(isOpenReplay)) {
-    return '这张图的重做请求仍在处理或等待恢复，请勿重复提交';
-  }
-  return canReplayTask(source, state.records) ? '' : INCOMPLETE_SOURCE;
+  const refusal = replayRefusal(source, state.records);
+  if (!refusal) return '';
+  return refusal === 'incomplete' ? INCOMPLETE_SOURCE : IN_PROGRESS;
 }
 
 /** Sends the stored request of one image again. The set keeps its image; the new one is a record of its own. */

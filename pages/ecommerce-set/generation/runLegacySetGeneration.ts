@@ -1,26 +1,32 @@
 import { imageSetModelLabel } from '../../../contracts/ecommerce-set/setModels';
-import { referencesByToken } from '../../../contracts/ecommerce-set/setReferences';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
-import { buildMultiImageRequest } from '../../../contracts/legacy/imageRequests';
-import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
+import { notUnderWay } from '../../tasks/generation-v2/planOrder';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import {
   loadGenerationTasks,
+  pageHistory,
   storedTask,
   writeGenerationTasks,
 } from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
 import { showSet } from '../records/followSetRecords';
-import { SET_NOT_STORED_MESSAGE, SET_SAVED_MESSAGE, SET_UNSAVED_MESSAGE } from '../records/setRecords';
+import {
+  SET_NOT_STORED_MESSAGE,
+  SET_PAGE,
+  SET_SAVED_MESSAGE,
+  SET_UNSAVED_MESSAGE,
+} from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
-import { setImageKey } from '../state/setDraft';
+import { planSet, setImageKeys } from '../state/setDraft';
+import { SET_RUNNING_MESSAGE } from '../state/setMessages';
 import { buildSetRecords } from './buildSetRecords';
+import { setImageRequest } from './setImageRequest';
 
 type LegacyChild = GenerationTask & { regenerateRequest: RegenerateRequest };
 
@@ -37,61 +43,34 @@ export const legacyChildTexts: Partial<LegacyPageTexts> = {
   saved: ({ complete }) => ({ message: complete ? SET_SAVED_MESSAGE : SET_UNSAVED_MESSAGE }),
 };
 
-function legacyBody(designer: SetDesigner, item: EcommerceSetItem, clientRequestId: string): PlainRecord {
-  const { model, resolution, format } = designer.state;
-  const references = referencesByToken(designer.state.references, item.references);
-  const body = buildMultiImageRequest({
-    businessMode: designer.businessMode,
-    modelFamily: model === 'image_gpt' ? 'gpt' : 'nano',
-    sizeTier: resolution,
-    aspectRatio: item.ratio,
-    outputCount: 1,
-    userRequirements: item.prompt,
-    urls: references.map(({ url }) => url),
-    imageRefs: references.map(({ token, label, role, asset_id, url }) => ({
-      placeholder: token,
-      label,
-      role,
-      asset_id,
-      url,
-    })),
-    outputFormat: format,
-    clientRequestId,
-  });
-  // Vessa 2.1 and 2.5 take the body of Vessa 2.0 under their own id.
-  const params = { ...asPlainObject(body.params), selected_model: model, selected_client_model: model };
-  return { ...body, model, params };
-}
-
 /** One write for the whole set, read back: a set is sent completely or not at all. */
 function storeSet(parent: GenerationTask, children: readonly LegacyChild[]): boolean {
   const isStored = ({ id, regenerateRequest }: LegacyChild) =>
     JSON.stringify(storedTask(id)?.regenerateRequest) === JSON.stringify(regenerateRequest);
-  return writeGenerationTasks([parent, ...children, ...loadGenerationTasks()]) && children.every(isStored);
+  const others = loadGenerationTasks().filter(({ id }) => id !== parent.id);
+  return writeGenerationTasks([parent, ...children, ...others]) && children.every(isStored);
 }
 
-/** Sends one request per image, four in flight at a time. `submitLegacyPageRequest` follows and saves each. */
+/** Sends one request per missing image, four in flight at a time. `submitLegacyPageRequest` follows and saves each. */
 export async function runLegacySetGeneration(
   designer: SetDesigner,
   items: readonly EcommerceSetItem[],
 ): Promise<void> {
-  const { model } = designer.state;
+  const { state, businessMode } = designer;
+  const keys = setImageKeys(state);
+  const plan = planSet(state);
+  // Since the form was rendered, 重新生成 may have begun to make one of them.
+  const asked = notUnderWay(plan.asked, state.poster.pending, pageHistory(SET_PAGE, businessMode));
+  if (asked.length === 0) return designer.say(SET_RUNNING_MESSAGE);
   const batchId = makeClientRequestId('ecommerce-set-generate', designer.session);
-  const { parent, childOf } = buildSetRecords(designer, batchId, imageSetModelLabel(model));
-  const submitting = { selectedClientModel: model, status: '提交中', progress: 20 } as const;
-  const children = items.map((item): LegacyChild => {
-    const child = childOf(item);
-    const regenerateRequest = {
-      submitMethod: 'generation',
-      payload: legacyBody(designer, item, child.id),
-    } as const;
-    return {
-      ...child,
-      ...submitting,
-      message: '正在提交单张图片任务',
-      regenerateRequest,
-      details: { ...child.details, pictureKey: setImageKey(designer.state, item) },
-    };
+  const { parent, childOf } = buildSetRecords(designer, plan, batchId, imageSetModelLabel(state.model));
+  const submitting = { selectedClientModel: state.model, status: '提交中', progress: 20 } as const;
+  const children = items.flatMap((item, place): LegacyChild[] => {
+    const key = keys[place] ?? '';
+    if (!asked.includes(key)) return [];
+    const child = childOf(item, key);
+    const regenerateRequest = setImageRequest(state, item, child.id);
+    return [{ ...child, ...submitting, message: '正在提交单张图片任务', regenerateRequest }];
   });
   if (!storeSet({ ...parent, ...submitting, message: '正在并行提交图片生成任务' }, children)) {
     return designer.say(SET_NOT_STORED_MESSAGE, 'generation_failed');
@@ -101,7 +80,7 @@ export async function runLegacySetGeneration(
   // Without the claim, the recovery would end a child that waits for its turn as never sent.
   for (const { id } of children) acquireBatchPollTask(id);
   designer.set({ submissionGuard: batchId });
-  showSet(designer, batchId);
+  showSet(designer, parent.id);
   const sending = runWithConcurrency(children, async (child) => {
     releaseBatchPollTask(child.id);
     // The user may have deleted it from the history meanwhile.

@@ -2,12 +2,23 @@ import { isSameJson } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import { neverSentTexts } from '../../tasks/legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { patchGenerationTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
+import {
+  patchGenerationTask,
+  storedTask,
+  TASK_STORE_CHANGE_EVENT,
+} from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
 import type { Message } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { readSetPreview } from './setPreview';
-import { childrenOf, designerTaskRecords, isWholeSetV2, parentIdOf } from './setRecords';
+import {
+  childrenOf,
+  designerTaskRecords,
+  hasEnded,
+  isWholeSetV2,
+  parentIdOf,
+  setMembers,
+} from './setRecords';
 import { setRecordView } from './setRecordView';
 import { refreshSetParentSummary } from './summariseSet';
 
@@ -36,6 +47,17 @@ export function restoreSetRecord(designer: SetDesigner, record: GenerationTask):
   showSet(designer, parent && readSetPreview(parent) ? parent.id : record.id);
 }
 
+/** After a restart: the newest set that is still being made, if nothing else is shown. */
+export function showUnfinishedSet(designer: SetDesigner): void {
+  const { records, businessMode, currentSetId, pending } = designer.state;
+  const set = records.find(
+    (record) =>
+      record.businessMode === businessMode &&
+      childrenOf(record.id, records).some((child) => !hasEnded(child)),
+  );
+  if (set && !currentSetId && !pending) showSet(designer, set.id);
+}
+
 /** A generation-v2 parent is stored before its children. One that stayed alone has sent nothing. */
 export function endChildlessParents(designer: SetDesigner, message?: Message): void {
   const records = designerTaskRecords(designer.ownerKey);
@@ -44,8 +66,14 @@ export function endChildlessParents(designer: SetDesigner, message?: Message): v
     status === '准备生成' &&
     !regenerateRequest &&
     childrenOf(id, records).length === 0;
-  for (const { id } of records.filter(isChildless))
-    patchGenerationTask(id, { ...neverSentTexts, ...(message && asRecorded(message)) });
+  const end = (ids: readonly string[]) => {
+    if (!designer.isSignedIn) return;
+    const texts = { ...neverSentTexts, ...(message && asRecorded(message)) };
+    const left = ids.filter((id) => storedTask(id) && !patchGenerationTask(id, texts));
+    // Storage is full.
+    if (left.length > 0) surroundings.after(TRY_AGAIN_MS, () => end(left));
+  };
+  end(records.filter(isChildless).map(({ id }) => id));
 }
 
 /** Keeps every parent and the screen up with the stored children, whoever changes them. Returns its stop. */
@@ -59,8 +87,8 @@ export function followSetRecords(designer: SetDesigner): () => void {
     try {
       const stored = designerTaskRecords(designer.ownerKey);
       const isCurrent = (parent: GenerationTask) => {
-        const children = childrenOf(parent.id, stored);
-        return children.length === 0 || refreshSetParentSummary(parent, children);
+        const members = setMembers(parent.id, stored);
+        return members.length === 0 || refreshSetParentSummary(parent, members);
       };
       // While storage is full, the parents wait for room.
       if (stored.filter((parent) => !isCurrent(parent)).length > 0)

@@ -13,7 +13,7 @@ import type { MessageReason } from '../../ui/Tone';
 import type { EcommerceSetItemResult, SetItemResults } from '../replies/mapSetItemResults';
 import type { DesignerPhase } from '../state/designerPhase';
 import { mergeSetPreviewGroup, readSetPreview, type SetResultSpec } from './setPreview';
-import { childrenOf, hasEnded, imageNumberOf, isWholeSetV2, setChildResult } from './setRecords';
+import { childrenOf, hasEnded, imageNumberOf, isWholeSetV2, setChildResult, setMembers } from './setRecords';
 import { summariseSet } from './summariseSet';
 
 /** What the screen shows of a set. */
@@ -115,7 +115,7 @@ export function setRecordView(
     return { ...merged, phase: child ? phaseOf(child) : 'generating', ...line };
   }
   if (children.length > 0) {
-    const { changes, ...summary } = summariseSet(record, children);
+    const { changes, ...summary } = summariseSet(record, setMembers(record.id, records));
     return { spec, ...summary, ...merged };
   }
   const line = lineOf(record, '已恢复任务记录');

@@ -25,6 +25,16 @@ export const parentIdOf = ({ id, generationBatchId = id }: GenerationTask): stri
 export const childrenOf = (id: string, records: readonly GenerationTask[]): GenerationTask[] =>
   records.filter((record) => parentIdOf(record) === id);
 
+/** The requests of a set: one or more for each image, and their regenerations, which are records of their own. */
+export function setMembers(id: string, records: readonly GenerationTask[]): GenerationTask[] {
+  const members = childrenOf(id, records);
+  const isMember = (task: GenerationTask) =>
+    members.some((member) => member.id === task.details?.replaySourceTaskId);
+  // Oldest first, since a regeneration can be regenerated.
+  for (const record of records.toReversed()) if (isMember(record)) members.push(record);
+  return members;
+}
+
 /** The n of `结果序号` "n/N"; 0 when the record has none. */
 export const imageNumberOf = ({ details }: GenerationTask): number =>
   Number(/^(\d+)\//.exec(details?.结果序号 ?? '')?.[1] ?? 0);

@@ -71,14 +71,20 @@ function rememberedSlot(parent: GenerationTask, position: number): Slot {
   };
 }
 
-function slotsOf(parent: GenerationTask, children: readonly GenerationTask[]): Slot[] {
-  const count = Number(parent.outputCount) || children.length;
+/** Of the requests for one image: its first result, else what is being made, else the last that failed. */
+const shownRequest = (requests: readonly GenerationTask[]): GenerationTask | undefined =>
+  requests.find((request) => setChildResult(request).url) ??
+  requests.find((request) => !hasEnded(request)) ??
+  requests.at(-1);
+
+function slotsOf(parent: GenerationTask, members: readonly GenerationTask[]): Slot[] {
+  const count = Number(parent.outputCount) || members.length;
   // The child of a stored redo carries its number within the original set.
-  const isNumbered = children.every((child) => imageNumberOf(child) >= 1 && imageNumberOf(child) <= count);
+  const isNumbered = members.every((member) => imageNumberOf(member) >= 1 && imageNumberOf(member) <= count);
   return Array.from({ length: count }, (_, position) => {
     const child = isNumbered
-      ? children.find((candidate) => imageNumberOf(candidate) === position + 1)
-      : children[position];
+      ? shownRequest(members.filter((member) => imageNumberOf(member) === position + 1))
+      : members[position];
     if (!child) return rememberedSlot(parent, position);
     return {
       position,
@@ -111,10 +117,11 @@ function wholeFailure(
     : { message: `${children.length} 张生成失败`, reason: 'other' };
 }
 
-/** What a set's parent and the screen say, given its stored children. */
-export function summariseSet(parent: GenerationTask, children: readonly GenerationTask[]): SetSummary {
-  const route = children.some(({ generationRoute }) => generationRoute === 'v2') ? V2_ROUTE : LEGACY_ROUTE;
-  const slots = slotsOf(parent, children);
+/** What a set's parent and the screen say, given its `setMembers`. */
+export function summariseSet(parent: GenerationTask, members: readonly GenerationTask[]): SetSummary {
+  const route = members.some(({ generationRoute }) => generationRoute === 'v2') ? V2_ROUTE : LEGACY_ROUTE;
+  const slots = slotsOf(parent, members);
+  const children = slots.flatMap(({ child }) => child ?? []);
   const results = Object.fromEntries(
     slots.flatMap(({ position, result }) => (result ? [[position + 1, result]] : [])),
   );
@@ -124,7 +131,7 @@ export function summariseSet(parent: GenerationTask, children: readonly Generati
 
   const made = slots.filter(({ result }) => result?.url);
   const open = slots.filter(({ isFinished }) => !isFinished);
-  const points = sumPointsExact(slots.map(({ child }) => child?.chargedPoints));
+  const points = sumPointsExact(members.map(({ chargedPoints }) => chargedPoints));
   const facts = {
     resultImages: made.flatMap(({ result }) => result?.url ?? []),
     generationOriginalResultImages: made.flatMap(({ original }) => original ?? []),
@@ -180,11 +187,8 @@ const comparable = (value: unknown): string => JSON.stringify(value ?? []);
  * Writes only when something differs, so that the store's change event doesn't loop. False when the parent couldn't be
  * written.
  */
-export function refreshSetParentSummary(
-  parent: GenerationTask,
-  children: readonly GenerationTask[],
-): boolean {
-  const { changes } = summariseSet(parent, children);
+export function refreshSetParentSummary(parent: GenerationTask, members: readonly GenerationTask[]): boolean {
+  const { changes } = summariseSet(parent, members);
   const fields = Object.keys(changes) as (keyof GenerationTask)[];
   const isCurrent = fields.every((field) => comparable(changes[field]) === comparable(parent[field]));
   return isCurrent || patchGenerationTask(parent.id, changes);

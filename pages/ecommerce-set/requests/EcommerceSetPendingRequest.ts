@@ -1,7 +1,9 @@
 import type { SetFormat, SetModel } from '../../../contracts/ecommerce-set/setModels';
 import type { SetMode } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
+import { isSameJson } from '../../../contracts/values/records';
 import { nowText } from '../../../contracts/values/stamps';
 import type { Message } from '../../ui/Tone';
 import type { SetRequestKind } from '../replies/setFailureMessage';
@@ -19,6 +21,8 @@ export interface SetSpec {
   format: SetFormat;
   /** Empty for an analysis. */
   items: readonly EcommerceSetItem[];
+  /** The pictures of an analysis, see `photosOf`. Earlier versions stored none. */
+  photos?: readonly string[];
 }
 
 /** A request that may still run on the service. Only earlier versions stored those of kind "generation". */
@@ -28,6 +32,10 @@ export interface EcommerceSetPendingRequest extends SetSpec {
   /** `deferred`: nobody polls it in the foreground. `completed_analysis`: the outcome is in `analysisSnapshot`. */
   status: 'submitting' | 'polling' | 'query_interrupted' | 'deferred' | 'completed_analysis';
   clientRequestId: string;
+  /** The page that follows it. Earlier versions stored none. */
+  businessMode?: BusinessMode;
+  /** What an analysis was told beside its pictures. */
+  notes?: string;
   taskId?: string;
   startedAt: number;
   /** The end of the foreground wait. */
@@ -58,7 +66,10 @@ const specText = (spec: SetSpec): string =>
     spec.kind === 'generation' && spec.items,
   ]);
 
-export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean => specText(a) === specText(b);
+const havePhotos = (a: SetSpec, b: SetSpec): boolean => a.photos !== undefined && b.photos !== undefined;
+
+export const sameSetSpec = (a: SetSpec, b: SetSpec): boolean =>
+  specText(a) === specText(b) && !(havePhotos(a, b) && !isSameJson(a.photos, b.photos));
 
 export const ecommercePendingWithTask = (
   request: EcommerceSetPendingRequest,

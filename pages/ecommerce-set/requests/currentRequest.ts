@@ -39,12 +39,22 @@ export function sayWaiting(designer: SetDesigner, request: EcommerceSetPendingRe
 
 /** The form as it was when the request started. */
 export function formOfRequest(
-  { rememberedPrompts }: SetDesignerState,
+  { rememberedPrompts, notes }: SetDesignerState,
   request: EcommerceSetPendingRequest,
 ): Partial<SetDesignerState> {
   const { mode, imageCount: count, outputRatio: ratio, selectedModel: model, resolution, format } = request;
   const items = request.items?.length
     ? request.items
     : defaultSetItems(mode, count, ratio, rememberedPrompts);
-  return { mode, count, ratio, model, resolution, format, items, analysisId: request.analysisId ?? '' };
+  return {
+    mode,
+    count,
+    ratio,
+    model,
+    resolution,
+    format,
+    items,
+    analysisId: request.analysisId ?? '',
+    notes: request.notes ?? notes,
+  };
 }

@@ -17,6 +17,8 @@ import {
   setTaskStatusOf,
 } from '../replies/setReplies';
 import type { SetDesigner } from '../state/SetDesigner';
+import { differsFromAnalysis, photosOf } from '../state/setDraft';
+import { STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
 import { endPendingRequest, isForegroundRequest, sayWaiting, updatePendingRequest } from './currentRequest';
 import type { EcommerceSetPendingRequest } from './EcommerceSetPendingRequest';
 import { showSetGenerationReply } from './wholeSetReply';
@@ -66,6 +68,10 @@ export function acceptSetAnalysis(
   if (isFailedSetReply(reply)) return failSetRequest(designer, request, reply);
   try {
     const { analysis_id: analysisId, items } = readSetAnalysis(reply, request);
+    const { state } = designer;
+    const { photos = photosOf(state.references), notes = state.notes } = request;
+    const analysedFor = { photos, notes };
+    const isStale = differsFromAnalysis(state, analysedFor);
     designer.edit({
       mode: request.mode,
       count: request.imageCount,
@@ -73,9 +79,10 @@ export function acceptSetAnalysis(
       analysisId,
       analysisPrompts: Object.fromEntries(items.map(({ index, prompt }) => [index, prompt])),
       items,
-      isStale: false,
+      analysedFor,
+      isStale,
       phase: 'analysis_success',
-      statusLine: '分析成功',
+      statusLine: isStale ? STALE_ANALYSIS_MESSAGE : '分析成功',
     });
     // Only now: the change above has put the paid prompts into the stored draft.
     endPendingRequest(designer, request);

@@ -1,12 +1,10 @@
 import type { SetRequestKind } from '../replies/setFailureMessage';
 import type { SetDesigner } from '../state/SetDesigner';
 import { currentSetSpec, sameSpecRunning } from '../state/setDraft';
+import { SET_RUNNING_MESSAGE } from '../state/setMessages';
 import { ecommercePendingAction, lostRequestMessage, sameSetSpec } from './EcommerceSetPendingRequest';
 import { listParkedSetRequests, parkedSetRequestsOf, parkSetRequest } from './parkedSetRequests';
 import { readPendingSetRequest, removePendingSetRequest } from './pendingSetRequests';
-
-export const SET_RUNNING_MESSAGE = '这份套图任务正在处理，结果会自动更新';
-export const SET_NOT_OFFERED_MESSAGE = '当前模型尚未开放所选套图数量或比例，请调整后重试';
 
 /**
  * Makes room for a new request by parking the current one, which goes on at the service. Returns why the new one must

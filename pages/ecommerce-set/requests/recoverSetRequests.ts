@@ -39,7 +39,9 @@ function takeUp(designer: SetDesigner, request: EcommerceSetPendingRequest): voi
 /** Takes up the account's stored request, unless the page of the other market follows it. */
 export function recoverPendingOnMount(designer: SetDesigner): void {
   const request = readPendingSetRequest(designer.ownerKey);
-  if (!request || !acquireBatchPollTask(request.clientRequestId)) return;
+  const { businessMode = designer.businessMode } = request ?? {};
+  if (!request || businessMode !== designer.businessMode || !acquireBatchPollTask(request.clientRequestId))
+    return;
   designer.set({ ...formOfRequest(designer.state, request), pending: request });
   takeUp(designer, request);
 }

@@ -14,6 +14,7 @@ import type { SetDesigner } from '../state/SetDesigner';
 import { noCurrentSet } from '../state/SetDesignerState';
 import { currentSetSpec } from '../state/setDraft';
 import { setFormStatus } from '../state/setFormStatus';
+import { SET_NOT_OFFERED_MESSAGE } from '../state/setMessages';
 import { sayWaiting, updatePendingRequest } from './currentRequest';
 import {
   type EcommerceSetPendingRequest,
@@ -24,7 +25,7 @@ import {
   SET_TASK_WAIT_MS,
 } from './EcommerceSetPendingRequest';
 import { acceptSetAnalysis, DEFERRED_MESSAGE, failSetRequest, pollSetTask } from './followSetRequest';
-import { guardOlderSetRequests, SET_NOT_OFFERED_MESSAGE } from './guardOlderSetRequests';
+import { guardOlderSetRequests } from './guardOlderSetRequests';
 import {
   completePendingSetAnalysis,
   replacePendingSetRequest,
@@ -103,6 +104,8 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
     ownerKey: designer.ownerKey,
     status: 'submitting',
     clientRequestId,
+    businessMode: designer.businessMode,
+    notes: designer.state.notes,
     startedAt,
     deadlineAt: startedAt + SET_TASK_WAIT_MS,
   };

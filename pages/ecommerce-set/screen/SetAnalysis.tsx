@@ -2,12 +2,12 @@ import { PenLine, ScanSearch } from 'lucide-react';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { StatusChip } from '../../ui/StatusChip';
-import { STALE_ANALYSIS_MESSAGE, switchToManualPrompts } from '../form/formActions';
-import { SET_NOT_OFFERED_MESSAGE } from '../requests/guardOlderSetRequests';
+import { switchToManualPrompts } from '../form/formActions';
 import { startSetAnalysis } from '../requests/startSetAnalysis';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { setFormStatus } from '../state/setFormStatus';
+import { SET_NOT_OFFERED_MESSAGE, STALE_ANALYSIS_MESSAGE } from '../state/setMessages';
 import { Note } from './Note';
 import section from './section.module.css';
 

@@ -12,7 +12,7 @@ import { ecommercePendingAction } from '../requests/EcommerceSetPendingRequest';
 import { stopForegroundWait } from '../requests/followSetRequest';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { pageBusy } from '../state/setFormStatus';
+import { pageBusy, setFormStatus } from '../state/setFormStatus';
 import { generationWarnings } from './formWarnings';
 import { GenerateButton } from './GenerateButton';
 import { Note } from './Note';
@@ -27,6 +27,7 @@ function selectGeneration(state: SetDesignerState) {
   const saved = shownSetImages(state.results).length > 0 ? current : undefined;
   return {
     outputDir: state.outputDir,
+    orderNote: setFormStatus(state).orderNote,
     isBusy: pageBusy(state),
     saveNotice: saveNotice?.setId === currentSetId ? saveNotice : null,
     isWorking: poster.busy || !requests.every(isUnsent) || findUnfinishedPreviewChild(records) !== undefined,
@@ -45,6 +46,7 @@ export function SetGeneration({ designer }: { designer: SetDesigner }) {
   return (
     <div className={styles.foot}>
       <GenerateButton designer={designer} />
+      <Note>{view.orderNote}</Note>
       <div className={styles.folder}>
         <fieldset aria-label="保存路径">
           <span className={section.note}>保存路径</span>

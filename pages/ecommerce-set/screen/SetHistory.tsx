@@ -7,7 +7,7 @@ import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { IconButton } from '../../ui/IconButton';
 import { StatusChip } from '../../ui/StatusChip';
 import { restoreSetRecord } from '../records/followSetRecords';
-import { childrenOf, removeTaskRecord } from '../records/setRecords';
+import { childrenOf, parentIdOf, removeTaskRecord } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import { Note } from './Note';
 import styles from './SetHistory.module.css';
@@ -15,8 +15,14 @@ import section from './section.module.css';
 
 const SHOWN_RECORDS = 6;
 
+/** Sets and regenerated images, without the images of a set. */
+const setEntries = (records: readonly GenerationTask[]): GenerationTask[] => {
+  const ids = new Set(records.map(({ id }) => id));
+  return records.filter((record) => !ids.has(parentIdOf(record)));
+};
+
 export function SetHistory({ designer }: { designer: SetDesigner }) {
-  const records = useSelector(designer.store, (state) => state.records.slice(0, SHOWN_RECORDS));
+  const records = useSelector(designer.store, (state) => setEntries(state.records).slice(0, SHOWN_RECORDS));
   const [pendingDelete, setPendingDelete] = useState('');
   const remove = (record: GenerationTask) => {
     const family = [record, ...childrenOf(record.id, designer.state.records)];

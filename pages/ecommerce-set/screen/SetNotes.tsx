@@ -8,7 +8,7 @@ import { useSelector } from '../../base/useSelector';
 import type { PromptEditorHandle } from '../../forms/composer/PromptEditor';
 import { Button } from '../../ui/Button';
 import { Picture } from '../../ui/Picture';
-import { markAnalysisStale } from '../form/formActions';
+import { changeAnalysed } from '../form/formActions';
 import type { SetDesigner } from '../state/SetDesigner';
 import { chipOf, MentionPromptEditor } from './MentionPromptEditor';
 import styles from './SetNotes.module.css';
@@ -67,7 +67,7 @@ export function SetNotes({ designer }: { designer: SetDesigner }) {
         value={notes}
         assets={references}
         placeholder="例如：突出高级质感，目标人群年轻女性，参考 @图片1"
-        onChange={(text) => markAnalysisStale(designer, { notes: text })}
+        onChange={(text) => changeAnalysed(designer, { notes: text })}
       />
     </section>
   );

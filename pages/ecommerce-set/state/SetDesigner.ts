@@ -36,7 +36,7 @@ export class SetDesigner {
     this.session = session;
     this.businessMode = businessMode;
     this.ownerKey = String(session.actor_user_id);
-    this.store = createStore(() => initialDesignerState(this.ownerKey));
+    this.store = createStore(() => initialDesignerState(this.ownerKey, businessMode));
     const page = { draftRevisionRef: { current: 0 } };
     const runner = (name: 'poster' | 'wholeSet', workspace: string) => {
       const pendingWorkflow = { page: SET_PAGE, workspace } as const;

@@ -5,14 +5,21 @@ import type {
 } from '../../../contracts/ecommerce-set/setModels';
 import { defaultSetItems, type SetMode } from '../../../contracts/ecommerce-set/setModes';
 import type { SetPlan } from '../../../contracts/ecommerce-set/setReferences';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { emptyState, type WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { SetView } from '../records/setRecordView';
 import type { EcommerceSetPendingRequest } from '../requests/EcommerceSetPendingRequest';
 
+export interface AnalysisBasis {
+  photos: readonly string[];
+  notes: string;
+}
+
 export interface SetDesignerState extends SetPlan, SetView {
   ownerKey: string;
+  businessMode: BusinessMode;
   mode: SetMode;
   count: number;
   ratio: string;
@@ -23,8 +30,10 @@ export interface SetDesignerState extends SetPlan, SetView {
   notes: string;
   /** What was last typed for each image, also for those beyond the current count. */
   rememberedPrompts: readonly { index: number; prompt: string }[];
-  /** References or notes have changed since the analysis. */
+  /** References or notes differ from those of the analysis. */
   isStale: boolean;
+  /** Those of the analysis in use; none when an earlier version made it. */
+  analysedFor: AnalysisBasis | null;
   capabilities: EcommerceSetCapabilities;
 
   isUploading: boolean;
@@ -55,8 +64,9 @@ export interface SetDesignerState extends SetPlan, SetView {
 
 export const noCurrentSet = { currentSetId: '', lastView: null, results: {}, spec: null } as const;
 
-export const initialDesignerState = (ownerKey: string): SetDesignerState => ({
+export const initialDesignerState = (ownerKey: string, businessMode: BusinessMode): SetDesignerState => ({
   ownerKey,
+  businessMode,
   mode: 'detail_page_set',
   count: 4,
   ratio: '4:5',
@@ -71,6 +81,7 @@ export const initialDesignerState = (ownerKey: string): SetDesignerState => ({
   analysisId: '',
   analysisPrompts: {},
   isStale: false,
+  analysedFor: null,
   capabilities: {},
   isUploading: false,
   uploadNotice: noMessage,

@@ -1,19 +1,19 @@
 import {
+  type EcommerceSetReference,
   productTokens,
-  referencesByToken,
   submissionItems,
 } from '../../../contracts/ecommerce-set/setReferences';
-import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
-import { textFingerprint } from '../../base/textFingerprint';
-import { makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import type { SetRequestKind } from '../replies/setFailureMessage';
+import { type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
+import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
+import { requestKey } from '../../tasks/records/requestKey';
+import { setImageRequest } from '../generation/setImageRequest';
+import { SET_PAGE } from '../records/setRecords';
 import { type SetSpec, sameSetSpec } from '../requests/EcommerceSetPendingRequest';
-import type { SetDesignerState } from './SetDesignerState';
+import type { AnalysisBasis, SetDesignerState } from './SetDesignerState';
 
 /** How the current form is recognised among the requests that were made from it. */
 
-export function currentSetSpec(state: SetDesignerState, kind: SetRequestKind): SetSpec {
+export function currentSetSpec(state: SetDesignerState, kind: SetSpec['kind']): SetSpec {
   const { mode, count, ratio, model, resolution, format, references, items } = state;
   const products = productTokens(references);
   return {
@@ -26,10 +26,15 @@ export function currentSetSpec(state: SetDesignerState, kind: SetRequestKind): S
     resolution,
     format,
     items: kind === 'generation' ? items : [],
+    photos: kind === 'analysis' ? photosOf(references) : undefined,
   };
 }
 
-export function sameSpecRunning(state: SetDesignerState, kind: SetRequestKind): boolean {
+/** What an analysis depends on in the references, in their order. Equal for photos that are uploaded again. */
+export const photosOf = (references: readonly EcommerceSetReference[]): string[] =>
+  references.map(({ role, file }) => `${role === 'product' ? role : 'reference'} ${file}`);
+
+export function sameSpecRunning(state: SetDesignerState, kind: SetSpec['kind']): boolean {
   const { pending, parked } = state;
   const spec = currentSetSpec(state, kind);
   return (
@@ -39,38 +44,37 @@ export function sameSpecRunning(state: SetDesignerState, kind: SetRequestKind): 
   );
 }
 
-/** Every child stores this key, so it holds a fingerprint of the form instead of up to twelve long prompts. */
-export function setDraftKey(state: SetDesignerState): string {
-  const identities = state.references.map(({ token, asset_id, url, role }) => [token, asset_id, url, role]);
-  const form = JSON.stringify([currentSetSpec(state, 'generation'), identities]);
-  return makeGenerationDraftKey(['ecommerce_set', state.ownerKey, textFingerprint(form)]);
+/** Photos that are still missing, as after a restart, don't contradict the analysis. */
+export const differsFromAnalysis = (
+  { references, notes }: Pick<SetDesignerState, 'references' | 'notes'>,
+  basis: AnalysisBasis | null,
+): boolean =>
+  !basis ||
+  notes !== basis.notes ||
+  photosOf(references).some((photo, place) => photo !== basis.photos[place]);
+
+/** The same reference before it is uploaded, or after it was uploaded anew. */
+const asFile = (reference: EcommerceSetReference): EcommerceSetReference => ({
+  ...reference,
+  asset_id: undefined,
+  image_id: undefined,
+  url: reference.file,
+});
+
+/** One key for each image. Images with the same prompt are wanted several times, so each has its own. */
+export function setImageKeys(state: SetDesignerState): string[] {
+  const form = { ...state, references: state.references.map(asFile) };
+  const keys = submissionItems(state).map((item) => requestKey((id) => setImageRequest(form, item, id)));
+  return keys.map((key, place) => {
+    const earlier = keys.slice(0, place).filter((other) => other === key).length;
+    return key && earlier > 0 ? `${key} ${earlier + 1}` : key;
+  });
 }
 
-/** Equal for two requests for the same image, also after a restart, when the photos are uploaded anew. */
-export function setImageKey({ model, references }: SetDesignerState, item: EcommerceSetItem): string {
-  const { ratio, prompt } = item;
-  const pictures = referencesByToken(references, item.references).map(({ fileName }) => fileName);
-  return makeGenerationDraftKey([
-    'ecommerce_set_image',
-    textFingerprint(JSON.stringify([model, ratio, prompt, pictures])),
-  ]);
-}
-
-export const v2ImageRefs = (state: SetDesignerState, item: EcommerceSetItem) =>
-  referencesByToken(state.references, item.references).map(({ asset_id, url }) => ({
-    role: 'reference_image',
-    ...(asset_id ? { asset_id } : { url }),
-  }));
-
-/** Recognises the request for an image of the form although earlier versions stored no key with it. */
-export function matchesCurrentSetItem(state: SetDesignerState, child: GenerationTask): boolean {
-  const { details, regenerateRequest: request } = child;
-  if (request?.submitMethod !== 'generation-v2') return false;
-  const item = submissionItems(state).find(({ index }) => details?.结果序号 === `${index}/${state.count}`);
-  const { workspace, resolution, aspect_ratio, prompt, image_refs = [] } = request.payload;
-  return (
-    item !== undefined &&
-    JSON.stringify([workspace, resolution, aspect_ratio, prompt, image_refs]) ===
-      JSON.stringify(['poster', state.resolution, item.ratio, item.prompt, v2ImageRefs(state, item)])
+/** What a press of the generate button asks for. */
+export const planSet = (state: SetDesignerState): OrderPlan =>
+  planOrder(
+    setImageKeys(state),
+    state.poster.pending,
+    pageHistory(SET_PAGE, state.businessMode, state.records.filter(isOfPage(SET_PAGE, state.businessMode))),
   );
-}

@@ -6,13 +6,9 @@ import {
   unresolvedReferenceTokens,
 } from '../../../contracts/ecommerce-set/setReferences';
 import { isUsableItemPrompt } from '../../../contracts/legacy/ecommerceSetPrompts';
-import { draftHasSentRequest, pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
-import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { REQUEST_NOT_FOUND } from '../../tasks/records/requestStage';
-import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { SetDesignerState } from './SetDesignerState';
-import { matchesCurrentSetItem, sameSpecRunning, setDraftKey, setImageKey } from './setDraft';
+import { planSet, sameSpecRunning } from './setDraft';
+import { SET_NOT_OFFERED_MESSAGE, SET_RUNNING_MESSAGE, STALE_ANALYSIS_MESSAGE } from './setMessages';
 
 export function pageBusy({ pending, redoing, poster, wholeSet, submissionGuard }: SetDesignerState): boolean {
   const isSending = pending ? pending.status === 'submitting' : submissionGuard !== '';
@@ -42,56 +38,108 @@ function formChecks(state: SetDesignerState) {
   };
 }
 
-/** Whether the form asks again for an image whose earlier request may still be running or charged. */
-function repeatsSentRequest(state: SetDesignerState, draftKey: string): boolean {
-  const { pending } = state.poster;
-  const imageKeys = submissionItems(state).map((item) => setImageKey(state, item));
-  // Only the cards are told that a request never arrived.
-  const lost = new Set(state.records.flatMap(({ id, message }) => (message === REQUEST_NOT_FOUND ? id : [])));
-  const mayArrive = ({ id }: GenerationTask) => !lost.has(id);
-  const hasNoKey = (child: GenerationTask) => isSent(child) && !child.details?.generationDraftKey;
-  return (
-    draftHasSentRequest(pending, draftKey) ||
-    repeatsUnanswered(imageKeys, [...pending, ...state.records].filter(mayArrive)) ||
-    pending.some((child) => hasNoKey(child) && matchesCurrentSetItem(state, child))
-  );
+/** Something that keeps the set from being generated. */
+export interface SetObstacle {
+  /** Said after a press. */
+  refusal: string;
+  /** Shown under the button; nothing when the form itself tells. */
+  warning?: string;
+}
+
+function ratioObstacles(state: SetDesignerState): (SetObstacle | false)[] {
+  const { model, ratio, resolution, capabilities, poster } = state;
+  const allowed = setRatiosForModel(model, capabilities);
+  if (!allowed.includes(ratio))
+    return [{ refusal: SET_NOT_OFFERED_MESSAGE, warning: `当前模型不支持 ${ratio}，请重新选择图片比例。` }];
+  const ratios = submissionItems(state).map((item) => item.ratio);
+  const tier = poster.capability.resolutionOptions.find(({ value }) => value === resolution);
+  const isV2 = model === 'image_gpt_2_5' && poster.capability.available;
+  const same = (refusal: string): SetObstacle => ({ refusal, warning: refusal });
+  return [
+    !ratios.every((own) => allowed.includes(own)) &&
+      same('分析结果包含当前模型不支持的逐图比例，请重新分析或更换模型'),
+    isV2 && tier?.disabled === true && same(tier.disabledReason),
+    isV2 &&
+      !ratios.every((own) => tier?.aspectRatioSizes[own]) &&
+      same('当前套图档位不支持逐图比例，请重新确认方案'),
+  ];
+}
+
+/** The first is said after a press, the warnings stand under the button, and any of them disables it. */
+function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formChecks>, isUnderWay: boolean) {
+  const { references, model, poster, isUploading, count } = state;
+  const { missingPrompts, unresolvedTokens } = checks;
+  const isNotUploaded = isUploading || !checks.allUploaded;
+  const noProduct =
+    references.length > 0
+      ? '尚未指定商品图，请在左侧将对应图片设为商品图后继续。'
+      : '请先上传至少 1 张商品图。';
+  const found: (SetObstacle | false)[] = [
+    (isUnderWay || sameSpecRunning(state, 'generation')) && { refusal: SET_RUNNING_MESSAGE },
+    !checks.hasProduct && { refusal: '请至少上传 1 张商品图后再生成套图', warning: noProduct },
+    ...ratioObstacles(state),
+    state.isStale && { refusal: STALE_ANALYSIS_MESSAGE },
+    missingPrompts !== '' && {
+      refusal: `请填写全部 ${count} 张图片的提示词后再生成`,
+      warning: `第 ${missingPrompts} 张提示词未填写或无效；填写完整后可直接生成，无需重新分析。`,
+    },
+    isNotUploaded && {
+      refusal: '参考图片尚未上传完成，请稍后再生成',
+      warning: checks.allUploaded ? undefined : '素材缺少有效上传凭证，请重新上传后生成。',
+    },
+    unresolvedTokens !== '' && {
+      refusal: '提示词引用了未上传的图片，请先上传对应素材或删除该引用',
+      warning: `提示词中有未上传的图片引用（${unresolvedTokens}），请上传对应图片或删除引用。`,
+    },
+    !checks.resolutionOk && {
+      refusal: 'Vessa3.0套图目前只支持标准尺寸，请选择 1K 后再生成',
+      warning: 'Vessa3.0套图目前只支持标准尺寸；如需 2K 或 4K，请选择Vessa2.0。',
+    },
+    model === 'image_gpt_2_5' &&
+      !poster.capability.available && {
+        refusal: poster.capability.message,
+        warning: poster.capability.message,
+      },
+    pageBusy(state) && { refusal: '任务提交中' },
+  ];
+  return found.filter((obstacle) => obstacle !== false);
 }
 
 function computeStatus(state: SetDesignerState) {
-  const { poster, isUploading } = state;
   const checks = formChecks(state);
-  const isV2 = state.model === 'image_gpt_2_5';
-  const draftKey = setDraftKey(state);
-  const isDraftSent = repeatsSentRequest(state, draftKey);
-  const canContinueSet = isV2 && pendingTasksForDraft(poster.pending, draftKey).some(isUnsent);
+  const plan = planSet(state);
+  const obstacles = findObstacles(state, checks, plan.isUnderWay);
   const isBusy = pageBusy(state);
-  const isReady = checks.hasProduct && checks.ratioOk && !isUploading && !isBusy;
-  const isComplete =
-    !checks.missingPrompts &&
-    !checks.unresolvedTokens &&
-    checks.allUploaded &&
-    checks.resolutionOk &&
-    !state.isStale &&
-    (!isV2 || poster.capability.available);
-  return {
+  const status = {
     ...checks,
     isBusy,
-    isDraftSent,
-    canContinueSet,
+    isUnderWay: plan.isUnderWay,
+    canContinueSet: plan.isContinued,
+    /** Which images the press leaves out, or pays for again. */
+    orderNote: plan.note,
     canAnalyse:
-      isReady && checks.analysisCountOk && checks.analysisRatioOk && !sameSpecRunning(state, 'analysis'),
-    canGenerate:
-      !isDraftSent &&
-      !sameSpecRunning(state, 'generation') &&
-      ((canContinueSet && !poster.busy) || (isReady && isComplete)),
+      checks.hasProduct &&
+      checks.ratioOk &&
+      checks.analysisCountOk &&
+      checks.analysisRatioOk &&
+      !state.isUploading &&
+      !isBusy &&
+      !sameSpecRunning(state, 'analysis'),
+    canGenerate: obstacles.length === 0,
   };
+  return { status, obstacles };
 }
 
 const cache = new WeakMap<SetDesignerState, ReturnType<typeof computeStatus>>();
 
-/** What the form allows and what it lacks. Every value is primitive, so a shallow comparison detects a change. */
-export function setFormStatus(state: SetDesignerState) {
-  const status = cache.get(state) ?? computeStatus(state);
-  cache.set(state, status);
-  return status;
+function cached(state: SetDesignerState): ReturnType<typeof computeStatus> {
+  const computed = cache.get(state) ?? computeStatus(state);
+  cache.set(state, computed);
+  return computed;
 }
+
+/** What the form allows and what it lacks. Every value is primitive, so a shallow comparison detects a change. */
+export const setFormStatus = (state: SetDesignerState) => cached(state).status;
+
+/** What keeps the set from being generated, the most important first. */
+export const setObstacles = (state: SetDesignerState): readonly SetObstacle[] => cached(state).obstacles;

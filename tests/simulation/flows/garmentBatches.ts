@@ -1,6 +1,5 @@
 import { dirname } from 'node:path';
 import type { PoseTemplate } from '../../../contracts/pose/poseAssets';
-import { recordText } from '../../../contracts/values/fieldText';
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import type { ApiClient } from '../../../pages/api/ApiClient';
 import { surroundings } from '../../../pages/base/surroundings';
@@ -15,6 +14,7 @@ import { type PoseTerminalDb, poseTerminalDb } from '../../../pages/tasks/pose-r
 import { pageTasks } from '../../../pages/tasks/records/generationTaskStore';
 import { resultUrls, type Task } from '../../../service/state/Task';
 import { ACCOUNTS, type Flow, type SignIn } from '../Flow';
+import { assetUploads } from '../forms/assetUploads';
 import { type GarmentPage, GarmentUser, type GarmentWish } from '../forms/GarmentUser';
 import type { World } from '../world/World';
 
@@ -85,20 +85,10 @@ const openPosePage: OpenPage = (options, model, { chance }) => {
 };
 
 /** The pose library is short, and uploads get the asset ids that Vessa 3.5 needs. */
-const withPoseCalls = ({ api, account }: SignIn, { service: { state } }: World): ApiClient => ({
-  ...api,
+const withPoseCalls = (signIn: SignIn, world: World): ApiClient => ({
+  ...signIn.api,
+  ...assetUploads(signIn, world),
   listPoseTemplates: async () => ({ items: TEMPLATES, nextCursor: null }),
-  async completeUpload(upload) {
-    const name = recordText(upload, ['object_key']);
-    const [id, url, owner] = [
-      `${account}-${name}`,
-      `https://photos.test/${name}`,
-      state.accounts.named(account),
-    ];
-    if (owner)
-      state.uploads.assets.set(id, { id, owner, name, url, kind: 'product', type: 'image/png', size: 1 });
-    return { url, asset_id: id };
-  },
 });
 
 /** Strict transactions are on disk when they end. */

@@ -1,6 +1,6 @@
 import type { SetModel } from '../../../contracts/ecommerce-set/setModels';
-import { renumberReferences } from '../../../contracts/ecommerce-set/setReferences';
 import { changeSetCount, changeSetModel, editSetItem } from '../../../pages/ecommerce-set/form/formActions';
+import { uploadSetReferences } from '../../../pages/ecommerce-set/form/referenceActions';
 import { generateSet } from '../../../pages/ecommerce-set/generation/generateSet';
 import { redoBlockReason, redoSetImage } from '../../../pages/ecommerce-set/generation/redoSetImage';
 import { cancelUnsentRequests } from '../../../pages/ecommerce-set/generation/startSetV2Generation';
@@ -10,14 +10,16 @@ import { stopForegroundWait } from '../../../pages/ecommerce-set/requests/follow
 import { startSetAnalysis } from '../../../pages/ecommerce-set/requests/startSetAnalysis';
 import { startSetDesigner } from '../../../pages/ecommerce-set/startSetDesigner';
 import { SetDesigner } from '../../../pages/ecommerce-set/state/SetDesigner';
+import { planSet } from '../../../pages/ecommerce-set/state/setDraft';
 import { setFormStatus } from '../../../pages/ecommerce-set/state/setFormStatus';
 import { isUnsent } from '../../../pages/tasks/generation-v2/PendingImageRequest';
 import { type GenerationTask, isUnsaved } from '../../../pages/tasks/records/GenerationTask';
-import { REQUEST_NOT_FOUND } from '../../../pages/tasks/records/requestStage';
+import { isAt, REQUEST_NOT_FOUND } from '../../../pages/tasks/records/requestStage';
 import { ecommerceSetSubject } from '../../../service/ecommerce-set/ecommerceSetSubject';
 import { resultUrls } from '../../../service/state/Task';
 import type { Flow, FlowSession, SignIn } from '../Flow';
-import { isUnanswered } from '../items/ItemUser';
+import { assetUploads } from '../forms/assetUploads';
+import { aPhoto } from '../forms/photoPages';
 import type { World } from '../world/World';
 
 /** After this long the page lets an analysis whose reply was lost be bought again. This user types instead. */
@@ -41,36 +43,14 @@ const drawWish = ({ chance }: World): Wish => ({
   redone: new Set(),
 });
 
-/**
- * Uploads aren't simulated: the photo is put into the service and into the form directly. After a restart the user
- * uploads it again.
- */
-function addPhoto({ service }: World, { account, session }: SignIn, designer: SetDesigner): void {
-  const id = `photo-${service.state.uploads.assets.size}`;
-  const url = `https://photos.test/${id}.jpg`;
-  const owner = service.state.accounts.signedIn(session.access_token);
-  service.state.uploads.assets.set(id, {
-    id,
-    owner,
-    kind: 'product',
-    url,
-    name: id,
-    type: 'image/jpeg',
-    size: 1,
-  });
-  const photo = { id, asset_id: id, url, preview_url: url, thumbnailUrl: url, fileName: `${account}.jpg` };
-  designer.edit({ references: renumberReferences([{ ...photo, role: 'product', source: 'upload' }]) });
-}
-
 function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
   const { chance, time } = world;
   const designer = new SetDesigner({
-    apiClient: signIn.api,
+    apiClient: { ...signIn.api, ...assetUploads(signIn, world) },
     session: signIn.session,
     businessMode: 'domestic',
   });
   const close = startSetDesigner(designer);
-  addPhoto(world, signIn, designer);
   const status = () => setFormStatus(designer.state);
   const parent = () =>
     designer.state.records.find(({ id }) => childrenOf(id, designer.state.records).length > 0);
@@ -81,6 +61,16 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     wish.hasSet ||= parent() !== undefined || designer.state.poster.pending.length > 0;
   };
   const unsubscribe = designer.store.subscribe(look);
+
+  /** Also after each restart: the page keeps no photos. */
+  const addPhoto = (name: string = signIn.account) =>
+    void uploadSetReferences(designer, [aPhoto(`${name}.png`, time.now())]);
+
+  /** Prepares the next product while this one is being sent. */
+  function addPhotoForLater(): void {
+    const isAlone = designer.state.references.length === 1;
+    if (isAlone && designer.state.poster.busy && chance.happens(0.2)) addPhoto('next');
+  }
 
   /** Presses whenever the button allows it, twice: only the page keeps this user from paying again. */
   function analyse(): void {
@@ -101,9 +91,8 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
 
   /** Presses again while the reply to an image's request is missing, and may still come. */
   function generateImpatiently(): void {
-    const isOfSet = ({ details, message }: GenerationTask) =>
-      !details?.replaySourceTaskId && message !== REQUEST_NOT_FOUND;
-    const isOpen = designer.state.records.filter(isOfSet).some(isUnanswered);
+    // After days the set has left the list, and the page doesn't know its finished images any more.
+    const isOpen = parent() && designer.state.records.some((record) => isAt(record, 'unanswered'));
     if (isOpen && status().canGenerate && chance.happens(0.3)) void generateSet(designer);
   }
 
@@ -119,7 +108,13 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
       const hasFailed = designer.state.results[index]?.status === 'failed';
       if (!hasFailed || wish.redone.has(index) || redoBlockReason(designer.state, index)) return;
       wish.redone.add(index);
-      void redoSetImage(designer, index);
+      // The button orders only what is missing. After days it no longer knows the other images, and says so.
+      const { results } = designer.state;
+      const failed = Object.values(results).filter((result) => result.status === 'failed').length;
+      const { asked, pictures } = planSet(designer.state);
+      const asksForFailed = asked.length === failed && failed < pictures.length;
+      if (asksForFailed && status().canGenerate && chance.happens(0.5)) void generateSet(designer);
+      else void redoSetImage(designer, index);
     }
   }
 
@@ -131,7 +126,9 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     look,
     act() {
       look();
-      if (status().isBusy) return;
+      addPhotoForLater();
+      if (status().isBusy || designer.state.isUploading) return;
+      if (!status().hasProduct) return addPhoto();
       if (wish.hasSet) return finishSet();
       if (designer.state.model !== wish.model) changeSetModel(designer, wish.model);
       if (designer.state.count !== wish.count) changeSetCount(designer, wish.count);

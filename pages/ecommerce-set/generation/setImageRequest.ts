@@ -1,0 +1,73 @@
+import {
+  type EcommerceSetReference,
+  referencesByToken,
+  renumberReferences,
+} from '../../../contracts/ecommerce-set/setReferences';
+import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { buildMultiImageRequest, vessa35QuoteRequest } from '../../../contracts/legacy/imageRequests';
+import { asPlainObject } from '../../../contracts/values/records';
+import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
+import type { SetDesignerState } from '../state/SetDesignerState';
+
+export type SetImageForm = Pick<
+  SetDesignerState,
+  'businessMode' | 'model' | 'resolution' | 'format' | 'references'
+>;
+
+/** "@图片3" in a prompt that is sent with the pictures 1 and 3 names the second of them. */
+const renumbered = (prompt: string, tokens: readonly string[]): string =>
+  prompt.replace(/@图片\d+/g, (token) =>
+    tokens.includes(token) ? `@图片${tokens.indexOf(token) + 1}` : token,
+  );
+
+/** These models are told the name of each picture; the others know only its place. */
+const namesPictures = (model: string): boolean => model === 'image_gpt' || model === 'image_nanoBanana2';
+
+/** The request for one image of a set, as `submissionItems` gives it. */
+export function setImageRequest(
+  { businessMode, model, resolution, format, references: all }: SetImageForm,
+  item: EcommerceSetItem,
+  clientRequestId: string,
+): RegenerateRequest {
+  const named = referencesByToken(all, item.references);
+  const isNamed = namesPictures(model);
+  const references = isNamed ? named : renumberReferences(named);
+  const input = {
+    businessMode,
+    sizeTier: resolution,
+    aspectRatio: item.ratio,
+    outputCount: 1,
+    userRequirements: isNamed
+      ? item.prompt
+      : renumbered(
+          item.prompt,
+          named.map(({ token }) => token),
+        ),
+    clientRequestId,
+  };
+  if (model === 'image_gpt_2_5') {
+    const payload = vessa35QuoteRequest({ ...input, urls: [], imageRefs: references.map(v2Reference) });
+    return { submitMethod: 'generation-v2', payload: { ...payload } };
+  }
+  const body = buildMultiImageRequest({
+    ...input,
+    modelFamily: model === 'image_gpt' ? 'gpt' : 'nano',
+    urls: references.map(({ url }) => url),
+    imageRefs: references.map(({ token, label, role, asset_id, url }) => ({
+      placeholder: token,
+      label,
+      role,
+      asset_id,
+      url,
+    })),
+    outputFormat: format,
+  });
+  // Vessa 2.1 and 2.5 take the body of Vessa 2.0 under their own id.
+  const params = { ...asPlainObject(body.params), selected_model: model, selected_client_model: model };
+  return { submitMethod: 'generation', payload: { ...body, model, params } };
+}
+
+const v2Reference = ({ asset_id, url }: EcommerceSetReference) => ({
+  role: 'reference_image',
+  ...(asset_id ? { asset_id } : { url }),
+});

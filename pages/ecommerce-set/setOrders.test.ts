@@ -1,0 +1,207 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { GenerationV2Body } from '../../contracts/generation-v2/buildGenerationV2Body';
+import capabilities from '../../service/capabilities/generation-v2.json';
+import type { ApiClient } from '../api/ApiClient';
+import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
+import { beginAccountScope } from '../base/accountScope';
+import { wait } from '../base/wait';
+import { aReceipt, aResult, imageCalls } from '../tasks/testing/imageCalls';
+import { changeSetCount, changeSetModel, editSetItem } from './form/formActions';
+import { removeReference, uploadSetReferences } from './form/referenceActions';
+import { generateSet } from './generation/generateSet';
+import { redoSetImage } from './generation/redoSetImage';
+import { setImageRequest } from './generation/setImageRequest';
+import { startSetAnalysis } from './requests/startSetAnalysis';
+import { startSetDesigner } from './startSetDesigner';
+import { SetDesigner } from './state/SetDesigner';
+import { setFormStatus } from './state/setFormStatus';
+
+// A photo that is uploaded again gets another id and address.
+vi.mock('../api/uploads/uploadAssetFile', () => ({
+  uploadAssetFile: async (_api: unknown, { name }: File) => {
+    const id = `${Math.random()}-${name}`;
+    return { asset_id: id, url: `https://files.test/${id}` };
+  },
+}));
+
+let storage: ReturnType<typeof memoryStorage>;
+beforeEach(() => {
+  vi.useFakeTimers();
+  storage = memoryStorage(new Map([['orvx.default.output.root.v1', '/out']]));
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
+const photo = (name = 'cup.jpg') => [new File(['x'], name)];
+
+function openPage(api: object) {
+  vi.stubGlobal('orvanta', {
+    fileUrls: async (paths: string[]) => paths.map((path) => `orvx-local://${path}`),
+    saveGeneratedImages: async ({ images }: { images: string[] }) => ({
+      results: images.map((_image, index) => ({ index, ok: true, path: `/out/${index}`, error: '' })),
+    }),
+  });
+  openTestPage(storage);
+  beginAccountScope({ actor_user_id: 7 });
+  const designer = new SetDesigner({
+    apiClient: api as ApiClient,
+    session: { access_token: 'token', actor_user_id: 7 },
+    businessMode: 'domestic',
+  });
+  return Object.assign(designer, { close: startSetDesigner(designer) });
+}
+
+/** A service that takes two seconds for each answer. `ends` says how an image ends; by default it is made. */
+function service(ends: (prompt: string) => 'made' | 'failed' | 'running' = () => 'made') {
+  const sent: string[] = [];
+  const calls = imageCalls(capabilities);
+  const accept = calls.submitGenerationV2.getMockImplementation();
+  const prompts = new Map<string, string>();
+  const failed = { status: 'failed', terminal: true, charged_points: 0 };
+  const outputs = { data: { status: 3, outputs: [{ index: 0, status: 'failed' }] } };
+  calls.submitGenerationV2.mockImplementation(async (order, beforeSend) => {
+    const reply = await accept?.(order, beforeSend);
+    const { client_request_id: id, prompt = '' } = order as GenerationV2Body;
+    sent.push(prompt);
+    prompts.set(`v2_${id}`, prompt);
+    await wait(2000);
+    return reply as never;
+  });
+  calls.queryTask.mockImplementation(async (taskId: string) => {
+    const end = ends(prompts.get(taskId) ?? '');
+    const id = taskId.slice('v2_'.length);
+    if (end === 'made') return aResult(id);
+    return end === 'running' ? aReceipt(id) : aReceipt(id, { ...failed, ...outputs });
+  });
+  const api = Object.assign(calls, {
+    getEcommerceSetCapabilities: async () => ({}),
+    fetchUploadConfig: async () => ({}),
+  });
+  return { api, sent };
+}
+
+async function fillIn(designer: SetDesigner, count = 4): Promise<void> {
+  await seconds(1);
+  await uploadSetReferences(designer, photo());
+  changeSetModel(designer, 'image_gpt_2_5');
+  changeSetCount(designer, count);
+  for (let index = 1; index <= count; index += 1) editSetItem(designer, index, `画面 ${index}`);
+}
+
+test('a photo that is added while the set is being sent stops nothing', async () => {
+  const { api, sent } = service();
+  const designer = openPage(api);
+  await fillIn(designer, 6);
+  void generateSet(designer);
+  await seconds(1);
+  await uploadSetReferences(designer, photo('next.jpg'), 'reference');
+  await seconds(60);
+  expect(sent).toHaveLength(6);
+});
+
+test('after a restart, the running set is shown and the same photo does not order it again', async () => {
+  const { api, sent } = service(() => 'running');
+  const first = openPage(api);
+  await fillIn(first);
+  void generateSet(first);
+  await seconds(30);
+  first.close();
+  const designer = openPage(api);
+  await seconds(30);
+  await uploadSetReferences(designer, photo());
+  expect(designer.state.statusLine).toContain('生成中');
+  // Vessa 3.5 makes no use of the format.
+  designer.edit({ format: 'png' });
+  expect(setFormStatus(designer.state).canGenerate).toBe(false);
+  await generateSet(designer);
+  expect(sent).toHaveLength(4);
+});
+
+test('the button orders the one image that failed, which joins its set', async () => {
+  const { api, sent } = service((prompt) => (prompt === '画面 2' && sent.length <= 4 ? 'failed' : 'made'));
+  const designer = openPage(api);
+  await fillIn(designer);
+  void generateSet(designer);
+  await seconds(60);
+  expect(setFormStatus(designer.state).orderNote).toBe('本次只生成 1 张，其余 3 张不重复生成');
+  const set = designer.state.currentSetId;
+  void generateSet(designer);
+  await seconds(60);
+  expect(sent.slice(4)).toEqual(['画面 2']);
+  expect(designer.state).toMatchObject({ currentSetId: set, phase: 'all_success' });
+});
+
+test('重新生成 makes a failed image once, also while the set is ordered, and takes its place', async () => {
+  const { api, sent } = service((prompt) => (prompt === '画面 2' && sent.length <= 4 ? 'failed' : 'made'));
+  const designer = openPage(api);
+  await fillIn(designer);
+  void generateSet(designer);
+  await seconds(60);
+  expect(designer.state.results[2]?.status).toBe('failed');
+  api.getGenerationV2Capabilities.mockImplementationOnce(async () => {
+    await wait(3000);
+    return capabilities as never;
+  });
+  void redoSetImage(designer, 2);
+  void generateSet(designer);
+  await seconds(60);
+  expect(sent.slice(4)).toEqual(['画面 2']);
+  expect(designer.state.results[2]?.status).toBe('succeeded');
+});
+
+function analysis() {
+  const items = [1, 2, 3, 4].map((index) => ({ index, prompt: `@图片1 的白色保温杯，画面 ${index}` }));
+  const task = { isDone: false };
+  const api = Object.assign(service().api, {
+    analyzeEcommerceSet: async () => ({ task_id: 't1', status: 'queued' }),
+    getEcommerceSetAnalysisTask: async () =>
+      task.isDone ? { status: 'completed', analysis_id: 'a1', items } : { status: 'running' },
+  });
+  return { api, task };
+}
+
+test('an analysis of a photo that was replaced meanwhile counts as outdated', async () => {
+  const { api, task } = analysis();
+  const designer = openPage(api);
+  await fillIn(designer);
+  void startSetAnalysis(designer);
+  await seconds(5);
+  removeReference(designer, designer.state.references[0]?.id ?? '');
+  await uploadSetReferences(designer, photo('backpack.jpg'));
+  task.isDone = true;
+  await seconds(5);
+  expect(designer.state).toMatchObject({ analysisId: 'a1', isStale: true });
+});
+
+test('an analysis that a restart interrupted can be used once its photo is back', async () => {
+  const { api, task } = analysis();
+  const first = openPage(api);
+  await fillIn(first);
+  void startSetAnalysis(first);
+  await seconds(5);
+  first.close();
+  task.isDone = true;
+  const designer = openPage(api);
+  await seconds(5);
+  await uploadSetReferences(designer, photo());
+  expect(designer.state).toMatchObject({ phase: 'analysis_success', isStale: false });
+  expect(setFormStatus(designer.state).canGenerate).toBe(true);
+});
+
+test.each([
+  ['image_gpt_2_5', '@图片2 放在 @图片1 旁'],
+  ['image_vessa2_5', '@图片2 放在 @图片1 旁'],
+  ['image_gpt', '@图片3 放在 @图片1 旁'],
+] as const)('for %s, a prompt with the pictures 1 and 3 reads "%s"', async (model, prompt) => {
+  const designer = openPage(service().api);
+  await fillIn(designer);
+  await uploadSetReferences(designer, [...photo('a.jpg'), ...photo('b.jpg')], 'reference');
+  designer.edit({ model });
+  const references = ['@图片1', '@图片3'];
+  const item = { index: 1, image_type: '', ratio: '1:1', negative_prompt: '', references };
+  const request = setImageRequest(designer.state, { ...item, prompt: '@图片3 放在 @图片1 旁' }, 'id');
+  expect(JSON.stringify(request)).toContain(prompt);
+});
