@@ -21,6 +21,7 @@ const referencesWith = (...roles: SetReferenceRole[]) =>
         preview_url: url,
         role,
         fileName: id,
+        file: id,
         source: 'upload',
         thumbnailUrl: 'blob:x',
       };
