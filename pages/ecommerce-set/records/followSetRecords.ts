@@ -8,6 +8,7 @@ import {
   TASK_STORE_CHANGE_EVENT,
 } from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
+import { isAt } from '../../tasks/records/requestStage';
 import type { Message } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
 import { readSetPreview } from './setPreview';
@@ -61,11 +62,11 @@ export function showUnfinishedSet(designer: SetDesigner): void {
 /** A generation-v2 parent is stored before its children. One that stayed alone has sent nothing. */
 export function endChildlessParents(designer: SetDesigner, message?: Message): void {
   const records = designerTaskRecords(designer.ownerKey);
-  const isChildless = ({ id, businessMode, status, regenerateRequest }: GenerationTask) =>
-    businessMode === designer.businessMode &&
-    status === '准备生成' &&
-    !regenerateRequest &&
-    childrenOf(id, records).length === 0;
+  const isChildless = (record: GenerationTask) =>
+    record.businessMode === designer.businessMode &&
+    isAt(record, 'preparing') &&
+    !record.regenerateRequest &&
+    childrenOf(record.id, records).length === 0;
   const end = (ids: readonly string[]) => {
     if (!designer.isSignedIn) return;
     const texts = { ...neverSentTexts, ...(message && asRecorded(message)) };

@@ -6,6 +6,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope } from '../../base/accountScope';
 import type { ImageCalls } from '../../tasks/generation-v2/ImageRequestContext';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isPartlyMade } from '../../tasks/records/requestStage';
 import { claimTaskSave } from '../../tasks/records/taskClaims';
 import {
   type PreparedImages,
@@ -68,7 +69,7 @@ export async function saveHistoryImages(
   { businessMode, byUser }: ResaveContext,
   task: GenerationTask,
   images: PreparedImages,
-  isPartial = task.status === '部分完成',
+  isPartial = isPartlyMade(task),
 ): Promise<ShownSaveOutcome> {
   const { page, taskId, id } = task;
   const name = `${businessMode}_${page}_history_${safeFolderName(taskId || id, 'task')}`;

@@ -25,6 +25,7 @@ import {
   TASK_STORE_CHANGE_EVENT,
 } from '../../tasks/records/generationTaskStore';
 import { asksFor } from '../../tasks/records/requestKey';
+import { isPartlyMade } from '../../tasks/records/requestStage';
 import { unansweredFor } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask } from './imageOrder';
@@ -144,12 +145,12 @@ export class ImageGeneration {
     const { selected, isSaving } = this.state;
     if (!selected || isSaving) return;
     this.change({ isSaving: true, message: noMessage });
-    const { resultImages: images = [], status } = selected;
+    const { resultImages: images = [] } = selected;
     const message = await saveCardResults({
       task: { ...selected, outputDir: selected.outputDir || folder },
       images,
       target: 'own folder',
-      isPartial: status === '部分完成',
+      isPartial: isPartlyMade(selected),
       baseName: `${this.businessMode}_multi_image`,
     }).catch(failureMessage);
     const isSaved = message.tone === 'success';

@@ -7,7 +7,7 @@ import {
 } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../records/GenerationTask';
 import { recordMessage } from '../records/recordMessage';
-import { REQUEST_NOT_FOUND, type RequestStage, stageOf } from '../records/requestStage';
+import { isPartlyMade, REQUEST_NOT_FOUND, type RequestStage, stageOf } from '../records/requestStage';
 import { publicImageTaskStatus, publicTaskStatus } from '../records/taskDisplay';
 import { chargedSoFar, isQueued, isRefundedImage, withPointsNote } from './cardPoints';
 
@@ -118,7 +118,7 @@ function shownState(task: GenerationTask, word: string): Shown {
     case 'unsaved':
       return ['unsaved', word, failureText(task)];
     case 'saved':
-      return ['done', status.startsWith('部分') ? status : word];
+      return ['done', isPartlyMade(task) ? status : word];
     case 'failed':
       return failedState(task, word);
     case 'cancelled':

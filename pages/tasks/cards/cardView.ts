@@ -3,6 +3,7 @@ import { imageModelDisplayName, imageModelResolutionOptions } from '../../../con
 import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 import { type GenerationTask, isLegacyMultiImageTask } from '../records/GenerationTask';
 import { readablePrompt } from '../records/recordLabels';
+import { isPartlyMade } from '../records/requestStage';
 import { publicTaskCode } from '../records/taskDisplay';
 import {
   type CardAction,
@@ -67,7 +68,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
     lines: linesOf(task, place, count),
     isCompact: isCompact(task, place),
     isTerse: isTerse(task, place),
-    isPartial: isPartial || task.status === '部分完成',
+    isPartial: isPartial || isPartlyMade(task),
     isSlow:
       page === 'pose_generation' &&
       task.status === '生成中' &&
@@ -114,7 +115,7 @@ const isNumberAsked = ({ step, message }: CardState): boolean =>
 
 function countOf(task: GenerationTask, images: readonly string[]): { count: string; isPartial: boolean } {
   const { outputCount, generationOriginalResultImages: originals, generationTerminalReceipt: end } = task;
-  const canBePartial = end?.partial_success || task.status === '部分完成' || isLegacyMultiImageTask(task);
+  const canBePartial = end?.partial_success || isPartlyMade(task) || isLegacyMultiImageTask(task);
   const delivered = canBePartial ? originals?.length || images.length : 0;
   const isPartial = delivered > 0 && delivered < Number(outputCount);
   const count = isPartial ? `${delivered}/${outputCount}` : outputCount || images.length || 1;

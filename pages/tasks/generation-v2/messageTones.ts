@@ -1,6 +1,6 @@
 import type { Tone } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
-import { isAt } from '../records/requestStage';
+import { isAt, isPartlyMade } from '../records/requestStage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
 /** The tone of the message that comes with an event. */
@@ -19,6 +19,6 @@ export const EVENT_TONES: Readonly<Record<TaskLifecycleEvent['state'], Tone>> = 
 /** The tone of a task's own message once its results have arrived. */
 export function resultTone(task: GenerationTask): Tone {
   if (isAt(task, 'failed', 'unsaved')) return 'error';
-  if (task.status === '部分完成') return 'warning';
+  if (isPartlyMade(task)) return 'warning';
   return isAt(task, 'saved') ? 'success' : 'working';
 }

@@ -2,6 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { taskAccountScope } from '../../base/accountScope';
 import type { GenerationTask } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
+import { isPartlyMade } from '../records/requestStage';
 import { claimTaskSave } from '../records/taskClaims';
 import type { SaveOutcome } from '../saving/saveResults';
 import { saveTaskResults } from '../saving/saveTaskResults';
@@ -18,7 +19,7 @@ export async function saveFinishedTask(shown: GenerationTask, folder?: string): 
   }
   const release = claimTaskSave(taskAccountScope(task), task);
   if (!release) throw new UserRefusal('正在查询和保存原任务结果');
-  const words = ({ complete }: SaveOutcome) => (complete && status === '部分完成' ? { status } : {});
+  const words = ({ complete }: SaveOutcome) => (complete && isPartlyMade(task) ? { status } : {});
   const outcome = await saveTaskResults(task, {}, images, {
     outputDir: folder,
     byUser: true,

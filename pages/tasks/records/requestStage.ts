@@ -139,3 +139,7 @@ export function stageOf(task: GenerationTask): RequestStage {
 
 export const isAt = (task: GenerationTask, ...stages: RequestStage[]): boolean =>
   stages.includes(stageOf(task));
+
+/** The service has delivered some of the pictures, and no more will come. */
+export const isPartlyMade = ({ status }: GenerationTask): boolean =>
+  status === '部分完成' || status === '部分成功';
