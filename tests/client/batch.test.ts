@@ -43,6 +43,10 @@ test('photos times templates reach their folders across a lost reply and a kill 
   await steps.openDevelopmentPage('detail');
   await inPage().getByLabel('生成方式').selectOption({ label: '自由填写提示词' });
   await inPage('textarea').first().fill('首屏展示商品全貌');
+  await inPage()
+    .getByLabel(/商品名称/)
+    .first()
+    .fill('保温杯');
   await button('保存模板').click();
   await client.page.getByPlaceholder('模板名称').fill('极简留白');
   await client.page.keyboard.press('Enter');
@@ -73,6 +77,9 @@ test('photos times templates reach their folders across a lost reply and a kill 
   expect(planned).toEqual(expect.arrayContaining(Object.keys(folders())));
   expect(Object.values(folders())).toEqual([9, 9, 9, 9, 9]);
   expect((await submissions(client)).filter(({ paid }) => paid > 0)).toEqual(Array(5).fill(PAID_ONCE));
+  const namedAs = async (product: string) =>
+    (await submissions(client, `商品名称 / 类型：${product}。`)).length;
+  expect([await namedAs('保温杯'), await namedAs('杯'), await namedAs('盘')]).toEqual([0, 1, 1]);
   await screenshots('detail-restored');
 
   await inPage().getByText('Vessa 3.5（支持 4K）').click();
@@ -81,11 +88,38 @@ test('photos times templates reach their folders across a lost reply and a kill 
   await choose(['海岸'], 1);
   await button('开始生成').click();
   await acknowledge('批量任务已全部完成，共 2 条');
-  expect(folders()['']).toBe(18);
+  expect(folders()).toMatchObject({ '详情页图片/碗': 9, '详情页图片/勺': 9 });
   expect(await submissions(client, 'batch-detail-gpt25')).toEqual([PAID_ONCE, PAID_ONCE]);
   await screenshots('detail-exact');
   expect([await steps.axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
 }, 240_000);
+
+test('two batches side by side keep their rows and notices apart', async () => {
+  await openPage('详情页批量');
+  await choose(['杯']);
+  await order('finishAfter', { value: 3 });
+  await button('开始批量生成').click();
+  await expect.poll(async () => (await submissions(client)).length).toBe(1);
+  await button('开始批量生成').waitFor(patiently);
+  await choose(['壶', '盘']);
+  await button('开始批量生成').click();
+  await expect.poll(async () => (await submissions(client)).length).toBe(3);
+  await inPage().getByRole('button', { name: '删除' }).first().click();
+  const products = async () =>
+    (await inPage('td:first-child').allTextContents()).map((name) => name.split(' / ')[1]);
+  expect(await products()).toEqual(['壶', '盘']);
+  const nextNotice = async () => {
+    const text = await client.page.getByRole('dialog').textContent(patiently);
+    await button('知道了').click();
+    return /共 \d 条/.exec(text ?? '')?.[0];
+  };
+  expect([await nextNotice(), await nextNotice()].sort()).toEqual(['共 1 条', '共 2 条']);
+  expect(await products()).toEqual(['壶', '盘']);
+  await choose(['盘', '碗']);
+  await inPage().getByText('本次只生成 1 条线路，其余 1 条不重复生成').waitFor();
+  expect(await submissions(client)).toEqual(Array(3).fill(PAID_ONCE));
+  await screenshots('detail-two-runs');
+}, 180_000);
 
 test('two scripts give two videos, one of them after a lost reply', async () => {
   await openPage('国内视频批量');

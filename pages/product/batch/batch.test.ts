@@ -6,16 +6,16 @@ import { surroundings } from '../../base/surroundings';
 import { resultsOfTask } from '../../tasks/legacy/resultsOfTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import type { TaskStatus } from '../../tasks/records/requestStage';
+import { sentBody } from '../../tasks/records/sentBody';
 import { aTask } from '../../tasks/testing/aTask';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type BatchForm, batchFileKey, newBatchForm, withFiles } from './BatchForm';
 import type { BatchKind } from './BatchKind';
 import { batchCompletionNotice, markBatchCompletionAcked } from './batchCompletion';
 import { type BatchDraft, readBatchDraft } from './batchDraft';
-import { storedBatchTasksFromLatestGroup } from './batchGroups';
+import { batchGroups } from './batchGroups';
 import { batchLineBody } from './batchLineBody';
-import { batchRowsFromTasks } from './batchRows';
-import { lineKey } from './lineKey';
+import { batchLineKeys, batchLineRequest } from './batchLineRequest';
 import { planBatchLines } from './planBatchLines';
 import { startBatchRun } from './startBatchRun';
 
@@ -81,22 +81,55 @@ test.each([
   expect(readBatchDraft('domestic', 'video')).toMatchObject(expected);
 });
 
-test.each([
-  [{ imageRatio: '3:4' }, true],
-  [{ imageModel: 'image_gpt_2_5' }, false],
-])('after the change %j a line asks for the same: %s', (draft, isSame) => {
-  const keyOf = (form: BatchForm) => planBatchLines(form, []).map((each) => lineKey(form, each))[0];
-  expect(keyOf(aForm('detail', [a], draft)) === keyOf(aForm('detail', [a]))).toBe(isSame);
+const keysOf = (form: BatchForm, templates: SavedTemplate[] = []) =>
+  batchLineKeys(form, templates, planBatchLines(form, templates));
+
+const fromLibrary = new File(['a'], 'a.jpg', { lastModified: 1 });
+test.each<[string, File, Partial<BatchDraft>, boolean]>([
+  ['a look at the ratios of Vessa 3.5', a, { imageRatio: '3:4' }, true],
+  ['taking the same photo from the library', fromLibrary, {}, true],
+  ['the choice of Vessa 3.5', a, { imageModel: 'image_gpt_2_5' }, false],
+])('after %s a line asks for the same: %s', (_, file, draft, isSame) => {
+  expect(keysOf(aForm('detail', [file], draft))[0] === keysOf(aForm('detail', [a]))[0]).toBe(isSame);
 });
 
-const line = (id: string, status: TaskStatus) =>
-  aTask({ id, page: 'batch', workspace: '详情页图片', status });
+test('two equal scripts ask for two videos', () => {
+  expect(new Set(keysOf(aForm('video', [a], { videoTaskCount: 2, videoScripts: ['一', '一'] }))).size).toBe(
+    2,
+  );
+});
 
-test('the table shows the last changed group in numeric order', () => {
-  const tasks = ['g-10', 'h-0', 'g-2'].map((id) => line(id, '已完成'));
-  expect(storedBatchTasksFromLatestGroup(tasks, 'domestic', '详情页图片').map(({ id }) => id)).toEqual([
-    'g-2',
-    'g-10',
+test.each(['image_gpt', 'image_nanoBanana2'])(
+  "with %s, a template names each line's own product, and has its notes once",
+  (imageModel) => {
+    const note = { '方案 1 补充要求': '面料要清楚', 'prompt_方案 1 补充要求': '面料要清楚' };
+    const payload = {
+      param_detail_product_hint_商品名称: '保温杯',
+      prompt_详情页方案1提示词: '首屏',
+      ...note,
+    };
+    const form = aForm('detail', [new File(['a'], '跑步鞋.jpg')], { imageModel });
+    const templates = [template('夏', payload)];
+    const [line] = planBatchLines(form, templates);
+    const urls = { main: 'https://p/x.jpg', model: [], scene: [] };
+    const { prompt } = line ? sentBody(batchLineRequest(form, templates, line, 'id', urls)) : {};
+    expect(prompt).toContain('商品名称 / 类型：跑步鞋。');
+    expect(String(prompt).split('面料要清楚')).toHaveLength(2);
+  },
+);
+
+const line = (id: string, status: TaskStatus, createdAt?: string) =>
+  aTask({ id, page: 'batch', workspace: '详情页图片', status, ...(createdAt && { createdAt }) });
+
+test('the run that was started last comes first, in numeric order, whichever changed last', () => {
+  const tasks = [
+    line('g-10', '已完成', '2026-01-01T08:00:00Z'),
+    line('h-0', '已完成', '2026-01-01T09:00:00Z'),
+    line('g-2', '已完成', '2026-01-01T08:00:00Z'),
+  ];
+  expect(batchGroups(tasks, '详情页图片').map((group) => group.map(({ id }) => id))).toEqual([
+    ['h-0'],
+    ['g-2', 'g-10'],
   ]);
 });
 
@@ -105,10 +138,10 @@ test.each<[TaskStatus[], string?]>([
   [['已完成', '提交失败', '保存部分失败'], '批量任务完成 1 条，失败 2 条'],
   [['已完成', '等待恢复']],
 ])('lines %s: the notice is %s until it is acknowledged', (statuses, text) => {
-  const rows = batchRowsFromTasks(statuses.map((status, index) => line(`g-${index}`, status)));
-  expect(batchCompletionNotice(rows)?.text).toBe(text);
+  const group = statuses.map((status, index) => line(`g-${index}`, status));
+  expect(batchCompletionNotice(group)?.text).toBe(text);
   markBatchCompletionAcked('batch:g');
-  expect(batchCompletionNotice(rows)).toBeUndefined();
+  expect(batchCompletionNotice(group)).toBeUndefined();
 });
 
 test.each([
@@ -123,7 +156,9 @@ test.each([
     write(key, text);
   });
   const session = { access_token: 'token', actor_user_id: 1 };
-  expect(() => startBatchRun({} as ApiClient, session, aForm(kind, [...files]), [])).toThrow(reason);
+  const form = aForm(kind, [...files]);
+  const asked = planBatchLines(form, []).map((each, place) => ({ line: each, place, key: 'k' }));
+  expect(() => startBatchRun({} as ApiClient, session, form, [], asked)).toThrow(reason);
   expect(loadGenerationTasks()).toEqual([]);
 });
 

@@ -1,24 +1,24 @@
-import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { batchStorageGroupId } from '../../tasks/records/taskRetention';
 
-export const batchStorageIndex = (lineId: string): number => Number(/-(\d+)$/.exec(lineId)?.[1] ?? 0);
+const placeOf = ({ id }: GenerationTask): number => Number(/-(\d+)$/.exec(id)?.[1] ?? 0);
 
-/** The records of one run, in line order. */
-export const batchGroupTasks = (tasks: readonly GenerationTask[], groupId: string): GenerationTask[] =>
-  tasks
-    .filter(({ page, id }) => page === 'batch' && batchStorageGroupId(id) === groupId)
-    .sort((a, b) => batchStorageIndex(a.id) - batchStorageIndex(b.id));
+const startOf = (group: readonly GenerationTask[]): number =>
+  Math.min(...group.map(({ createdAt = '' }) => Date.parse(createdAt) || 0));
 
-/** The group that changed last. `tasks` is the stored list, which has the last changed record first. */
-export function storedBatchTasksFromLatestGroup(
-  tasks: readonly GenerationTask[],
-  businessMode: BusinessMode,
-  label: string,
-): GenerationTask[] {
-  const latest = tasks.filter(isOfPage('batch', businessMode)).find(({ workspace }) => workspace === label);
-  return latest ? batchGroupTasks(tasks, batchStorageGroupId(latest.id)) : [];
+/** The records of each run with this label, in line order. The run that was started last comes first. */
+export function batchGroups(tasks: readonly GenerationTask[], label: string): GenerationTask[][] {
+  const groups = new Map<string, GenerationTask[]>();
+  for (const task of tasks) {
+    if (task.workspace !== label || task.details?.replaySourceTaskId) continue;
+    const id = batchStorageGroupId(task.id);
+    const group = groups.get(id) ?? [];
+    group.push(task);
+    groups.set(id, group);
+  }
+  return [...groups.values()]
+    .map((group) => group.sort((a, b) => placeOf(a) - placeOf(b)))
+    .sort((a, b) => startOf(b) - startOf(a));
 }
 
 /** Vessa 3.5 lines are resumed by their runner. */

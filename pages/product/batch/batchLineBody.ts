@@ -18,8 +18,22 @@ import type { BatchLine } from './planBatchLines';
 const MODEL_REFERENCE_SENTENCE =
   '已上传模特图作为人物参考：请以模特图中的人物为主要人物参考，保持人物脸型、发型、五官气质、身形比例、姿态方向和穿搭呈现，不要随机更换模特；商品细节仍以商品图为准，场景仅按场景图参考。';
 
-const templatePromptChunks = (params: PlainRecord): string[] =>
-  productMainPromptChunksFromValues(promptTextFromPromptParams(params), params);
+/** A note is also stored as a `prompt_` field, for forms that have it there. */
+function templatePromptChunks(params: PlainRecord): string[] {
+  const isCopiedNote = (name: string) => name.startsWith('prompt_') && name.includes('补充要求');
+  const own = Object.fromEntries(Object.entries(params).filter(([name]) => !isCopiedNote(name)));
+  return productMainPromptChunksFromValues(promptTextFromPromptParams(own), own);
+}
+
+/** A template holds the name of the product that it was saved for. */
+const withOwnProduct = (params: PlainRecord, name: string): PlainRecord =>
+  Object.fromEntries(
+    Object.entries(params).map(([field, value]) => {
+      const isName =
+        /商品名称|product_?name/i.test(field) && typeof value === 'string' && value.trim() !== '';
+      return [field, isName ? name : value];
+    }),
+  );
 
 /** The request of one line on the legacy routes. `templates` are all ticked ones. */
 export function batchLineBody(
@@ -30,7 +44,8 @@ export function batchLineBody(
   urls: LineUrls,
 ): PlainRecord {
   const { kind, draft } = form;
-  const templateParams = line.template ? normalizeTemplatePayloadForForm(kind, line.template.payload) : {};
+  const payload = line.template ? normalizeTemplatePayloadForForm(kind, line.template.payload) : {};
+  const templateParams = withOwnProduct(payload, fileBaseName(line.file.name));
   const spec = legacySliceSpec(kind, templateParams);
   const { params, ...fields } =
     kind === 'video' ? videoFields(form, line, urls) : detailFields(form, line, urls, templateParams);

@@ -1,9 +1,9 @@
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import { type CardStep, cardState } from '../../tasks/cards/cardState';
+import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { MessageReason, Tone } from '../../ui/Tone';
 import { type BatchForm, batchFileKey, usesVessa35 } from './BatchForm';
-import { batchStorageIndex } from './batchGroups';
 import { type BatchLine, planBatchLines, scriptSlots } from './planBatchLines';
 
 export interface BatchRow {
@@ -17,9 +17,7 @@ export interface BatchRow {
   note?: string;
   /** Of the note. */
   reason?: MessageReason;
-  /** Absent on preview rows. */
-  step?: CardStep;
-  /** Only the page that started a run has its files. */
+  /** Only lines of the form have files. */
   line?: BatchLine;
 }
 
@@ -33,24 +31,38 @@ function statusText(task: GenerationTask, step: CardStep, word: string): string 
   return task.status === '上传素材' ? '上传中' : task.status || word;
 }
 
-/** `lines` is the plan of the records' run, when this page started it. */
-export const batchRowsFromTasks = (tasks: readonly GenerationTask[], lines: readonly BatchLine[] = []) =>
-  tasks.map((task): BatchRow => {
-    const { step, word, tone, message, reason } = cardState(task);
-    const line = lines[batchStorageIndex(task.id)];
-    const note = ['running', 'saving', 'done'].includes(step) ? '' : message;
-    const isV2 = task.generationRoute === 'v2';
-    const storedRule = note ? '' : message;
+/** `line` is the form's, when it still has it. */
+export function batchRowOfTask(task: GenerationTask, line?: BatchLine): BatchRow {
+  const { step, word, tone, message, reason } = cardState(task);
+  const note = ['running', 'saving', 'done'].includes(step) ? '' : message;
+  const isV2 = task.generationRoute === 'v2';
+  const storedRule = note ? '' : message;
+  return {
+    id: task.id,
+    name: line?.name || task.title || task.taskId || task.id,
+    status: statusText(task, step, word),
+    tone,
+    progress: step === 'done' ? 100 : Math.round(Math.min(100, Math.max(0, Number(task.progress) || 0))),
+    ruleText: isV2 ? VESSA_35_RULE : (line?.ruleText ?? storedRule),
+    note,
+    reason,
+    line,
+  };
+}
+
+/** The lines of the form with what became of them. */
+export const orderedRows = (form: BatchForm, lines: readonly BatchLine[], plan: OrderPlan): BatchRow[] =>
+  lines.map((line, place) => {
+    const task = plan.pictures[place]?.task;
+    if (task) return batchRowOfTask(task, line);
+    const ruleText = usesVessa35(form) ? VESSA_35_RULE : line.ruleText;
     return {
-      id: task.id,
-      name: (!isV2 && line?.name) || task.title || task.taskId || task.id,
-      status: statusText(task, step, word),
-      tone,
-      progress: Math.round(Math.min(100, Math.max(0, Number(task.progress) || 0))),
-      ruleText: isV2 ? VESSA_35_RULE : (line?.ruleText ?? storedRule),
-      note,
-      reason,
-      step,
+      id: String(place),
+      name: line.name,
+      status: '等待创建',
+      tone: 'neutral',
+      progress: 0,
+      ruleText,
       line,
     };
   });
@@ -61,12 +73,14 @@ export function previewRows(form: BatchForm, templateCount: number): BatchRow[] 
   const ruleText = usesVessa35(form) ? VESSA_35_RULE : templateRule;
   const idle = { tone: 'neutral', progress: 0, ruleText } as const;
   if (form.kind === 'video') {
+    const lines = planBatchLines(form, []);
     return scriptSlots(form.draft).map(({ name, text }) => ({
       ...idle,
       id: name,
       name,
       status: text.trim() ? '等待创建' : '待填写脚本',
       ruleText: text.trim() ? '已填写脚本' : '视频脚本文案',
+      line: lines.find((line) => line.name === name),
     }));
   }
   if (form.files.length === 0) {

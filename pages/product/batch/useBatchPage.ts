@@ -1,25 +1,33 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { notUnderWay, type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
+import { useTasks } from '../../tasks/records/useTasks';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
+import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type Message, noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
 import { type BatchForm, newBatchForm, usesVessa35 } from './BatchForm';
 import type { BatchKind } from './BatchKind';
 import { type BatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
+import { batchLineKeys } from './batchLineRequest';
+import type { AskedLine } from './batchLineTask';
 import {
   buildDetailGpt25Lines,
+  detailGpt25Refusal,
   motherImageChoice,
-  motherImageKeys,
   prepareDetailCollage,
 } from './buildDetailGpt25Lines';
+import { planBatchLines } from './planBatchLines';
 import { startBatchRun } from './startBatchRun';
-import { type CurrentRun, useBatchTable } from './useBatchTable';
+import { useBatchTable } from './useBatchTable';
 import { useBatchVideoModels } from './useBatchVideoModels';
 import { useTickedTemplates } from './useTickedTemplates';
 
@@ -31,18 +39,28 @@ export interface BatchPageOptions {
   fixedTaskType?: BatchKind;
 }
 
+const noTemplates: readonly SavedTemplate[] = [];
+
+const BATCH_UNDER_WAY = '这些线路正在处理，结果会自动更新';
+
+function noteOf({ asked, isUnderWay, note }: OrderPlan, lineCount: number): string {
+  const others = lineCount - asked.length;
+  if (isUnderWay || !note) return '';
+  return others > 0
+    ? `本次只生成 ${asked.length} 条线路，其余 ${others} 条不重复生成`
+    : '这些线路已生成过，再次生成会重新扣点';
+}
+
 export type BatchPageState = ReturnType<typeof useBatchPage>;
 
 export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }: BatchPageOptions) {
   const [form, setForm] = useState(() => newBatchForm(businessMode, fixedTaskType ?? 'detail'));
-  const [run, setRun] = useState<CurrentRun>();
   const [saveFolder, setSaveFolder] = useState('');
   const [message, setMessage] = useState<Message>(noMessage);
   const [isStarting, press] = usePaidPress();
   const { kind, draft } = form;
 
   const templates = useTickedTemplates(kind, businessMode);
-  const table = useBatchTable(form, run, templates.ticked.length);
   const videoModels = useBatchVideoModels(apiClient, session.access_token, kind === 'video');
   const draftRevisionRef = useRef(0);
   const runner = useGenerationV2Workflow({
@@ -64,8 +82,17 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   }, [apiClient, session.actor_user_id]);
 
   const isV2 = usesVessa35(form);
-  const unsent = runner.pending.find(isUnsent);
   const mother = motherImageChoice(runner.capability, draft);
+  // Videos and Vessa 3.5 use no templates.
+  const used = kind === 'detail' && !isV2 ? templates.ticked : noTemplates;
+  const lines = useMemo(() => planBatchLines(form, used), [form, used]);
+  const keys = useMemo(() => batchLineKeys(form, used, lines), [form, used, lines]);
+  const tasks = useTasks((all) => all.filter(isOfPage('batch', businessMode)));
+  const plan = useMemo(
+    () => planOrder(keys, runner.pending, pageHistory('batch', businessMode, tasks)),
+    [keys, runner.pending, businessMode, tasks],
+  );
+  const table = useBatchTable({ form, lines, plan, tasks, templateCount: templates.ticked.length });
 
   function edit(change: (form: BatchForm) => BatchForm): void {
     runner.invalidateQuote();
@@ -74,34 +101,41 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   }
   const changeDraft = (changes: Partial<BatchDraft>) =>
     edit((current) => ({ ...current, draft: { ...current.draft, ...changes } }));
-  const clearTable = () => setRun((current) => current && { ...current, isOutdated: true });
+
+  const askedLines = (askedKeys: readonly string[]): AskedLine[] =>
+    askedKeys.flatMap((key) => {
+      const place = keys.indexOf(key);
+      const line = lines[place];
+      return line ? { line, place, key } : [];
+    });
+
+  // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
+  const left = form.files.length === 0 ? runner.pending.filter(isUnsent) : [];
+  const continueLeft = () =>
+    runner.beginQuote(async () => [], { asked: left.map(({ details }) => details?.pictureKey ?? '') });
 
   async function startV2(): Promise<void> {
-    // The table shows what is sent, also when the form has changed since.
-    if (unsent) {
-      const { generationBatchId: groupId } = unsent;
-      setRun((current) => (current?.groupId === groupId ? { ...current, isOutdated: false } : { groupId }));
-    }
-    const build = async () => {
-      const { requests, ...built } = await buildDetailGpt25Lines(apiClient, session, form, runner.capability);
-      setRun(built);
-      return requests;
-    };
-    await runner.beginQuote(build, { pictureKeys: motherImageKeys(form) });
+    const refusal = detailGpt25Refusal(session, form, runner.capability);
+    if (refusal) throw new UserRefusal(refusal);
+    const build = (asked: readonly string[]) =>
+      buildDetailGpt25Lines(apiClient, session, form, askedLines(asked));
+    await runner.beginQuote(build, { asked: plan.asked, outputDir: draft.outputDir.trim() });
   }
 
   async function startLegacy(): Promise<void> {
-    const { submitted, outputDir, ...started } = startBatchRun(apiClient, session, form, templates.ticked);
-    setRun(started);
-    setSaveFolder(outputDir);
-    changeDraft({ outputDir });
-    const outcomes = await submitted;
+    const asked = notUnderWay(plan.asked, [], pageHistory('batch', businessMode));
+    if (asked.length === 0 && plan.asked.length > 0) throw new UserRefusal(BATCH_UNDER_WAY);
+    const run = startBatchRun(apiClient, session, form, used, askedLines(asked));
+    setSaveFolder(run.outputDir);
+    changeDraft({ outputDir: run.outputDir });
+    const outcomes = await run.submitted;
     if (outcomes.every(({ step }) => step === 'failed')) {
       setMessage({ text: '没有线路创建成功，请查看任务列表', tone: 'error' });
     }
   }
 
-  const v2Label = unsent ? '继续生成' : '开始生成';
+  const usesRunner = isV2 || left.length > 0;
+  const v2Label = plan.isContinued || left.length > 0 ? '继续生成' : '开始生成';
   const videoObstacle = kind === 'video' ? videoModels.message : '';
   return {
     form,
@@ -111,22 +145,23 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     runner,
     mother,
     saveFolder,
-    message: isV2 ? runner.message : message,
-    isBusy: isStarting || (isV2 && runner.busy),
-    startLabel: isV2 ? v2Label : '开始批量生成',
-    busyLabel: isV2 ? '处理中' : '批量生成中',
+    message: usesRunner && !message.text ? runner.message : message,
+    isBusy: isStarting || (usesRunner && runner.busy),
+    startLabel: usesRunner ? v2Label : '开始批量生成',
+    busyLabel: usesRunner ? '处理中' : '批量生成中',
     /** Why no run can start; empty when one can. */
-    obstacle: isV2 ? mother.blockMessage : videoObstacle,
+    obstacle: (isV2 ? mother.blockMessage : videoObstacle) || (plan.isUnderWay ? BATCH_UNDER_WAY : ''),
+    /** Which lines the next run leaves out, or pays for once more. */
+    note: noteOf(plan, lines.length),
+    lineCount: lines.length,
+    /** How many lines will be paid for. */
+    askedCount: plan.asked.length,
 
     changeDraft,
-    changeMaterials(change: (form: BatchForm) => BatchForm) {
-      edit(change);
-      clearTable();
-    },
+    changeMaterials: edit,
     changeImageModel(imageModel: string) {
       const isNewest = imageModel === 'image_gpt_2_5';
       changeDraft({ imageModel, ...(isNewest && { imageRatio: '3:4', imageResolution: '1K' }) });
-      clearTable();
     },
     changeKind(next: BatchKind) {
       if (next === kind) return;
@@ -136,14 +171,14 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
         ...fresh,
         draft: { ...fresh.draft, outputDir: fresh.draft.outputDir || draft.outputDir },
       }));
-      setRun(undefined);
       setSaveFolder('');
     },
     start: () =>
       press(async () => {
         setMessage(noMessage);
         try {
-          await (isV2 ? startV2() : startLegacy());
+          if (left.length > 0) await continueLeft();
+          else await (isV2 ? startV2() : startLegacy());
         } catch (error) {
           setMessage(failureMessage(error));
         }

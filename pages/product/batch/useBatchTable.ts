@@ -1,49 +1,64 @@
 import { useEffect, useMemo, useState } from 'react';
 import { useShown } from '../../base/shown';
-import { batchStorageGroupId, retainTasks } from '../../tasks/records/taskRetention';
-import { useTasks } from '../../tasks/records/useTasks';
+import { surroundings } from '../../base/surroundings';
+import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isOfPage } from '../../tasks/records/generationTaskStore';
+import { retainTasks } from '../../tasks/records/taskRetention';
 import type { BatchForm } from './BatchForm';
 import { batchTaskLabel } from './BatchKind';
 import { batchCompletionNotice, markBatchCompletionAcked } from './batchCompletion';
-import { batchGroupTasks, storedBatchTasksFromLatestGroup } from './batchGroups';
-import { batchRowsFromTasks, previewRows } from './batchRows';
+import { batchGroups } from './batchGroups';
+import { batchRowOfTask, orderedRows, previewRows } from './batchRows';
 import type { BatchLine } from './planBatchLines';
 
-/** The run that this page started last. */
-export interface CurrentRun {
-  groupId: string;
-  lines?: readonly BatchLine[];
-  /** The materials or the model have changed since: the table previews the next run. */
-  isOutdated?: boolean;
+interface BatchTableInput {
+  form: BatchForm;
+  lines: readonly BatchLine[];
+  plan: OrderPlan;
+  /** Of the page. */
+  tasks: readonly GenerationTask[];
+  templateCount: number;
 }
 
-/** The rows and the completion notice: of the current run while files are chosen, else of the newest stored group. */
-export function useBatchTable(form: BatchForm, run: CurrentRun | undefined, templateCount: number) {
+/** The rows of the form's lines, or of the run that was started last; and the completion notices of all runs. */
+export function useBatchTable({ form, lines, plan, tasks, templateCount }: BatchTableInput) {
   const { businessMode, kind, files } = form;
-  const groupId = run?.groupId ?? '';
-  const hasFiles = files.length > 0;
-  const tasks = useTasks((all) =>
-    hasFiles
-      ? batchGroupTasks(all, groupId)
-      : storedBatchTasksFromLatestGroup(all, businessMode, batchTaskLabel(kind, businessMode)),
-  );
+  const label = batchTaskLabel(kind, businessMode);
+  const groups = useMemo(() => batchGroups(tasks, label), [tasks, label]);
   // An older run that still changes would otherwise push this one's finished lines out of the task list.
-  useEffect(() => retainTasks((all) => batchGroupTasks(all, groupId)), [groupId]);
+  useEffect(
+    () => retainTasks((all) => batchGroups(all.filter(isOfPage('batch', businessMode)), label)[0] ?? []),
+    [businessMode, label],
+  );
+  const rows = useMemo(() => {
+    const [newest] = groups;
+    if (files.length === 0 && newest) return newest.map((task) => batchRowOfTask(task));
+    const isOrdered = plan.pictures.some(({ task }) => task);
+    return isOrdered ? orderedRows(form, lines, plan) : previewRows(form, templateCount);
+  }, [form, files, lines, plan, groups, templateCount]);
 
-  const lines = batchStorageGroupId(tasks[0]?.id ?? '') === groupId ? run?.lines : undefined;
-  const rows = useMemo(() => batchRowsFromTasks(tasks, lines), [tasks, lines]);
-  const isPreview = rows.length === 0 || (hasFiles && run?.isOutdated);
-
+  const [openedAt] = useState(() => surroundings.now());
   /** Closes the notice also when storage is too full for its acknowledgement. */
-  const [closedKey, setClosedKey] = useState('');
-  const notice = useShown() ? batchCompletionNotice(rows) : undefined;
+  const [closedKeys, setClosedKeys] = useState<readonly string[]>([]);
+  const [openKey, setOpenKey] = useState('');
+  // Of the runs that ended before the page was opened, only the last one is news.
+  const isNews = (group: readonly GenerationTask[], place: number) =>
+    place === 0 || group.some(({ updatedAt = '' }) => Date.parse(updatedAt) >= openedAt);
+  const notices = useShown()
+    ? groups.filter(isNews).flatMap((group) => batchCompletionNotice(group) ?? [])
+    : [];
+  const left = notices.filter(({ key }) => !closedKeys.includes(key));
+  // The end of another run doesn't replace an open notice.
+  const notice = left.find(({ key }) => key === openKey) ?? left[0];
+  if (notice && notice.key !== openKey) setOpenKey(notice.key);
   return {
-    rows: isPreview ? previewRows(form, templateCount) : rows,
-    noticeText: notice && notice.key !== closedKey ? notice.text : '',
+    rows,
+    notice,
     closeNotice() {
       if (!notice) return;
       markBatchCompletionAcked(notice.key);
-      setClosedKey(notice.key);
+      setClosedKeys([...closedKeys, notice.key]);
     },
   };
 }

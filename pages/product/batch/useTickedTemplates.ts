@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { templatesForPage } from '../../templates/store/templateStore';
 import { useSavedTemplates } from '../../templates/store/useSavedTemplates';
@@ -8,11 +8,15 @@ export type TickedTemplates = ReturnType<typeof useTickedTemplates>;
 
 /** The templates of a kind. When the list changes and none of them is ticked, the first three are. */
 export function useTickedTemplates(kind: BatchKind, businessMode: BusinessMode) {
-  const all = templatesForPage(kind, businessMode, useSavedTemplates());
+  const stored = useSavedTemplates();
+  const all = useMemo(() => templatesForPage(kind, businessMode, stored), [kind, businessMode, stored]);
   // A reread of the same list must not tick again what the user has unticked: each tick is paid for.
   const listKey = all.map(({ clientTemplateId }) => clientTemplateId).join();
   const [choice, setChoice] = useState({ listKey: '', ids: [] as string[] });
-  const ticked = all.filter(({ clientTemplateId }) => choice.ids.includes(clientTemplateId));
+  const ticked = useMemo(
+    () => all.filter(({ clientTemplateId }) => choice.ids.includes(clientTemplateId)),
+    [all, choice],
+  );
   if (choice.listKey !== listKey) {
     const kept = ticked.length > 0 ? ticked : all.slice(0, BATCH_TEMPLATE_CONCURRENCY);
     setChoice({ listKey, ids: kept.map(({ clientTemplateId }) => clientTemplateId) });

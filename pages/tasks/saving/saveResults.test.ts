@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
+import { batchLineFiles } from './batchLineFiles';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
   ecommerceSetSaveNaming,
@@ -21,6 +22,14 @@ beforeEach(() => {
   openTestPage();
 });
 afterEach(() => vi.unstubAllGlobals());
+
+it.each([
+  ['夏季模板 / 鞋子', '详情页图片', ['夏季模板', '鞋子']],
+  ['视频任务 01', '视频生成', ['视频任务 01', '视频任务 01']],
+  ['四张主图', '主图', undefined],
+])('files of the stored batch line "%s" of %s go to %j', (title, workspace, subDirs) => {
+  expect(batchLineFiles(aTask({ page: 'batch', title, workspace }))?.subDirs).toEqual(subDirs);
+});
 
 it('saves pictures and shows the files', async () => {
   const { saved } = fakeSaving();

@@ -4,6 +4,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { GenerationTask } from '../records/GenerationTask';
+import { batchLineFiles } from './batchLineFiles';
 
 /** Pictures ready to show and save, with an optional processing notice. */
 export type PreparedImages = string[] & { processingNotice?: string };
@@ -174,7 +175,7 @@ export function ecommerceSetSaveNaming(task: GenerationTask, count: number): Ima
 
 /** File naming options beyond the base name. The page's stored choice takes priority. */
 export function resultFileNaming(task: GenerationTask, count: number): ImageNaming {
-  const { subDirs, imageBaseNames = garmentFileNames(task, count) } = task.resultFiles ?? {};
+  const { subDirs, imageBaseNames = garmentFileNames(task, count) } = batchLineFiles(task) ?? {};
   return { ...ecommerceSetSaveNaming(task, count), ...(subDirs && { subDirs }), imageBaseNames };
 }
 

@@ -7,6 +7,7 @@ import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import { patchGenerationTask } from '../records/generationTaskStore';
 import { isAt } from '../records/requestStage';
 import { cacheResultImages } from '../records/resultImageCache';
+import { batchLineFiles } from './batchLineFiles';
 import { restoredTaskChanges } from './restoredTaskChanges';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
@@ -31,9 +32,11 @@ export interface SaveOptions {
 const outputDirOf = ({ page = 'product', businessMode, outputDir }: GenerationTask): string =>
   outputDir || initialOutputDir(page, clientBusinessMode(businessMode));
 
-export const resultBaseName = ({ page = 'product', businessMode, resultFiles }: GenerationTask): string =>
-  resultFiles?.baseName ??
-  (page === 'video' ? 'Orvanta-视频' : `${clientBusinessMode(businessMode)}_${page}`);
+export function resultBaseName(task: GenerationTask): string {
+  const { page = 'product', businessMode } = task;
+  const own = batchLineFiles(task)?.baseName;
+  return own ?? (page === 'video' ? 'Orvanta-视频' : `${clientBusinessMode(businessMode)}_${page}`);
+}
 
 const saveKey = (task: GenerationTask, outputDir: string): string =>
   JSON.stringify([taskAccountScope(task), task.id, outputDir]);

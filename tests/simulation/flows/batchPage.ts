@@ -1,14 +1,17 @@
 import { type BatchForm, newBatchForm, usesVessa35 } from '../../../pages/product/batch/BatchForm';
 import { isLegacyBatchLine } from '../../../pages/product/batch/batchGroups';
+import { batchLineKeys } from '../../../pages/product/batch/batchLineRequest';
 import {
   buildDetailGpt25Lines,
-  motherImageKeys,
   prepareDetailCollage,
 } from '../../../pages/product/batch/buildDetailGpt25Lines';
+import { planBatchLines } from '../../../pages/product/batch/planBatchLines';
 import { startBatchRun } from '../../../pages/product/batch/startBatchRun';
+import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
+import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { LegacyVideoRecovery } from '../../../pages/tasks/recovery/LegacyVideoRecovery';
 import { aPhoto } from '../forms/photoPages';
-import { isUnanswered } from '../items/ItemUser';
+import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -38,15 +41,24 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
       recovery.start();
       return {
         ...page,
-        waitsFor: isUnanswered,
+        waitsFor: (task) => isUnanswered(task) || isRunning(task),
         async press(items) {
           const form = fillForm(model, items);
-          if (!usesVessa35(form)) return startBatchRun(api, session, form, []).submitted;
-          const { beginQuote, capability } = runner();
-          return beginQuote(
-            async () => (await buildDetailGpt25Lines(api, session, form, capability)).requests,
-            { pictureKeys: motherImageKeys(form) },
-          );
+          const lines = planBatchLines(form, []);
+          const keys = batchLineKeys(form, [], lines);
+          const { beginQuote, pending } = runner();
+          const plan = planOrder(keys, pending, pageHistory('batch', 'domestic'));
+          if (plan.isUnderWay) return;
+          const linesOf = (asked: readonly string[]) =>
+            lines.flatMap((line, place) => {
+              const key = keys[place] ?? '';
+              return asked.includes(key) ? [{ line, place, key }] : [];
+            });
+          if (!usesVessa35(form)) return startBatchRun(api, session, form, [], linesOf(plan.asked)).submitted;
+          return beginQuote((asked) => buildDetailGpt25Lines(api, session, form, linesOf(asked)), {
+            asked: plan.asked,
+            outputDir: '/batch',
+          });
         },
         close() {
           recovery.stop();

@@ -16,12 +16,17 @@ const KINDS = [
   { value: 'video', note: '按视频脚本文案创建多个视频任务' },
 ] as const;
 
+const LINE_HINTS = {
+  detail: `上传多少个${batchMaterialLabel.detail}就创建多少条线路`,
+  video: '每个视频脚本创建一条线路，依次使用参考图',
+};
+
 export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; isKindFixed: boolean }) {
   const { kind, businessMode, files } = page.form;
   const [first] = files;
   const title = kind === 'video' ? '上传参考图' : '上传商品图';
   const choose = (chosen: File[]) => page.changeMaterials((form) => withFiles(form, chosen));
-  const counters = { 已上传: files.length, 线路: files.length, 并发: BATCH_TEMPLATE_CONCURRENCY };
+  const counters = { 已上传: files.length, 线路: page.lineCount, 并发: BATCH_TEMPLATE_CONCURRENCY };
   return (
     <section className={pageStyles.band}>
       <div className={styles.head}>
@@ -43,11 +48,12 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
       <div className={styles.strip}>
         <div className={styles.upload}>
           <DropArea label={title} multiple onFiles={choose} onClear={first && (() => choose([]))}>
-            <UploadLabel>{title}</UploadLabel>
+            <UploadLabel>
+              {title}
+              {kind === 'video' && !first && <span className={pageStyles.tag}>必填</span>}
+            </UploadLabel>
             {first && <span>已选择 {files.length} 个文件</span>}
-            <span className={first && styles.name}>
-              {first ? first.name : `上传多少个${batchMaterialLabel[kind]}就创建多少条线路`}
-            </span>
+            <span className={first && styles.name}>{first ? first.name : LINE_HINTS[kind]}</span>
           </DropArea>
           <p className={styles.counters}>
             {Object.entries(counters).map(([label, count]) => (

@@ -4,7 +4,8 @@ import { Button } from '../../../ui/Button';
 import { ComposerPage } from '../../../ui/ComposerPage';
 import { HiddenHeading } from '../../../ui/HiddenHeading';
 import { StatusLine } from '../../../ui/StatusLine';
-import { batchModeLabel, batchOutputCount, batchTaskLabel } from '../BatchKind';
+import { batchMaterialLabel, batchModeLabel, batchOutputCount, batchTaskLabel } from '../BatchKind';
+import { batchVideoPoints } from '../batchVideo';
 import { type BatchPageOptions, useBatchPage } from '../useBatchPage';
 import { BatchCompletionDialog } from './BatchCompletionDialog';
 import { BatchMaterials } from './BatchMaterials';
@@ -30,6 +31,7 @@ export function BatchPage(options: BatchPageOptions) {
         <div className={styles.start}>
           <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
           {message.text && <StatusLine message={message} />}
+          {page.note && <p className={styles.note}>{page.note}</p>}
           <OutputDirectoryField
             page="batch"
             businessMode={businessMode}
@@ -37,6 +39,11 @@ export function BatchPage(options: BatchPageOptions) {
             value={draft.outputDir}
             onValueChange={(outputDir) => page.changeDraft({ outputDir })}
           />
+          {kind === 'video' && page.askedCount > 0 && (
+            <p className={styles.note}>
+              {page.askedCount} 条视频，预估共 {batchVideoPoints(draft, page.askedCount)} 点
+            </p>
+          )}
           <Button
             look="strong"
             size="large"
@@ -56,14 +63,14 @@ export function BatchPage(options: BatchPageOptions) {
       {kind === 'video' && <BatchVideoScriptPanel draft={draft} onChange={page.changeDraft} />}
       <BatchTaskTable
         rows={table.rows}
-        showsFiles={kind === 'detail'}
+        materialLabel={batchMaterialLabel[kind]}
         taskLabel={batchTaskLabel(kind, businessMode)}
         outputCount={batchOutputCount[kind]}
       />
-      {table.noticeText && (
+      {table.notice && (
         <BatchCompletionDialog
-          message={table.noticeText}
-          outputDir={draft.outputDir}
+          message={table.notice.text}
+          outputDir={table.notice.outputDir}
           onClose={table.closeNotice}
         />
       )}

@@ -1,5 +1,4 @@
 import { workspaceLabelForTemplate } from '../../../../contracts/values/pages';
-import { estimatedVideoPoints } from '../../../../contracts/video/videoFormOptions';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../../forms/capabilityOptions';
 import { ImageModelSelector } from '../../../forms/ImageModelSelector';
 import { pageForTemplate } from '../../../templates/store/templatePages';
@@ -16,6 +15,7 @@ import {
   BATCH_VIDEO_MODEL_OPTIONS,
   BATCH_VIDEO_RATIOS,
   BATCH_VIDEO_RESOLUTIONS,
+  batchVideoPoints,
   batchVideoSize,
 } from '../batchVideo';
 import type { BatchPageState } from '../useBatchPage';
@@ -25,9 +25,11 @@ import styles from './BatchPage.module.css';
 export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; isKindFixed: boolean }) {
   const { kind, businessMode } = page.form;
   const isCross = businessMode === 'crossBorder';
+  // Videos are made of their scripts.
+  const showsTemplates = kind === 'detail' && page.templates.all.length > 0;
   return (
     <>
-      <SectionHeader title="批量参数" subtitle="勾选本次使用的模板。" />
+      <SectionHeader title="批量参数" subtitle={kind === 'detail' ? '勾选本次使用的模板。' : undefined} />
       <div className={styles.fields}>
         {isKindFixed ? (
           <FixedSetting
@@ -59,9 +61,7 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
         gpt25Capability={page.runner.capability}
       />
       {usesVessa35(page.form) && <MotherImageSettings page={page} />}
-      {page.templates.all.length > 0 && (
-        <TemplateChoice templates={page.templates} isUsed={!usesVessa35(page.form)} />
-      )}
+      {showsTemplates && <TemplateChoice templates={page.templates} isUsed={!usesVessa35(page.form)} />}
       <Collapsible title="生成与保存说明">
         <p className={styles.note}>
           点击开始后按上方输出目录自动保存。每条线路单独显示进度，生成完成一条会自动保存一条，不再显示总任务进度。
@@ -136,7 +136,7 @@ function VideoSettings({ page }: { page: BatchPageState }) {
       />
       <FixedSetting
         label="预估扣点"
-        value={`${estimatedVideoPoints(videoModel, videoDuration)} 点`}
+        value={`每条 ${batchVideoPoints({ videoModel, videoDuration }, 1)} 点`}
         note={`提交尺寸：${batchVideoSize(videoResolution, videoRatio)}。实际扣点以服务端返回为准。`}
       />
     </>

@@ -24,7 +24,8 @@ const COLUMNS: readonly TableColumn[] = [
 
 interface BatchTaskTableProps {
   rows: readonly BatchRow[];
-  showsFiles: boolean;
+  /** What the lines are made of. */
+  materialLabel: string;
   taskLabel: string;
   outputCount: string;
 }
@@ -32,7 +33,7 @@ interface BatchTaskTableProps {
 /** Progress is announced with a delay; this shows it at once. */
 const rereadTasks = () => surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
 
-export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: BatchTaskTableProps) {
+export function BatchTaskTable({ rows, materialLabel, taskLabel, outputCount }: BatchTaskTableProps) {
   return (
     <section className={styles.list}>
       <SectionHeader
@@ -55,7 +56,7 @@ export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: Bat
           key: String(index),
           cells: [
             name,
-            showsFiles && line ? <BatchRowThumbnails key="files" line={line} /> : '暂无图片',
+            line ? <BatchRowThumbnails key="files" line={line} label={materialLabel} /> : '暂无图片',
             taskLabel,
             ruleText || '—',
             outputCount,
@@ -75,11 +76,17 @@ export function BatchTaskTable({ rows, showsFiles, taskLabel, outputCount }: Bat
   );
 }
 
-const BatchRowThumbnails = memo(function BatchRowThumbnails({ line }: { line: BatchLine }) {
+const BatchRowThumbnails = memo(function BatchRowThumbnails({
+  line,
+  label: mainLabel,
+}: {
+  line: BatchLine;
+  label: string;
+}) {
   const firstTwo = (files: readonly File[], role: string) =>
     files.slice(0, 2).map((file, index) => ({ file, label: `${role}${index + 1}` }));
   const thumbnails = [
-    { file: line.file, label: '商品' },
+    { file: line.file, label: mainLabel },
     ...firstTwo(line.sceneFiles, '场景'),
     ...firstTwo(line.modelFiles, '模特'),
   ];

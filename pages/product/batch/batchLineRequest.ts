@@ -1,0 +1,84 @@
+import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
+import { buildDetailMotherPrompt } from '../../../contracts/legacy/collagePrompts';
+import { wireBusinessMode } from '../../../contracts/values/businessMode';
+import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { fileBaseName } from '../../../contracts/values/safeFilePart';
+import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
+import { fileAddress, requestKey } from '../../tasks/records/requestKey';
+import type { SavedTemplate } from '../../templates/store/SavedTemplate';
+import { type BatchForm, usesVessa35 } from './BatchForm';
+import { batchLineBody } from './batchLineBody';
+import type { LineUrls } from './createLineUploads';
+import type { BatchLine } from './planBatchLines';
+
+/** One collage that the client cuts into nine. Templates don't apply to Vessa 3.5. */
+function collageBody(
+  { businessMode, draft }: BatchForm,
+  { file }: BatchLine,
+  id: string,
+  { main, model, scene }: LineUrls,
+): PlainRecord {
+  const { imageRatio: ratio, imageResolution: resolution } = draft;
+  const fields = {
+    model: 'image_gpt_2_5',
+    business_mode: wireBusinessMode(businessMode),
+    workspace: 'detail',
+    task_type: 'detail_collage',
+    client_request_id: id,
+    prompt: buildDetailMotherPrompt({
+      productHint: fileBaseName(file.name),
+      detailCount: 9,
+      outputRatio: ratio,
+    }),
+    output_count: 1,
+    aspect_ratio: ratio,
+    aspectRatio: imageModelAspectRatio('image_gpt_2_5', ratio, resolution),
+    resolution,
+    image_refs: [main, ...model, ...scene].map((url) => ({ role: 'reference_image', url })),
+    params: {
+      client_result_flow: 'collage_then_client_slice',
+      slice_cols: 3,
+      slice_rows: 3,
+      display_output_count: 9,
+      tile_ratio: ratio,
+    },
+  };
+  return { ...buildGenerationV2Body(fields, 'quote') };
+}
+
+/** The request of one line, on the route of its model. `templates` are all ticked ones. */
+export function batchLineRequest(
+  form: BatchForm,
+  templates: readonly SavedTemplate[],
+  line: BatchLine,
+  id: string,
+  urls: LineUrls,
+): RegenerateRequest {
+  if (usesVessa35(form)) return { submitMethod: 'generation-v2', payload: collageBody(form, line, id, urls) };
+  const isDetailRoute = form.kind === 'detail' && form.draft.imageModel === 'image_gpt';
+  const payload = batchLineBody(form, templates, line, id, urls);
+  return { submitMethod: isDetailRoute ? 'detail' : 'generation', payload };
+}
+
+/** Names what each line asks for, see `requestKey`. Two equal scripts ask for two videos, a photo chosen twice for one. */
+export function batchLineKeys(
+  form: BatchForm,
+  templates: readonly SavedTemplate[],
+  lines: readonly BatchLine[],
+): string[] {
+  const keys = lines.map((line) => {
+    const { file, modelFiles, sceneFiles } = line;
+    const urls = {
+      main: fileAddress(file),
+      model: modelFiles.map(fileAddress),
+      scene: sceneFiles.map(fileAddress),
+    };
+    return requestKey((id) => batchLineRequest(form, templates, line, id, urls));
+  });
+  if (form.kind === 'detail') return keys;
+  return keys.map((key, place) => {
+    const earlier = keys.slice(0, place).filter((other) => other === key).length;
+    return earlier > 0 ? `${key}#${earlier + 1}` : key;
+  });
+}

@@ -1,0 +1,93 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import capabilities from '../../../service/capabilities/generation-v2.json';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
+import { wait } from '../../base/wait';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { imageCalls } from '../../tasks/testing/imageCalls';
+import { withFiles } from './BatchForm';
+import { type BatchPageState, useBatchPage } from './useBatchPage';
+
+vi.mock('../../api/uploads/uploads', () => ({
+  uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
+}));
+
+const session = { access_token: 't', actor_user_id: 1 };
+let api: ReturnType<typeof imageCalls>;
+let page: BatchPageState;
+let root: Root;
+function Page() {
+  page = useBatchPage({ businessMode: 'domestic', apiClient: api as never, session });
+  return null;
+}
+
+const pass = (milliseconds: number) =>
+  act(async () => void (await vi.advanceTimersByTimeAsync(milliseconds)));
+const use = (step: () => unknown) => act(async () => void (await step()));
+const photos = (...names: string[]) => names.map((name) => new File([name], `${name}.png`));
+const choose = (files: File[]) => use(() => page.changeMaterials((form) => withFiles(form, files)));
+
+async function openPage() {
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page />));
+  await pass(100);
+}
+
+beforeEach(async () => {
+  vi.useFakeTimers();
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  openTestPage();
+  beginAccountScope(session);
+  fakeSaving();
+  api = imageCalls(capabilities);
+  await openPage();
+  await use(() => page.changeImageModel('image_gpt_2_5'));
+  await use(() => page.changeDraft({ outputDir: '/out' }));
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test('the next photos, chosen while ten are being sent, stop none and can be ordered at once', async () => {
+  const accept = api.submitGenerationV2.getMockImplementation();
+  api.submitGenerationV2.mockImplementation(async (body, beforeSend) => {
+    const reply = await accept?.(body, beforeSend);
+    await wait(2_000);
+    return reply as never;
+  });
+  await choose(photos(...'0123456789'));
+  await use(() => void page.start());
+  await pass(1_000);
+  expect(api.submitGenerationV2.mock.calls.length).toBeLessThan(10);
+  await choose(photos('9', 'next'));
+  await pass(10_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(10);
+  expect(page.note).toBe('本次只生成 1 条线路，其余 1 条不重复生成');
+  await use(() => void page.start());
+  await pass(5_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(11);
+});
+
+test('after a restart, lines that were never sent are continued without their photos', async () => {
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await choose(photos('杯', '壶'));
+  await use(() => void page.start());
+  await pass(3_000);
+  await act(async () => root.unmount());
+  api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage();
+  expect(page).toMatchObject({ startLabel: '继续生成', obstacle: '', table: { rows: [{}, {}] } });
+  await use(() => void page.start());
+  await pass(3_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+  expect(page.startLabel).toBe('开始批量生成');
+});
