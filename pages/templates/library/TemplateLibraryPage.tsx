@@ -58,12 +58,7 @@ export function TemplateLibraryPage({ title, businessMode, apiClient, session }:
             {current.templates.length > 0 ? (
               <TemplateTable key={selected} templates={current.templates} apiClient={apiClient} />
             ) : (
-              <EmptyState
-                alone
-                icon={LayoutTemplate}
-                title="暂无已保存模板"
-                text="在对应工作区点击“保存模板”，输入名称后会出现在这里。"
-              />
+              <EmptyState alone icon={LayoutTemplate} title="暂无已保存模板" />
             )}
           </section>
         </div>

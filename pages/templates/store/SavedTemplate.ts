@@ -71,6 +71,8 @@ export function normalizeTemplateRecord(value: unknown): SavedTemplate | undefin
   };
 }
 
+export const isNewerTemplate = (a: SavedTemplate, b: SavedTemplate): boolean => timeOf(a) > timeOf(b);
+
 const timeOf = (template: SavedTemplate): number => Date.parse(template.updatedAt);
 
 /** A tie goes to the later record. With an unreadable time, the earlier record stays. */
@@ -92,6 +94,15 @@ export function normalizeTemplateRecords(values: readonly unknown[]): SavedTempl
 export const keepTemplatePayload = (template: SavedTemplate, other: SavedTemplate): SavedTemplate =>
   templatePayloadHasContent(template.payload) ? template : { ...template, payload: other.payload };
 
+/**
+ * Whichever copy's content wins, the record keeps the service's id and its latest revision: the service refuses an edit
+ * of an older one.
+ */
+function knownToService(winner: SavedTemplate, loser: SavedTemplate): SavedTemplate {
+  const latest = (loser.revision ?? -1) > (winner.revision ?? -1) ? loser : winner;
+  return { ...winner, id: latest.id, revision: latest.revision };
+}
+
 /** The union of two lists. Of two copies the newer wins, and the local one wins a tie. */
 export function mergeTemplateCaches(
   local: readonly SavedTemplate[],
@@ -102,7 +113,7 @@ export function mergeTemplateCaches(
     if (template.deletedAt) continue;
     const earlier = byClientId.get(template.clientTemplateId) ?? template;
     const [winner, loser] = supersedes(template, earlier) ? [template, earlier] : [earlier, template];
-    byClientId.set(template.clientTemplateId, keepTemplatePayload(winner, loser));
+    byClientId.set(template.clientTemplateId, knownToService(keepTemplatePayload(winner, loser), loser));
   }
   return normalizeTemplateRecords([...byClientId.values()]);
 }

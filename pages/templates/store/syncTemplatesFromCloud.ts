@@ -1,16 +1,21 @@
 import { recordText } from '../../../contracts/values/fieldText';
-import { objectRecordsFromPayload } from '../../api/taskReply';
 import { scopedStorageKey } from '../../base/accountScope';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { writeIfRoom } from '../../base/writeIfRoom';
-import { mergeTemplateCaches, normalizeTemplateRecords, type SavedTemplate } from './SavedTemplate';
-import { createTemplateInCloud, type TemplateClient } from './templateChanges';
+import {
+  isNewerTemplate,
+  mergeTemplateCaches,
+  type SavedTemplate,
+  sameTemplateIdentity,
+} from './SavedTemplate';
+import { createTemplateInCloud, sendTemplateEdit, type TemplateClient } from './templateChanges';
 import { loadSavedTemplates, refreshTemplateCacheFromDisk, writeSavedTemplates } from './templateStore';
 import {
   clearPendingTemplateDelete,
   readPendingTemplateDeletes,
   writePendingTemplateDeletes,
 } from './templateTombstones';
+import { listedTemplates } from './templateWire';
 
 const templateSyncAtStorageKey = 'orvx.saved.templates.last_sync_at.v1';
 
@@ -42,8 +47,14 @@ export async function syncTemplatesFromCloud(client: TemplateClient): Promise<Sa
 
   const reply = await client.listTemplates().catch(() => undefined);
   if (!isCurrent()) return [];
-  const listed = objectRecordsFromPayload(reply, ['templates', 'items', 'records', 'list']);
-  writeSavedTemplates(mergeTemplateCaches(loadSavedTemplates(), normalizeTemplateRecords(listed)));
+  const listed = listedTemplates(reply);
+  writeSavedTemplates(mergeTemplateCaches(loadSavedTemplates(), listed));
+  // Edits that were made offline, or refused because another computer had edited the template too.
+  for (const template of loadSavedTemplates()) {
+    const theirs = listed.find((other) => sameTemplateIdentity(other, template));
+    if (theirs && isNewerTemplate(template, theirs)) await sendTemplateEdit(client, template);
+    if (!isCurrent()) return [];
+  }
   const serverTime = recordText(reply, ['server_time']);
   if (serverTime) writeIfRoom(scopedStorageKey(templateSyncAtStorageKey), serverTime);
   return loadSavedTemplates();

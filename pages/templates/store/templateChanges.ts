@@ -1,3 +1,4 @@
+import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { isoNow } from '../../base/isoNow';
@@ -6,7 +7,12 @@ import { type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
 import { mergeEditableTemplateNotes } from './templatePayload';
 import { loadSavedTemplates, writeSavedTemplates } from './templateStore';
 import { addPendingTemplateDelete, clearPendingTemplateDelete } from './templateTombstones';
-import { templateCreatePayload, templateFromReply, templateUpdatePayload } from './templateWire';
+import {
+  listedTemplates,
+  templateCreatePayload,
+  templateFromReply,
+  templateUpdatePayload,
+} from './templateWire';
 
 /** Every change is stored on this computer first, so a failure of the service never loses it. */
 
@@ -54,6 +60,35 @@ export async function createTemplateInCloud(
   }
 }
 
+/** The revision that the service holds now; another computer may have edited the template. */
+async function latestRevision(client: TemplateClient, { id }: SavedTemplate): Promise<number | undefined> {
+  const listed = listedTemplates(await client.listTemplates());
+  return listed.find((template) => template.id === id)?.revision;
+}
+
+/** Sends an edit that is stored here. Undefined when only this computer has it. */
+export async function sendTemplateEdit(
+  client: TemplateClient,
+  edited: SavedTemplate,
+  { notify = true } = {},
+): Promise<SavedTemplate | undefined> {
+  const isCurrent = makeScopeGuard();
+  const send = (template: SavedTemplate) =>
+    client.updateTemplate(template.id, templateUpdatePayload(template));
+  try {
+    const reply = await send(edited).catch(async (error) => {
+      const revision = apiErrorStatus(error) === 409 ? await latestRevision(client, edited) : undefined;
+      if (revision === undefined || revision === edited.revision || !isCurrent()) throw error;
+      return send({ ...edited, revision });
+    });
+    const received = isCurrent() ? templateFromReply(reply, edited) : undefined;
+    if (received) await adoptServiceCopy(client, edited, received, notify);
+    return received ?? edited;
+  } catch {
+    return undefined;
+  }
+}
+
 /** `synced` is false when only this computer has the edit. */
 export async function updateSavedTemplate(
   client: TemplateClient,
@@ -63,7 +98,6 @@ export async function updateSavedTemplate(
   combinedPrompt = '',
 ): Promise<{ template: SavedTemplate; synced: boolean }> {
   if (!name.trim()) throw new UserRefusal('模板名称不能为空');
-  const isCurrent = makeScopeGuard();
   // The caller's copy may predate the service's id or latest revision.
   const stored = storedCopyOf(template) ?? template;
   const payload = mergeEditableTemplateNotes(stored.payload, notes, combinedPrompt);
@@ -71,23 +105,23 @@ export async function updateSavedTemplate(
   writeSavedTemplates([edited, ...othersThan(edited)]);
   if (edited.revision === undefined) return { template: edited, synced: false };
 
-  let reply: unknown;
-  try {
-    reply = await client.updateTemplate(edited.id, templateUpdatePayload(edited));
-  } catch {
-    return { template: edited, synced: false };
-  }
-  const received = isCurrent() ? templateFromReply(reply, edited) : undefined;
-  if (received) await adoptServiceCopy(client, edited, received, true);
-  return { template: received ?? edited, synced: true };
+  const sent = await sendTemplateEdit(client, edited);
+  return { template: sent ?? edited, synced: sent !== undefined };
 }
 
 /** The template disappears at once. Its tombstone keeps it hidden until every other copy is gone. */
 export async function deleteSavedTemplate(client: TemplateClient, template: SavedTemplate): Promise<void> {
   const isCurrent = makeScopeGuard();
   const deleted = storedCopyOf(template) ?? template;
-  addPendingTemplateDelete(deleted);
-  const { mirrored } = writeSavedTemplates(othersThan(deleted));
+  const others = othersThan(deleted);
+  try {
+    addPendingTemplateDelete(deleted);
+  } catch {
+    // In a full storage, only the shorter list makes room for the tombstone.
+    writeSavedTemplates(others, { notify: false });
+    addPendingTemplateDelete(deleted);
+  }
+  const { mirrored } = writeSavedTemplates(others);
   if (deleted.id !== deleted.clientTemplateId || deleted.revision !== undefined)
     await client.deleteTemplate(deleted.id).catch(() => {});
   // By id alone: a late create reply may have replaced the tombstone with one that carries the service's id.

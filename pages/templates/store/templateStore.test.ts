@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openTestPage } from '../../api/testing/openTestPage';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, scopedStorageKey } from '../../base/accountScope';
+import { isoNow } from '../../base/isoNow';
 import { surroundings } from '../../base/surroundings';
 import { mergeTemplateCaches, normalizeTemplateRecord, type SavedTemplate } from './SavedTemplate';
 import { syncTemplatesFromCloud } from './syncTemplatesFromCloud';
@@ -74,7 +76,7 @@ test('a read drops unnamed, deleted and outdated records, and stores the cleaned
 
 test.each([
   ['the newer copy wins', { name: '云端', updatedAt: day(2) }, { name: '云端', id: 's1' }],
-  ['the local copy wins a tie', { name: '云端' }, { name: '晨光', id: 'c1' }],
+  ['the local copy wins a tie', { name: '云端' }, { name: '晨光', id: 's1', revision: 1 }],
   ['an empty payload is filled', { updatedAt: day(2), payload: {} }, { revision: 1, payload: local.payload }],
 ])('merge: %s', (_, changes, expected) => {
   expect(mergeTemplateCaches([local], [{ ...known, ...changes }])).toMatchObject([expected]);
@@ -153,4 +155,63 @@ test('an edit that the service refuses is kept and reported as not synchronised'
   expect(loadSavedTemplates()).toMatchObject([
     { name: '改名', revision: 1, payload: { '方案 1 补充要求': '近景', prompt_主图方案1提示词: '近景' } },
   ]);
+});
+
+/** A service that refuses edits of an older revision, for several computers. */
+function sharedService() {
+  let stored = { ...known };
+  const service = serviceWith();
+  service.listTemplates.mockImplementation(async () => ({ templates: [stored] }));
+  service.updateTemplate.mockImplementation(async (_id, body) => {
+    const { revision = 0 } = body as SavedTemplate;
+    if (revision !== stored.revision) throw new ApiRequestError(409, { detail: '模板已在其他设备更新' });
+    stored = { ...stored, ...body, revision: revision + 1, updatedAt: isoNow() };
+    return { template: stored };
+  });
+  return { service, stored: () => stored };
+}
+
+test('two computers that edit one template end with the same text, also after an edit offline', async () => {
+  vi.useFakeTimers();
+  const { service, stored } = sharedService();
+  const storages = [new Map(), new Map()].map((values) => memoryStorage(values));
+  const sitAt = (number: number) => {
+    files = {};
+    openTestPage(storages[number]);
+    beginAccountScope({ actor_user_id: 1 });
+    vi.advanceTimersByTime(60_000);
+  };
+  const edit = (name: string) => updateSavedTemplate(service, loadSavedTemplates()[0] ?? known, name, []);
+  for (const number of [0, 1]) {
+    sitAt(number);
+    await syncTemplatesFromCloud(service);
+  }
+  expect(await edit('二号')).toMatchObject({ synced: true });
+  sitAt(0);
+  expect(await edit('一号')).toMatchObject({ synced: true });
+  sitAt(1);
+  service.updateTemplate.mockImplementationOnce(offline);
+  expect(await edit('离线')).toMatchObject({ synced: false });
+  await syncTemplatesFromCloud(service);
+  expect([stored().name, ...names()]).toEqual(['离线', '离线']);
+  sitAt(0);
+  await syncTemplatesFromCloud(service);
+  expect(names()).toEqual(['离线']);
+});
+
+test('a template can be deleted while storage is full', async () => {
+  const values = new Map<string, string>();
+  const storage = memoryStorage(values);
+  openTestPage(storage);
+  writeSavedTemplates([known]);
+  const size = () => [...values.values()].join('').length;
+  const full = size();
+  const setItem = storage.setItem.bind(storage);
+  storage.setItem = (key, value) => {
+    const grown = size() - (values.get(key) ?? '').length + value.length;
+    if (grown > full) throw new DOMException('full', 'QuotaExceededError');
+    setItem(key, value);
+  };
+  await deleteSavedTemplate(serviceWith(), known);
+  expect([names(), readPendingTemplateDeletes()]).toMatchObject([[], [{ id: 's1' }]]);
 });

@@ -1,7 +1,13 @@
 import { wireBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject } from '../../../contracts/values/records';
-import { keepTemplatePayload, normalizeTemplateRecord, type SavedTemplate } from './SavedTemplate';
+import { objectRecordsFromPayload } from '../../api/taskReply';
+import {
+  keepTemplatePayload,
+  normalizeTemplateRecord,
+  normalizeTemplateRecords,
+  type SavedTemplate,
+} from './SavedTemplate';
 
 const templateContent = (template: SavedTemplate) => ({
   name: template.name,
@@ -23,6 +29,9 @@ export const templateUpdatePayload = (template: SavedTemplate) => ({
   ...templateContent(template),
   revision: template.revision,
 });
+
+export const listedTemplates = (reply: unknown): SavedTemplate[] =>
+  normalizeTemplateRecords(objectRecordsFromPayload(reply, ['templates', 'items', 'records', 'list']));
 
 /** The service's copy from a create or update reply, completed with what only the sent template knows. */
 export function templateFromReply(reply: unknown, sent: SavedTemplate): SavedTemplate | undefined {
