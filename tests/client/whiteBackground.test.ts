@@ -58,7 +58,10 @@ test('with Vessa 3.5, a photo that can not be uploaded keeps no other from being
   await client.page.getByLabel('图片模型').selectOption('image_gpt_2_5');
   await chooseFiles([...five.slice(0, 4), wrong]);
   await button('开始生成').click();
-  await client.page.getByText(/^商品图上传失败，尚未提交生成：/).waitFor();
+  await client.page
+    .getByText(/^文件格式不支持.*未扣点/)
+    .first()
+    .waitFor();
   await expect.poll(files).toHaveLength(4);
 
   await chooseFiles(five);
