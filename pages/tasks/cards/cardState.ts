@@ -45,6 +45,8 @@ const TONES: Record<CardStep, Tone> = {
 const CHECKING = /待核对|待恢复|查询暂|正在查询已受理任务|服务端正在核对|提交待确认|(?:查询|恢复|连接).*失败/;
 const QUERY_PAUSED = /查询暂|^任务回执待核对$/;
 
+const NEVER_ARRIVED = '服务端没有收到这次请求，没有扣点；可以重新生成';
+
 const wrongCountMessage = ({
   outputCount,
   generationOriginalResultImages: results,
@@ -140,8 +142,6 @@ export function cardState(task: GenerationTask): CardState {
   const tone = step === 'done' && word === status ? 'warning' : TONES[step];
   return { step, word, tone, message: told === word ? '' : told, reason };
 }
-
-const NEVER_ARRIVED = '服务端没有收到这次请求，没有扣点；可以重新生成';
 
 function failureText(task: GenerationTask): string {
   const { status, message, taskId, generationSubmissionState } = task;
