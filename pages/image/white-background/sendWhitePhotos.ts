@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import { taskStatusFromResponse } from '../../api/taskReply';
 import { uploadFiles } from '../../api/uploads/uploads';
@@ -71,7 +72,9 @@ export function prepareWhitePhotos(
   const newTask = (photo: File, index: number) =>
     whiteTask(order, photo, makeClientRequestId(`white-gpt25-${index + 1}`));
   return prepareEach(order.photos, WHITE_BG_CONCURRENCY, newTask, async (task, photo) => {
-    const url = await uploadPhoto(api, photo);
+    const url = await uploadPhoto(api, photo).catch((error) => {
+      throw new UserRefusal(`商品图上传失败，尚未提交生成：${failureMessage(error).text}`);
+    });
     uploaded += 1;
     onUploaded(uploaded);
     return newImageRequest(task, whiteRequest(order, task.id, url), batchId);
