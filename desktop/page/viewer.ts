@@ -6,3 +6,7 @@ declare const setup: Pick<PageSetup, 'developerTools'>;
 
 // All that runs in a window that shows a result.
 disableBrowserKeys(setup);
+// The browser's own menu lets the user save the picture. A key must not open it: it leads to the developer tools.
+addEventListener('contextmenu', (event) => {
+  if (event.button !== 2) event.preventDefault();
+});

@@ -132,6 +132,10 @@ test('the web opens in the user’s browser, a result in a window of its own', a
     }, address);
     const viewer = await opened;
     await viewer.waitForFunction(() => document.documentElement.localName === 'svg');
+    const before = visibleWindows();
+    hands.press('ctrl+shift+i', 'shift+Escape', 'Menu');
+    await wait(500);
+    expect(visibleWindows()).toEqual(before);
     await viewer.close();
   }
 });
