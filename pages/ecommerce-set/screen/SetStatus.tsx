@@ -35,7 +35,7 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
           {warning}
         </Note>
       ))}
-      <StatusLine message={quoteFailure} />
+      <StatusLine message={quoteFailure} className={styles.failure} />
       <div role="status">
         {statusLine && (
           <p className={styles.line}>
