@@ -58,7 +58,7 @@ it('a pan or zoom renders no card, and a drag only the dragged card and its edge
   expect(renderedBy(() => gestures.release({ x: 30, y: 30 }))).toEqual(['n0', 'n1']);
 });
 
-it('keeps a text whose save failed while its card is out of view, and saves it when the service is back', async () => {
+it('keeps a title and a text whose save failed while its card is out of view, and saves it when the service is back', async () => {
   const { editor, api, view, node } = await openTestEditor({ nodes: [aNode('a'), aNode('far', 50_000)] });
   const page = renderBoard(editor);
   const field = () => page.querySelector<HTMLTextAreaElement>('[data-node-id="a"] textarea');
@@ -76,10 +76,13 @@ it('keeps a text whose save failed while its card is out of view, and saves it w
   await act(async () => view.panTo({ x: 0, y: 0 }));
   expect(field()?.value).toBe('还没保存');
   expect(page.textContent).toContain('未保存');
+  // Also while several writes fail, each after a load.
+  await act(() => editor.texts.saveTitle('a', '卖点'));
 
   api.patchCanvasNode.mockImplementation(async (_, id, changes) => ({ ...node(id), ...changes }));
   await act(editor.document.reload);
-  expect([node('a').current_payload?.text, page.textContent]).toEqual(['还没保存', 'a还没保存']);
+  expect(node('a')).toMatchObject({ title: '卖点', current_payload: { text: '还没保存' } });
+  expect([page.textContent, editor.drafts.getState()]).toEqual(['卖点还没保存', {}]);
 });
 
 it('arrow keys move only the selected card, and one undo takes back a key that was held', async () => {

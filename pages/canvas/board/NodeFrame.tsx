@@ -95,7 +95,6 @@ function cardActions(editor: Editor, id: string): CardActions {
   const { document, media, mediaFit, selection } = editor;
   return {
     onSelect: () => selection.selectNode(id),
-    onRename: (title) => document.patchNode(id, { title }),
     onReplaceLocal: () => media.openLocalPicker(id),
     onReplaceAsset: () => media.openAssetPicker(id),
     onExpandText: () => openTextEdit(editor, id),

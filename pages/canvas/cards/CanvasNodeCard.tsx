@@ -12,7 +12,6 @@ import { NodeTitle } from './NodeTitle';
 
 export interface CardActions {
   onSelect(): void;
-  onRename(title: string): Promise<unknown>;
   onReplaceLocal(): void;
   onReplaceAsset(): void;
   onExpandText(): void;
@@ -41,7 +40,7 @@ export const CanvasNodeCard = memo(function CanvasNodeCard(props: CanvasNodeCard
   const busy = uploading || isNodeRunning(node);
   return (
     <>
-      <NodeTitle node={node} selected={selected} onRename={actions.onRename} />
+      <NodeTitle node={node} selected={selected} />
       <div className={classNames(styles.body, node.status === 'failed' && styles.failed)}>
         {busy ? (
           <div className={styles.running}>

@@ -1,9 +1,11 @@
 import { type KeyboardEvent, useState } from 'react';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { useSelector } from '../../base/useSelector';
 import { classNames } from '../../ui/classNames';
 import { StatusChip } from '../../ui/StatusChip';
 import { Tooltip } from '../../ui/Tooltip';
 import floating from '../editor/floating.module.css';
+import { useEditor } from '../editor/useEditor';
 import { focusAndSelect } from './boardElements';
 import styles from './NodeTitle.module.css';
 import { nodeKindIcon } from './nodeKindIcon';
@@ -11,23 +13,19 @@ import { nodeKindIcon } from './nodeKindIcon';
 interface NodeTitleProps {
   node: CanvasNode;
   selected: boolean;
-  onRename: (title: string) => Promise<unknown>;
 }
 
 /** The row above a card. A double click, or Enter, turns the title into a field. */
-export function NodeTitle({ node, selected, onRename }: NodeTitleProps) {
+export function NodeTitle({ node, selected }: NodeTitleProps) {
+  const { drafts, texts } = useEditor();
   const [editing, setEditing] = useState(false);
-  const [savingTitle, setSavingTitle] = useState<string | null>(null);
-  const title = savingTitle ?? node.title;
+  const title = useSelector(drafts, (all) => all[node.id]?.title) ?? node.title;
   const Icon = nodeKindIcon(node);
 
-  const commit = async (text: string) => {
+  const commit = (text: string) => {
     setEditing(false);
     const next = text.trim();
-    if (!next || next === title) return;
-    setSavingTitle(next);
-    await onRename(next);
-    setSavingTitle((current) => (current === next ? null : current));
+    if (next && next !== title) void texts.saveTitle(node.id, next);
   };
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {

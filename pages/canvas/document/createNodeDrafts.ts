@@ -10,6 +10,7 @@ import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 
 /** What the user has entered for a node and the service has not stored yet. A field without a value is no change. */
 export interface NodeDraft {
+  title?: string;
   /** Typed into a text card. */
   text?: string;
   /** The card's stored text when typing began. */

@@ -9,7 +9,7 @@ interface TextSaverContext {
   state: EditorStateStore;
 }
 
-/** Saves the texts that are typed into cards. A text stays a draft until the service has stored it. */
+/** Saves the titles and texts that are typed into cards. They stay drafts until the service has stored them. */
 export function createTextSaver({ document, drafts, state }: TextSaverContext) {
   /** By node id: the latest text that was sent and is not answered yet. */
   const sent = new Map<string, string>();
@@ -41,25 +41,41 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     return text === undefined || save(nodeId, text);
   };
 
-  /** Saves what an outage or the end of the client has left, unless the card was changed elsewhere since. */
-  function saveLeftDrafts(): void {
-    const { focusedNodeId, textEdit } = state.getState();
-    for (const [nodeId, { baseText }] of Object.entries(drafts.getState()))
-      if (baseText === storedText(nodeId) && ![focusedNodeId, textEdit?.nodeId].includes(nodeId))
-        void saveDraft(nodeId);
+  async function saveTitle(nodeId: string, title: string): Promise<void> {
+    drafts.update(nodeId, { title });
+    if (await document.patchNode(nodeId, { title })) drafts.settle(nodeId, { title });
   }
+
+  /** Saves what an outage or the end of the client has left, unless the card was changed elsewhere since. */
+  async function saveLeftDrafts(): Promise<void> {
+    // A write that fails makes the next one load the canvas first, which must not begin another round.
+    if (isSavingLeft) return;
+    isSavingLeft = true;
+    const { focusedNodeId, textEdit } = state.getState();
+    const saves = Object.entries(drafts.getState()).map(([nodeId, { title, baseText }]) => {
+      const isTyping = [focusedNodeId, textEdit?.nodeId].includes(nodeId);
+      return Promise.all([
+        title !== undefined && saveTitle(nodeId, title),
+        baseText === storedText(nodeId) && !isTyping && saveDraft(nodeId),
+      ]);
+    });
+    await Promise.all(saves);
+    isSavingLeft = false;
+  }
+  let isSavingLeft = false;
   let isFirstLoad = true;
   document.subscribe(({ loading, error, nodes }, before) => {
     if (!before.loading || loading || error) return;
     // What was deleted before this page began can't be restored.
     if (isFirstLoad) drafts.keepOnly(nodes.map(({ id }) => id));
     isFirstLoad = false;
-    saveLeftDrafts();
+    void saveLeftDrafts();
   });
 
   return {
     save,
     saveDraft,
+    saveTitle,
     type(nodeId: string, text: string): void {
       const baseText = drafts.getState()[nodeId]?.baseText ?? storedText(nodeId);
       drafts.update(nodeId, { text, baseText });
