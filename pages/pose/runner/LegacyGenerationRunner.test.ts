@@ -7,6 +7,7 @@ import type { PageStorage } from '../../base/surroundings';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import { poseTerminalDb } from '../../tasks/pose-receipts/poseTerminalDb';
+import { canReplayTask } from '../../tasks/replay/canReplayTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { buildPoseGenerationTask } from '../generation/buildPoseGenerationTask';
 import { emptyDraft } from '../generation/poseGenerationDraft';
@@ -32,6 +33,7 @@ const aJob = (id = 'job') =>
   });
 
 let storage: PageStorage;
+const lookUp = vi.fn();
 let runner: LegacyGenerationRunner;
 const shown = () => poseGenerationTasks([], 'domestic').tasks;
 const untilStatus = (status: string) => vi.waitFor(() => expect(shown()[0]?.status).toBe(status), 10_000);
@@ -47,7 +49,7 @@ function open(reply: unknown = done) {
   const apiClient = {
     submitGeneration,
     queryTask: async () => reply,
-    lookupOriginalGenerationRequest: vi.fn(),
+    lookupOriginalGenerationRequest: lookUp,
   };
   runner = new LegacyGenerationRunner({
     apiClient,
@@ -91,6 +93,29 @@ test('a picture that could not be saved counts as open, and is saved after a res
   expect([host.saved.length, runner.getState().pending]).toEqual([1, []]);
   using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 49 * 60 * 60_000);
   expect(shown()).toEqual([]);
+});
+
+test('a request that never arrived ends, and can be regenerated', async () => {
+  fakeSaving();
+  open().mockImplementation(async (body, beforeSend) => {
+    beforeSend?.(body);
+    throw new ApiRequestError(0, {}, 'lost');
+  });
+  lookUp.mockResolvedValue({
+    kind: 'unresolved',
+    source: 'lookup',
+    reason: 'not_found',
+    retryAfterSeconds: 3,
+  });
+  await runner.submitTasks(async () => [aJob()]);
+  await runner.recoverPending();
+  expect([shown()[0]?.status, shown().some((task) => canReplayTask(task))]).toEqual([
+    '提交状态待核对',
+    false,
+  ]);
+  using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 16 * 60_000);
+  await runner.recoverPending();
+  expect([shown()[0]?.status, shown().some((task) => canReplayTask(task))]).toEqual(['提交失败', true]);
 });
 
 test('a review is sent once, and not after the form has changed', async () => {

@@ -6,7 +6,8 @@ import {
   markPoseTerminalFileState,
   writePoseTerminalReceipt,
 } from '../../tasks/pose-receipts/poseTerminalReceipts';
-import { writeTogether } from '../../tasks/records/generationTaskStore';
+import { isUnsettled } from '../../tasks/records/GenerationTask';
+import { loadGenerationTasks, writeTogether } from '../../tasks/records/generationTaskStore';
 import { endOrphanedOutfitCards, markNeverAccepted } from './endUnchargedRequests';
 import { lookupLegacyRequest } from './lookupLegacyRequest';
 import { releasePoseJournalEntry } from './poseOutcomes';
@@ -66,13 +67,15 @@ async function resumePoseRecords(run: RunnerContext): Promise<void> {
       await markNeverAccepted(run, record).catch(run.showError);
     }
   }
-  const receipts = [...list.read(), ...list.carried(isPoseReceiptListed)].flatMap(
-    (record) => findPoseTerminalReceipt(record) ?? [],
-  );
+  const unsettled = new Set(loadGenerationTasks().flatMap((task) => (isUnsettled(task) ? task.id : [])));
+  const carried = list.carried((receipt) => isPoseReceiptListed(receipt) || unsettled.has(receipt.id));
+  const receipts = [...list.read(), ...carried].flatMap((record) => findPoseTerminalReceipt(record) ?? []);
   const saved = receipts.filter(({ phase }) => phase === 'saved');
   const states = await runWithConcurrency(saved, verifyPoseSavedFile, { concurrency: 16 });
   for (const [index, receipt] of saved.entries())
     markPoseTerminalFileState(receipt, states[index] ?? 'unknown');
+  // The task list may have missed the end, and keeps what looks open for good.
+  if (list.isCurrent) writeTogether(() => carried.filter(({ id }) => unsettled.has(id)).forEach(list.mirror));
 }
 
 /** Takes up what an earlier page left. Unsent requests wait for the user. */

@@ -4,13 +4,12 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import { surroundings } from '../../base/surroundings';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import type { TaskTexts } from '../../tasks/records/TaskUnderway';
-import { ageInMinutes } from './applyLegacyReceipt';
 import { markNeverAccepted, markSubmitRejected } from './endUnchargedRequests';
 import type { RecordChanges } from './LegacyRequestList';
 import { RESULT_PENDING, type RunnerContext } from './RunnerContext';
 
 const MISS_INTERVAL_MS = 60_000;
-const PATIENCE_MINUTES = 48 * 60;
+const PATIENCE_MS = 15 * 60_000;
 
 function stopWaiting(run: RunnerContext, id: string, changes: RecordChanges & { message: string }): void {
   run.store(
@@ -22,32 +21,24 @@ function stopWaiting(run: RunnerContext, id: string, changes: RecordChanges & { 
   run.outlets.show(changes.message, 'warning');
 }
 
-/** A pose request is given up after two days and at least two misses a minute apart. */
-function recordMiss(run: RunnerContext, record: LegacyPendingRequest, retryAfterMs: number): void {
-  const { legacyNotFoundCount, legacyNotFoundFirstAt = '' } = record.details;
-  const now = surroundings.now();
-  const count = Math.max(0, Math.trunc(Number(legacyNotFoundCount)) || 0) + 1;
-  const first = Math.min(Date.parse(legacyNotFoundFirstAt) || now, now);
-  const details = {
-    legacyNotFoundCount: String(count),
-    legacyNotFoundFirstAt: new Date(first).toISOString(),
-    legacyNotFoundLastAt: new Date(now).toISOString(),
-  };
-  if (ageInMinutes(record) >= PATIENCE_MINUTES && count >= 2 && now - first >= MISS_INTERVAL_MS) {
-    stopWaiting(run, record.id, {
-      message: '原请求长期未找到，已停止自动查询；原编号和请求已保留，请联系客服核查，勿重复提交',
-      details: {
-        ...details,
-        legacyLookupTerminal: 'outcome_unknown',
-        legacyLookupRequiresSupport: 'true',
-        legacyLookupEvidence: 'not_found',
-      },
-    });
-    return;
-  }
+/** The service may be slow to list a request. After this time since the first miss, it counts as never received. */
+async function recordMiss(
+  run: RunnerContext,
+  record: LegacyPendingRequest,
+  askedAt: number,
+  retryAfterMs: number,
+): Promise<void> {
+  // A first miss in the future means that the clock was set back: the wait restarts.
+  const first = Math.min(Date.parse(record.details.legacyNotFoundFirstAt ?? '') || askedAt, askedAt);
+  if (askedAt - first >= PATIENCE_MS)
+    return markSubmitRejected(run, record, '服务端没有收到这次请求，可以重新生成');
   run.store(
     record.id,
-    { status: '提交状态待核对', message: '原请求尚未找到，正在按原编号核查；不会重复提交', details },
+    {
+      status: '提交状态待核对',
+      message: '原请求尚未找到，正在按原编号核查；不会重复提交',
+      details: { legacyNotFoundFirstAt: new Date(first).toISOString() },
+    },
     'unknown',
   );
   run.timers.retry(record.id, Math.max(retryAfterMs, MISS_INTERVAL_MS));
@@ -58,6 +49,8 @@ async function lookUp(run: RunnerContext, record: LegacyPendingRequest): Promise
   const actorUserId = Number(run.list.scope.accountScope.replace('actor-', ''));
   const mode = wireBusinessMode(record.businessMode);
   const workspace = String(record.regenerateRequest.payload.workspace);
+  // The answer may come much later: the computer can sleep meanwhile.
+  const askedAt = surroundings.now();
   const found = await run.ask(() =>
     run.api.lookupOriginalGenerationRequest(id, actorUserId, model, mode, workspace),
   );
@@ -93,20 +86,16 @@ async function lookUp(run: RunnerContext, record: LegacyPendingRequest): Promise
         : '提交未送达，已停止等待；原请求已保留，请核查后再操作',
       details: { legacyLookupTerminal: reason, legacyLookupRequiresSupport: String(requiresSupport) },
     });
-  } else if (
-    run.list.isPose &&
-    found.kind === 'unresolved' &&
-    found.source === 'lookup' &&
-    found.reason === 'not_found'
-  ) {
-    recordMiss(run, record, found.retryAfterSeconds * 1000);
+  } else if (found.kind === 'unresolved' && found.source === 'lookup' && found.reason === 'not_found') {
+    await recordMiss(run, record, askedAt, found.retryAfterSeconds * 1000);
   } else {
     const accepting: TaskTexts = { status: '提交中', message: '服务端仍在受理原请求' };
     const unresolved: TaskTexts = {
       status: '提交状态待核对',
       message: '尚未确认原请求是否受理，正在按原编号查询；不会重复提交',
     };
-    run.store(id, found.kind === 'accepting' ? accepting : unresolved, 'unknown');
+    const details = record.details.legacyNotFoundFirstAt ? { legacyNotFoundFirstAt: '' } : undefined;
+    run.store(id, found.kind === 'accepting' ? { ...accepting, details } : unresolved, 'unknown');
     run.timers.retry(id, found.retryAfterSeconds * 1000);
   }
   return undefined;

@@ -176,7 +176,10 @@ export class GarmentUser implements FlowSession {
 
   private save(task: GenerationTask): void {
     const { workspace } = this.page;
-    this.world.log(`the user saves ${task.id}`);
+    const { host, resaved, time, log } = this.world;
+    log(`the user saves ${task.id}`);
+    // The file that the history saved is then known by the folder chosen here.
+    if (resaved.includes(task.id)) host.excusedUntil = time.now();
     void saveCardResults({
       task,
       images: task.resultImages ?? [],
