@@ -75,8 +75,10 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   await button('开始生成').dblclick();
   await text(/^素材包有 1 个任务正在恢复连接/).waitFor();
   await inPage().getByText('待恢复', { exact: true }).waitFor();
-  expect(reports().filter((report) => report.includes(SUCCESS_LINES))).toHaveLength(1);
-  expect(reports().filter((report) => report.includes('[未完成] 白底图生成'))).toHaveLength(1);
+  const reportsWith = (words: string) => reports().filter((report) => report.includes(words)).length;
+  await expect
+    .poll(() => [reportsWith(SUCCESS_LINES), reportsWith('[未完成] 白底图生成')], { timeout: 30_000 })
+    .toEqual([1, 1]);
   expect(
     summaries()
       .map(({ total_files }) => total_files)

@@ -144,6 +144,15 @@ test.each<[TaskStatus[], string?]>([
   expect(batchCompletionNotice(group)).toBeUndefined();
 });
 
+test('a line that never arrived ends its run', () => {
+  const state = {
+    generationSubmissionState: 'unknown',
+    details: { legacyLookupEvidence: 'not_found' },
+  } as const;
+  const group = [{ ...line('g-0', '等待恢复'), ...state }, line('g-1', '已完成')];
+  expect(batchCompletionNotice(group)?.text).toBe('批量任务完成 1 条，失败 1 条');
+});
+
 test.each([
   ['detail', [], '请先上传商品'],
   ['video', [a], '请先填写至少一个视频脚本文案'],

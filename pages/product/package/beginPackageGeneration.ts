@@ -1,8 +1,9 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import { capabilityTier } from '../../forms/capabilityOptions';
+import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
-import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
@@ -42,6 +43,30 @@ function packageRefusal(order: PackageOrder, runners: PackageRunners): string {
     : '';
 }
 
+/** Prices the pictures of all steps, and sends them if every one has a price. */
+async function quoteAndConfirm(
+  orders: readonly { runner: GenerationRunner; asked: readonly string[]; build: BuildRequests }[],
+  onPriced: () => void,
+): Promise<void> {
+  const reviews = await Promise.all(
+    orders.map(({ runner, asked, build }) => runner.beginQuote(build, { asked, quoteOnly: true })),
+  );
+  if (!reviews.every((review) => review?.failures.length === 0)) {
+    throw new UserRefusal('整包费用核算未全部通过，尚未提交生成');
+  }
+  onPriced();
+  await Promise.all(orders.map(({ runner }) => runner.confirmQuote()));
+}
+
+/** Sends what earlier presses have prepared, whatever is in the form. */
+export function continuePackages(runners: PackageRunners, onPriced: () => void): Promise<void> {
+  const orders = Object.values(runners).flatMap((runner) => {
+    const asked = runner.pending.filter(isUnsent).flatMap(({ details }) => details?.pictureKey ?? []);
+    return asked.length > 0 ? [{ runner, asked, build: async () => [] }] : [];
+  });
+  return quoteAndConfirm(orders, onPriced);
+}
+
 /**
  * Orders pictures of Vessa 3.5: those of earlier presses that were never sent are continued. Nothing is sent unless
  * every picture has been priced. From then on the runners of the steps follow and save the requests.
@@ -55,29 +80,19 @@ export async function beginPackageGeneration(
   if (refusal) throw new UserRefusal(refusal);
   const press = startPackages(api, order, plan);
 
-  async function build(request: NewPackageRequest): Promise<PendingImageRequest> {
+  async function prepare(request: NewPackageRequest): Promise<PendingImageRequest> {
     const task = press.task(request, await press.folderOf(request));
     return newImageRequest(task, await press.request(request), press.batchId);
   }
+  const build: BuildRequests = (keys) =>
+    Promise.all(press.requests.filter(({ key }) => keys.includes(key)).map(prepare));
   const orders = selectedSteps(order).flatMap((step) => {
     const isAsked = ({ key, ...picture }: PackagePlan['pictures'][number]) =>
       picture.step === step && press.asked.includes(key);
     const asked = [...new Set(plan.pictures.filter(isAsked).map(({ key }) => key))];
-    return asked.length > 0 ? [{ runner: runners[step], asked }] : [];
+    return asked.length > 0 ? [{ runner: runners[step], asked, build }] : [];
   });
-  const reviews = await Promise.all(
-    orders.map(({ runner, asked }) =>
-      runner.beginQuote(
-        (keys) => Promise.all(press.requests.filter(({ key }) => keys.includes(key)).map(build)),
-        { asked, quoteOnly: true },
-      ),
-    ),
-  );
-  if (!reviews.every((review) => review?.failures.length === 0)) {
-    throw new UserRefusal('整包费用核算未全部通过，尚未提交生成');
-  }
-  onPriced();
-  await Promise.all(orders.map(({ runner }) => runner.confirmQuote()));
+  await quoteAndConfirm(orders, onPriced);
 }
 
 const MAIN_GRIDS = [{ rows: 2, cols: 2 }];

@@ -24,7 +24,7 @@ import {
 import { storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
 import { packageFolderBaseName } from './packageFiles';
-import { packagePictures } from './packagePictures';
+import { createPictureList } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { packageRequest } from './packageRequests';
 import { packageTask } from './packageTasks';
@@ -46,9 +46,10 @@ const order: PackageOrder = {
 };
 const onlyWhite: PackageOrder = { ...order, sku_images: emptyPackageForm.sku_images };
 
-const keysOf = (each: PackageOrder) => packagePictures(each).map(({ key }) => key);
+const picturesOf = (each: PackageOrder) => each.products.flatMap(createPictureList(each));
+const keysOf = (each: PackageOrder) => picturesOf(each).map(({ key }) => key);
 const planOf = (each: PackageOrder) => ({
-  pictures: packagePictures(each),
+  pictures: picturesOf(each),
   plan: planOrder(keysOf(each), [], pageHistory('product_package', 'domestic')),
 });
 
@@ -204,7 +205,7 @@ test('a pasted picture without a name gets one that can be uploaded', () => {
 function aPackage(name: string): GenerationTask[] {
   const memberIds = [0, 1, 2].map((index) => `${name}-${index}`);
   const place = { batchId: 'b', createdAt: '', folder: `/out/${name}`, memberIds };
-  return packagePictures(order).map((picture, index) => {
+  return picturesOf(order).map((picture, index) => {
     const task = packageTask(order, { ...picture, name }, memberIds[index] ?? '', place);
     const details = { ...task.details, 已保存路径: `/${task.id}.png` };
     return { ...task, taskId: `task-${task.id}`, status: '已完成', chargedPoints: '0.8', details };

@@ -28,11 +28,17 @@ export interface PackagePlan {
   plan: OrderPlan;
 }
 
-/** Everything that the form asks for, by product and step. */
-export function packagePictures(order: PackageSettings): PackagePicture[] {
+/**
+ * Returns the function that lists the pictures of a product, by step. It keeps those of a product that hasn't changed: a form can have
+ * hundreds, and each key takes a request.
+ */
+export function createPictureList(settings: Omit<PackageSettings, 'products'>) {
+  const order = { ...settings, products: [] };
   const references = order.sku_images.referenceFiles.map(fileAddress);
-  return order.products.flatMap((item, index) => {
-    const product = { item, place: index + 1, name: productDisplayName(item) };
+  const known = new WeakMap<PackageProductItem, PackagePicture[]>();
+
+  function make(item: PackageProductItem, place: number): PackagePicture[] {
+    const product = { item, place, name: productDisplayName(item) };
     const urls = { product: fileAddress(item.file), references };
     return selectedSteps(order)
       .flatMap((step): Omit<PackagePicture, 'key'>[] =>
@@ -44,7 +50,13 @@ export function packagePictures(order: PackageSettings): PackagePicture[] {
         ...picture,
         key: requestKey((id) => packageRequest(order, picture, id, urls)),
       }));
-  });
+  }
+  return (item: PackageProductItem, index: number): PackagePicture[] => {
+    const earlier = known.get(item);
+    const pictures = earlier?.[0]?.place === index + 1 ? earlier : make(item, index + 1);
+    known.set(item, pictures);
+    return pictures;
+  };
 }
 
 /** What the page says about its next press. */

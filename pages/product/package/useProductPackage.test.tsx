@@ -6,6 +6,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
@@ -82,6 +83,25 @@ test('a product renamed while ten are being sent stops none, and is the only one
   expect(page.next).toMatchObject({ fileCount: 4, note: '本次只生成 4 个文件，其余 36 个不重复生成' });
   await use(() => rename('商品9'));
   expect(page.next.obstacle).toBe('这批商品正在处理，结果会自动更新');
+});
+
+test('after a restart, pictures that were never sent are continued without their photos', async () => {
+  const api = await openPage(2);
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await use(page.start);
+  await pass(3_000);
+  await act(async () => root.unmount());
+  api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  root = createRoot(document.createElement('div'));
+  await act(async () => root.render(<Page api={api} />));
+  await pass(100);
+  expect(page.next.isContinued).toBe(true);
+  await use(page.start);
+  await pass(3_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledTimes(4);
+  expect(page.next.isContinued).toBe(false);
 });
 
 test('after a refused quote and a cancelled step, the next press orders everything once', async () => {

@@ -3,6 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -15,7 +16,12 @@ import { useHandler } from '../../ui/useHandler';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
 import { SKU_MAX_REFERENCES } from '../sku/skuPresets';
-import { beginPackageGeneration, type PackageRunners, preparePackageResult } from './beginPackageGeneration';
+import {
+  beginPackageGeneration,
+  continuePackages,
+  type PackageRunners,
+  preparePackageResult,
+} from './beginPackageGeneration';
 import {
   emptyPackageForm,
   type PackageForm,
@@ -28,7 +34,7 @@ import {
 import { previewRow, storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
 import { packageWorkflow } from './packageJournals';
-import { nextPackagePress, packagePictures } from './packagePictures';
+import { createPictureList, nextPackagePress } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 import { isOfStep } from './packageTasks';
@@ -70,7 +76,27 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   useEffect(() => retainTasks(newestRun), []);
   useEffect(() => keepLegacyReports(businessMode, progress.showFailure), [businessMode, progress]);
 
-  const pictures = useMemo(() => packagePictures({ ...form, businessMode }), [form, businessMode]);
+  const {
+    products,
+    engine,
+    main_images: main,
+    white_bg: white,
+    detail_images: detail,
+    sku_images: sku,
+  } = form;
+  const picturesOf = useMemo(
+    () =>
+      createPictureList({
+        businessMode,
+        engine,
+        main_images: main,
+        white_bg: white,
+        detail_images: detail,
+        sku_images: sku,
+      }),
+    [businessMode, engine, main, white, detail, sku],
+  );
+  const pictures = useMemo(() => products.flatMap(picturesOf), [products, picturesOf]);
   const { main_images, white_bg, detail_images, sku_images } = runners;
   const journals = [main_images, white_bg, detail_images, sku_images].map(({ pending }) => pending);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the journals are listed one by one
@@ -102,10 +128,14 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     edit((current) => ({ ...current, [step]: { ...current[step], ...changes } }));
   }
 
+  // After a restart the form is empty; what it has prepared needs no form.
+  const hasLeft = products.length === 0 && journals.flat().some(isUnsent);
+
   async function runV2(order: PackageOrder): Promise<void> {
     const onPriced = () => progress.tell('整包请求已准备好，正在提交生成', 'working');
     progress.begin();
-    await beginPackageGeneration({ api: apiClient, runners, onPriced }, order, { pictures, plan });
+    if (hasLeft) await continuePackages(runners, onPriced);
+    else await beginPackageGeneration({ api: apiClient, runners, onPriced }, order, { pictures, plan });
     progress.tell('');
     setLastRoot(order.outputRoot);
   }
@@ -128,7 +158,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     message,
     log,
     rows,
-    next: nextPackagePress({ pictures, plan }),
+    next: { ...nextPackagePress({ pictures, plan }), isContinued: plan.isContinued || hasLeft },
     hasHistory: records.length > 0,
     selectedTaskId: selected?.task.id,
     edit,
@@ -158,7 +188,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     openRoot: () => void orvanta.openPath(lastRoot || outputRoot).catch(() => {}),
     start() {
       const order = { ...form, businessMode, outputRoot, operator: session.actor_user_name || '' };
-      void press(() => (isV2 ? runV2(order) : runLegacy(order)).catch(progress.showFailure));
+      void press(() => (isV2 || hasLeft ? runV2(order) : runLegacy(order)).catch(progress.showFailure));
     },
     cancelUnsent(step: PackageStep) {
       progress.tell('');

@@ -26,10 +26,12 @@ export const isFresh = ({ createdAt, updatedAt }: GenerationTask, most = RETENTI
 /** The lines of one run of the batch page are named "<group>-0", "<group>-1" and so on. */
 export const batchStorageGroupId = (lineId: string): string => lineId.replace(/-\d+$/, '');
 
-/** The batch page shows each label's last changed group, also after a restart. A group expires as a whole. */
+/** The batch page shows the group of each label that was started last, also after a restart. A group expires as a whole. */
 function newestBatchGroups(tasks: readonly GenerationTask[]): GenerationTask[] {
   const groups = new Map<string, GenerationTask[]>();
-  for (const line of tasks.filter(({ page }) => page === 'batch')) {
+  const startOf = ({ createdAt = '' }: GenerationTask) => Date.parse(createdAt) || 0;
+  const lines = tasks.filter(({ page }) => page === 'batch').sort((a, b) => startOf(b) - startOf(a));
+  for (const line of lines) {
     const label = `${line.businessMode}:${line.workspace}`;
     const group = groups.get(label) ?? [];
     groups.set(label, group);

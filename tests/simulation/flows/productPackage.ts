@@ -10,7 +10,7 @@ import {
 } from '../../../pages/product/package/PackageForm';
 import { PackageProgress } from '../../../pages/product/package/PackageProgress';
 import { packageWorkflow, readPackageJournals } from '../../../pages/product/package/packageJournals';
-import { packagePictures } from '../../../pages/product/package/packagePictures';
+import { createPictureList } from '../../../pages/product/package/packagePictures';
 import { keepLegacyReports } from '../../../pages/product/package/packageReports';
 import {
   PACKAGE_STEP_FOLDERS,
@@ -96,7 +96,7 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
         waitsFor: (task) => isUnanswered(task) || isRunning(task),
         async press(items, version) {
           const order = fillOrder(products, items, version, isV2 ? 'image_gpt_2_5' : 'legacy');
-          const pictures = packagePictures(order);
+          const pictures = order.products.flatMap(createPictureList(order));
           const keys = pictures.map(({ key }) => key);
           const plan = planOrder(
             keys,
