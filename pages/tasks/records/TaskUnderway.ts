@@ -4,6 +4,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import type { GenerationTask } from './GenerationTask';
 import { storedTask, upsertGenerationTask } from './generationTaskStore';
 import { withChanges } from './recordMessage';
+import { isAt } from './requestStage';
 import { acquireBatchPollTask, releaseBatchPollTask } from './taskClaims';
 
 /** The status fields that a card shows. */
@@ -48,7 +49,13 @@ export class TaskUnderway {
   }
 
   store(): void {
-    if (this.isCurrent()) upsertGenerationTask(this.record);
+    if (this.isCurrent() && !this.isSavedElsewhere()) upsertGenerationTask(this.record);
+  }
+
+  /** The history page can save the pictures while a query is still on its way; the files' paths must stay. */
+  private isSavedElsewhere(): boolean {
+    const stored = storedTask(this.record.id);
+    return stored !== undefined && isAt(stored, 'saved') && !isAt(this.record, 'saved', 'unsaved');
   }
 
   /** Keeps the folder of a save that the user made from the card meanwhile. */

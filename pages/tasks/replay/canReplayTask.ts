@@ -90,8 +90,8 @@ const isBeingMade = (task: GenerationTask): boolean => REPEATING[stageOf(task)] 
 
 /** Only such a task can keep another from being regenerated. A list of cards picks them once for all its cards. */
 export const canBlockReplay = (task: GenerationTask): boolean =>
-  // The page's next press sends an unsent request.
-  isBeingMade(task) || isAt(task, 'waiting');
+  // The page's next press sends an unsent request, and a failed save is repeated.
+  isBeingMade(task) || isAt(task, 'waiting', 'unsaved');
 
 /** Whether the page's own button is making the picture again that failed here. The user needs it only once. */
 function isMadeAgain(task: GenerationTask, tasks: readonly GenerationTask[]): boolean {

@@ -112,6 +112,7 @@ it.each<[Partial<GenerationTask>, boolean]>([
 
 it.each<[TaskStatus, TaskStatus, boolean]>([
   ['生成失败', '生成中', false],
+  ['生成失败', '保存失败', false],
   ['生成失败', '已完成', true],
   ['已完成', '生成中', true],
 ])('one %s can be repeated while the form has the same picture %s: %s', (status, other, isPossible) => {

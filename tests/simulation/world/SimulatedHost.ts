@@ -169,7 +169,9 @@ export class SimulatedHost {
         isRecorded?.(file.picture, file.path) ?? spellings.some((spelling) => text.includes(spelling));
       const hadTime = time.now() - at > NOTED_MS;
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.excusedUntil) < at;
-      if (!file.isKnown && areCardsKept && hadTime && couldNote) this.forgotten.push(file.path);
+      // The user has saved the picture elsewhere since, and the record follows the user.
+      const isMoved = this.reported.some((other) => other.at > at && other.file.picture === file.picture);
+      if (!file.isKnown && areCardsKept && hadTime && couldNote && !isMoved) this.forgotten.push(file.path);
     }
     // Check these again at the next restart: a write that is not on disk yet can still be lost.
     this.reported = this.reported.filter(({ file }) => file.isKnown);
