@@ -25,7 +25,7 @@ export async function withImageOf<Result>(
   }
 }
 
-export const canvasToBlob = (canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> =>
+const canvasToBlob = (canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> =>
   new Promise((resolve, reject) => {
     const finish = (blob: Blob | null) =>
       blob ? resolve(blob) : reject(new UserRefusal('素材处理失败，请稍后重试'));

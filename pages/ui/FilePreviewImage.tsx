@@ -18,7 +18,9 @@ export function FilePreviewImage({ file, alt, className }: { file: File; alt: st
       const picture = await createImageBitmap(file, { resizeWidth, resizeQuality: 'medium' });
       if (!isWanted) return picture.close();
       Object.assign(place, { width: picture.width, height: picture.height });
-      place.getContext('bitmaprenderer')?.transferFromImageBitmap(picture);
+      // Drawn, since a transferred bitmap loses the orientation that cameras store.
+      place.getContext('2d')?.drawImage(picture, 0, 0);
+      picture.close();
     };
     lastDrawing = lastDrawing.then(draw).catch(() => {});
     return () => {

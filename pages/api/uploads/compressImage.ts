@@ -1,34 +1,28 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
-import { canvasToBlob, whiteSurface, withImageOf } from '../browserImages';
+import workerUrl from './shrinkPictureWorker?worker&url';
 
-/** Longest edge in pixels and quality, from the best picture to the smallest. */
-const STEPS = [
-  [2400, 0.9],
-  [2200, 0.86],
-  [2000, 0.82],
-  [1800, 0.78],
-  [1600, 0.74],
-  [1400, 0.7],
-] as const;
-
-async function drawn(image: HTMLImageElement, longestEdge: number, quality: number): Promise<Blob | null> {
-  const { naturalWidth: width, naturalHeight: height } = image;
-  if (!width || !height) return null;
-  const scale = Math.min(1, longestEdge / Math.max(width, height));
-  const scaled = (edge: number) => Math.max(1, Math.round(edge * scale));
-  const surface = whiteSurface(scaled(width), scaled(height));
-  surface?.drawImage(image, 0, 0, scaled(width), scaled(height));
-  return surface && canvasToBlob(surface.canvas, 'image/jpeg', quality);
+export interface ShrinkRequest {
+  file: File;
+  limit: number;
 }
 
-async function smallestNeeded(image: HTMLImageElement, limit: number): Promise<Blob | null> {
-  let smaller: Blob | null = null;
-  for (const [longestEdge, quality] of STEPS) {
-    smaller = await drawn(image, longestEdge, quality);
-    if (!smaller || smaller.size <= limit) return smaller;
+/** A large photo takes hundreds of megabytes while it is decoded. */
+const inTurn = createLimiter(1);
+
+/** In a worker, since decoding and encoding a large photo takes seconds. */
+async function shrink(request: ShrinkRequest): Promise<Blob | null> {
+  const worker = new Worker(workerUrl, { type: 'module' });
+  try {
+    return await new Promise<Blob | null>((resolve) => {
+      worker.onerror = () => resolve(null);
+      worker.onmessage = ({ data }: MessageEvent<Blob | null>) => resolve(data);
+      worker.postMessage(request);
+    });
+  } finally {
+    worker.terminate();
   }
-  return smaller;
 }
 
 /**
@@ -37,7 +31,7 @@ async function smallestNeeded(image: HTMLImageElement, limit: number): Promise<B
  */
 export async function compressImageToLimit(file: File, limit: number): Promise<File> {
   if (!limit || file.size <= limit || !file.type.startsWith('image/')) return file;
-  const smaller = await withImageOf(file, (image) => smallestNeeded(image, limit)).catch(() => null);
+  const smaller = await inTurn(() => shrink({ file, limit }));
   if (!smaller || smaller.size >= file.size) return file;
   return new File([smaller], `${fileBaseName(file.name)}.jpg`, { type: 'image/jpeg' });
 }
