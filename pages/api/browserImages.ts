@@ -25,13 +25,6 @@ export async function withImageOf<Result>(
   }
 }
 
-const canvasToBlob = (canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob> =>
-  new Promise((resolve, reject) => {
-    const finish = (blob: Blob | null) =>
-      blob ? resolve(blob) : reject(new UserRefusal('素材处理失败，请稍后重试'));
-    canvas.toBlob(finish, type, quality);
-  });
-
 /** Null when the browser provides no 2D context. */
 export function drawingSurface(width: number, height: number): CanvasRenderingContext2D | null {
   const canvas = document.createElement('canvas');
