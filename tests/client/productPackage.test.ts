@@ -64,6 +64,10 @@ async function fillForm(name: string, engine: string) {
 
 test('the legacy engine makes two packages; a step whose reply is lost stays open, is paid once and saved', async () => {
   const { pictureCounts, reports, summaries, sent } = await fillForm('马克杯', 'legacy');
+  await button('配置主图').click();
+  await inPage()
+    .getByLabel(/类型补充/)
+    .fill('陶瓷');
   await button('配置详情页').click();
   await inPage().getByLabel('生成方式').selectOption('manual');
   await inPage().getByLabel('详情页方案3提示词').fill('尺寸对比');
@@ -92,7 +96,8 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   await restart();
   await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
   expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
-  for (const choice of ['尺寸对比', 'lighting']) expect(await submissions(client, choice)).toHaveLength(2);
+  for (const choice of ['马克杯；陶瓷', '尺寸对比', 'lighting'])
+    expect(await submissions(client, choice)).toHaveLength(2);
 }, 240_000);
 
 test('Vessa 3.5 sends nothing when one quote fails, and can continue; killed after sending, it finishes both packages', async () => {

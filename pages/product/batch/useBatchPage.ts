@@ -5,7 +5,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import { notUnderWay, type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
+import { isFirstOfItsKey, notUnderWay, type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -102,12 +102,10 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const changeDraft = (changes: Partial<BatchDraft>) =>
     edit((current) => ({ ...current, draft: { ...current.draft, ...changes } }));
 
-  const askedLines = (askedKeys: readonly string[]): AskedLine[] =>
-    askedKeys.flatMap((key) => {
-      const place = keys.indexOf(key);
-      const line = lines[place];
-      return line ? { line, place, key } : [];
-    });
+  const askedLines = (asked: readonly string[]): AskedLine[] =>
+    lines
+      .map((line, place) => ({ line, place, key: keys[place] ?? '' }))
+      .filter(({ key, place }) => asked.includes(key) && isFirstOfItsKey(key, place, keys));
 
   // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
   const left = form.files.length === 0 ? runner.pending.filter(isUnsent) : [];

@@ -29,8 +29,8 @@ export interface PackagePlan {
 }
 
 /**
- * Returns the function that lists the pictures of a product, by step. It keeps those of a product that hasn't changed: a form can have
- * hundreds, and each key takes a request.
+ * Returns the function that lists the pictures of a product, by step. It keeps those of a product that hasn't changed:
+ * a form can have hundreds, and each key takes a request.
  */
 export function createPictureList(settings: Omit<PackageSettings, 'products'>) {
   const order = { ...settings, products: [] };

@@ -4,7 +4,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import { notUnderWay } from '../../tasks/generation-v2/planOrder';
+import { isFirstOfItsKey, notUnderWay } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { createSharedUploads } from '../createSharedUploads';
@@ -29,6 +29,7 @@ export interface NewPackageRequest extends PackagePicture {
 export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures, plan }: PackagePlan) {
   const { businessMode, engine, outputRoot } = order;
   const isV2 = engine === 'image_gpt_2_5';
+  const keys = pictures.map(({ key }) => key);
   const journal = readPackageJournals(businessMode);
   const asked = notUnderWay(plan.asked, journal, pageHistory('product_package', businessMode));
   if (asked.length === 0) throw new UserRefusal(PACKAGE_UNDER_WAY);
@@ -41,9 +42,10 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
     isV2
       ? [batchId, place, step, ...(quantity ? [quantity] : [])].join('-')
       : makeClientRequestId(`${businessMode}-package-${PACKAGE_FILE_NAMES[step]}`);
-  const requests = asked
-    .filter((key) => !prepared.includes(key))
-    .flatMap((key) => pictures.find((picture) => picture.key === key) ?? [])
+  const isNew = ({ key }: PackagePicture, index: number) =>
+    asked.includes(key) && !prepared.includes(key) && isFirstOfItsKey(key, index, keys);
+  const requests = pictures
+    .filter(isNew)
     .map((picture): NewPackageRequest => ({ ...picture, id: idOf(picture) }));
 
   /** The pictures that a package lacks go to the others. */

@@ -29,7 +29,7 @@ export const allRequests = (
 };
 
 /** Two pictures with the same key are one. An empty key means that the form can't be ordered yet. */
-const isFirstOfItsKey = (key: string, place: number, keys: readonly string[]): boolean =>
+export const isFirstOfItsKey = (key: string, place: number, keys: readonly string[]): boolean =>
   key === '' || keys.indexOf(key) === place;
 
 /**
