@@ -1,9 +1,14 @@
 // @vitest-environment happy-dom
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
+import type { PlainRecord } from '../../contracts/values/records';
 import type { ApiClient } from '../api/ApiClient';
 import { beginAccountScope } from '../base/accountScope';
 import { Studio } from './Studio';
 import { readTask } from './tasks/DigitalHumanTask';
+
+// Holds a button for a second.
+vi.mock('../base/withMinimumDuration', () => ({ withMinimumDuration: (work: unknown) => work }));
 
 test('a rewritten script joins the list, but does not replace what was typed meanwhile', async () => {
   beginAccountScope({ actor_user_id: 1 });
@@ -36,4 +41,82 @@ test.each([
   const record = { script, voice_id: 'v', avatar_image_url: 'https://cdn.test/a.png' };
   studio.reuseHistoryRecord(readTask('video', record));
   expect(studio.getState().form).toMatchObject({ script, audioIds });
+});
+
+/** A service that accepts voices and videos and finishes them at once, but answers the second order in `answers`. */
+function service(answers: (orders: number) => ApiRequestError | undefined = () => undefined) {
+  const orders: PlainRecord[] = [];
+  const accept = (kind: string) => async (body: PlainRecord) => {
+    orders.push({ task_id: `${kind}_${orders.length + 1}`, ...body });
+    const error = answers(orders.length);
+    if (error) throw error;
+    return { status: 'succeeded', audio_url: 'https://cdn.test/a.mp3', ...orders.at(-1) };
+  };
+  const client = {
+    submitDigitalHumanTtsTask: accept('dhtts'),
+    submitDigitalHumanTask: accept('dhv'),
+    listDigitalHumanTtsTasks: async () => ({ items: [] }),
+    listDigitalHumanHistory: async () => ({ items: [] }),
+  };
+  return {
+    client: client as unknown as ApiClient,
+    sent: () => orders.map(({ script_text }) => script_text).join(''),
+  };
+}
+
+const openStudio = (client: ApiClient, scripts: string) => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 1 });
+  const studio = new Studio(client);
+  studio.change({ drafts: [...scripts].map((text) => ({ text, source: 'ai' })), voiceId: 'v' });
+  return studio;
+};
+
+test('one more script pays for one voice and one video', async () => {
+  const { client, sent } = service();
+  const studio = openStudio(client, 'ab');
+  await studio.submitTtsTasks();
+  await studio.submitVideoTasks();
+  expect(sent()).toBe('abba');
+  studio.change({ drafts: [...'abc'].map((text) => ({ text, source: 'ai' })) });
+  await studio.submitTtsTasks();
+  await studio.submitVideoTasks();
+  expect(sent()).toBe('abbacc');
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('abbaccabc');
+});
+
+test.each([
+  ["the service's refusal", 'abbc', new ApiRequestError(422, { detail: '文案不合规' })],
+  ["a gateway's page", 'abc', new ApiRequestError(403, '<html>Forbidden</html>')],
+  ['no answer', 'abc', new ApiRequestError(0, {})],
+])('after %s to the second of three voices, two presses send %s', async (_name, orders, error) => {
+  const { client, sent } = service((count) => (count === 2 ? error : undefined));
+  const studio = openStudio(client, 'abc');
+  await studio.submitTtsTasks();
+  await studio.submitTtsTasks();
+  expect(sent()).toBe(orders);
+});
+
+test('a voice that never reached the service can be ordered again after the wait', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { client, sent } = service((count) => (count === 1 ? new ApiRequestError(503, '') : undefined));
+  const studio = openStudio(client, 'a');
+  await studio.submitTtsTasks();
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('a');
+  vi.setSystemTime(Date.now() + 22 * 60_000);
+  await studio.tracker.reconcilePendingJournal();
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('aa');
+  vi.useRealTimers();
+});
+
+test('written scripts survive a restart', () => {
+  const studio = openStudio(service().client, 'ab');
+  studio.change({ script: 'c' });
+  expect(new Studio(studio.client).getState().form).toMatchObject({
+    script: 'c',
+    drafts: [{ text: 'a' }, { text: 'b' }],
+  });
 });

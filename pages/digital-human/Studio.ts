@@ -7,25 +7,26 @@ import { uploadFiles } from '../api/uploads/uploads';
 import { isCurrentAccountScope } from '../base/accountScope';
 import { makeClientRequestId } from '../base/requestIds';
 import { withMinimumDuration } from '../base/withMinimumDuration';
-import { fileIdentity } from '../tasks/generation-v2/generationDraftKey';
+import { fileAddress } from '../tasks/records/requestKey';
 import { copyText } from '../ui/copyText';
 import { type Message, noMessage } from '../ui/Tone';
 import { NO_SCRIPT, SERVICE_OFF } from './blockers';
 import { digitalHumanFailure, isTransientError, stripChannelNotice } from './digitalHumanErrors';
 import { type DigitalHumanOptions, readOptions } from './options/readOptions';
 import { readReplyBool, readReplyNumber, readReplyText } from './replyReaders';
+import { storedScripts, storeScripts } from './storedScripts';
 import {
   EMPTY_FORM,
   formNumbers,
   parseSellingPoints,
   type StudioForm,
-  scriptsForVoicing,
   videoRequest,
   voiceRequest,
+  voicesToOrder,
   withDrafts,
   withOfferedChoices,
 } from './studioForm';
-import { type DigitalHumanTask, isReadyAudio } from './tasks/DigitalHumanTask';
+import { type DigitalHumanTask, isReadyAudio, taskOutcome } from './tasks/DigitalHumanTask';
 import { TaskSubmitter } from './tasks/TaskSubmitter';
 import { TaskTracker } from './tasks/TaskTracker';
 
@@ -62,7 +63,7 @@ export class Studio {
     options: readOptions(null),
     loadingOptions: false,
     optionsError: '',
-    form: EMPTY_FORM,
+    form: { ...EMPTY_FORM, ...storedScripts() },
     busy: null,
     message: noMessage,
   }));
@@ -73,7 +74,16 @@ export class Studio {
   constructor(client: ApiClient) {
     this.client = client;
     this.tracker = new TaskTracker(client, (message) => this.report(message));
+    this.tracker.onAdopted = ({ audioTaskId }) => this.untick(audioTaskId);
     this.submitter = new TaskSubmitter(this.tracker);
+    this.store.subscribe(({ form }, { form: before }) => {
+      if (form.script !== before.script || form.drafts !== before.drafts) storeScripts(form);
+    });
+  }
+
+  /** Its video is ordered, and the next press must not pay for it again. */
+  private untick(audioId = ''): void {
+    this.change({ audioIds: this.form.audioIds.filter((id) => id !== audioId) });
   }
 
   subscribe = this.store.subscribe;
@@ -81,7 +91,12 @@ export class Studio {
 
   say = (message: Message): void => this.store.setState({ message });
 
-  goTo = (step: Step): void => this.store.setState({ step, message: noMessage });
+  private hasMoved = false;
+
+  goTo = (step: Step): void => {
+    this.hasMoved = true;
+    this.store.setState({ step, message: noMessage });
+  };
 
   change = (changes: Partial<StudioForm>): void =>
     this.store.setState(({ form, options }) => ({
@@ -95,7 +110,9 @@ export class Studio {
       this.change({});
       const { options, message } = this.getState();
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
-      void Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]);
+      void Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]).then(
+        this.showRunningVideo,
+      );
     } catch (error) {
       const { text, reason } = digitalHumanFailure(error, SERVICE_OFF);
       this.store.setState({
@@ -104,6 +121,13 @@ export class Studio {
       });
     }
     this.store.setState({ loadingOptions: false });
+  };
+
+  /** After a restart, a video that is being made is what the user looks for. */
+  private showRunningVideo = (): void => {
+    const isMade = this.tracker.getState().video.some((video) => taskOutcome(video) === 'unfinished');
+    const { step, busy } = this.getState();
+    if (isMade && step === 'script' && busy === null && !this.hasMoved) this.goTo('video');
   };
 
   addScriptToDrafts = (): void => {
@@ -171,7 +195,8 @@ export class Studio {
 
   submitTtsTasks = () =>
     this.run('tts', undefined, () => {
-      const requests = scriptsForVoicing(this.form).map((script) => voiceRequest(this.form, script));
+      const scripts = voicesToOrder(this.form, this.tracker.getState().tts);
+      const requests = scripts.map((script) => voiceRequest(this.form, script));
       // One that the service finishes later is ticked by the user, who pays for each video.
       const tickReady = (audio: DigitalHumanTask) => {
         if (isReadyAudio(audio)) this.change({ audioIds: [...this.form.audioIds, audio.id] });
@@ -186,6 +211,7 @@ export class Studio {
         this.submitter.submit(
           'video',
           audios.map((audio) => videoRequest(this.form, audio)),
+          (_video, { audioTaskId }) => this.untick(audioTaskId),
         ),
       );
     });
@@ -296,7 +322,7 @@ export class Studio {
   private async upload(file: File, wrongType: string): Promise<StudioForm['photo']> {
     if (!file.type.startsWith('image/')) throw new UserRefusal(wrongType);
     const [url = ''] = await uploadFiles(this.client, [file], 'reference');
-    return { url, name: file.name, file: JSON.stringify(fileIdentity(file)) };
+    return { url, name: file.name, file: fileAddress(file) };
   }
 
   private async run(

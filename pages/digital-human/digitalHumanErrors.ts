@@ -1,6 +1,7 @@
 import { apiErrorStatus } from '../../contracts/errors/ApiRequestError';
 import { errorText, UserRefusal } from '../../contracts/errors/customerMessage';
 import { failureMessage } from '../../contracts/errors/failureMessage';
+import { isServiceRefusal } from '../../contracts/errors/unknownOutcome';
 import { type Message, noMessage } from '../ui/Tone';
 
 export const GENERIC_FAILURE = '生成失败，请稍后重试。';
@@ -12,9 +13,11 @@ const TRANSIENT: readonly unknown[] = ['timeout', 'offline', 'outage', 'busy'];
 
 export const isTransientError = (error: unknown): boolean => TRANSIENT.includes(failureMessage(error).reason);
 
-/** Only these answers prove that a submission was not accepted. */
-export const isDefiniteRejection = (error: unknown): boolean =>
-  [400, 401, 403, 404, 422].includes(apiErrorStatus(error) ?? 0);
+const REFUSING = [400, 401, 402, 403, 404, 422];
+
+/** Only these answers of the service itself prove that a submission was not accepted. */
+export const isDefiniteRejection = (error: unknown, requestId: string): boolean =>
+  REFUSING.includes(apiErrorStatus(error) ?? 0) && isServiceRefusal(error, requestId);
 
 /** Keeps provider, channel and key details from the user. `error` may be a text of the service. */
 export function digitalHumanFailure(error: unknown, fallback = GENERIC_FAILURE): Message {

@@ -1,7 +1,7 @@
 import { clamp } from '../../contracts/values/clamp';
 import { emotionsForVoice } from './options/groupVoices';
 import type { DigitalHumanOptions } from './options/readOptions';
-import type { DigitalHumanTask } from './tasks/DigitalHumanTask';
+import { type DigitalHumanTask, taskOutcome } from './tasks/DigitalHumanTask';
 import type { TaskRequest } from './tasks/TaskSubmitter';
 
 export interface ScriptDraft {
@@ -69,6 +69,23 @@ export function withDrafts(
 
 export const scriptsForVoicing = ({ drafts, script }: StudioForm): string[] =>
   drafts.length > 0 ? drafts.map(({ text }) => text) : [script.trim()].filter(Boolean);
+
+const isVoicedAs =
+  ({ body }: TaskRequest) =>
+  (audio: DigitalHumanTask): boolean =>
+    taskOutcome(audio) !== 'failed' &&
+    audio.script === body.script_text &&
+    audio.voiceId === body.voice_id &&
+    audio.emotionId === (body.emotion_id ?? '') &&
+    (Number(audio.speed) || 1) === body.speed &&
+    (Number(audio.volume) || 1) === body.volume;
+
+/** What a press orders: the scripts without such an audio, or all of them anew when each has one. */
+export function voicesToOrder(form: StudioForm, audios: readonly DigitalHumanTask[]): string[] {
+  const scripts = scriptsForVoicing(form);
+  const missing = scripts.filter((script) => !audios.some(isVoicedAs(voiceRequest(form, script))));
+  return missing.length > 0 ? missing : scripts;
+}
 
 /** Replaces each choice that the service doesn't offer with its first one. */
 export function withOfferedChoices(form: StudioForm, options: DigitalHumanOptions): StudioForm {

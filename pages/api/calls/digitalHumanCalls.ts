@@ -5,6 +5,8 @@ import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const BASE = '/client/digital-human';
 const DIGITAL_HUMAN_TASK_TIMEOUT_MS = 1_200_000;
+/** A script takes seconds, and the page waits for it. */
+const SCRIPT_TIMEOUT_MS = 180_000;
 
 /** Scripts, voices and talking videos. Replies keep their envelope. */
 export function digitalHumanCalls(service: ServiceConnection) {
@@ -18,8 +20,8 @@ export function digitalHumanCalls(service: ServiceConnection) {
       });
   return {
     getDigitalHumanOptions: () => get('/options'),
-    generateDigitalHumanScript: post('/scripts/generate'),
-    rewriteDigitalHumanScript: post('/scripts/rewrite'),
+    generateDigitalHumanScript: post('/scripts/generate', SCRIPT_TIMEOUT_MS),
+    rewriteDigitalHumanScript: post('/scripts/rewrite', SCRIPT_TIMEOUT_MS),
     checkDigitalHumanAvatar: post('/avatar/check'),
     previewDigitalHumanTts: post('/tts/preview'),
     estimateDigitalHumanTask: post('/estimate'),

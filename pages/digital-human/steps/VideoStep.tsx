@@ -35,8 +35,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
   const ratios = options.aspectRatios.length > 0 ? options.aspectRatios : ['9:16', '1:1', '16:9'];
 
   // The ticked audios are what will be charged, whatever the script box holds.
-  const scripts =
-    audios.length > 0 ? audios.map(({ script }) => script) : [form.script.trim()].filter(Boolean);
+  const scripts = audios.map(({ script }) => script);
   const estimate = useVideoEstimate(
     studio.client,
     (options.enabled && options.estimateEnabled ? scripts : []).map((script) => ({
@@ -130,7 +129,11 @@ export function VideoStep({ studio }: { studio: Studio }) {
           </Checkbox>
           <div className={page.row}>
             预计扣点
-            {estimate.points ? <PointPrice points={estimate.points} /> : <small>等待服务端估算</small>}
+            {estimate.points ? (
+              <PointPrice points={estimate.points} />
+            ) : (
+              <small>{audios.length > 0 ? '等待服务端估算' : '选择音频后显示'}</small>
+            )}
           </div>
           <small>{estimate.detail ?? `${videoPriceText(options.rules)}，最终扣点以服务端返回为准`}</small>
           {estimate.error && <p className={styles.failure}>{estimate.error}</p>}
@@ -143,7 +146,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
           >
             生成视频
           </Button>
-          {blocker && <p className={styles.failure}>{blocker}</p>}
+          {blocker && <small>{blocker}</small>}
         </>
       }
     >

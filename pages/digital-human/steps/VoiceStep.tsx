@@ -20,18 +20,26 @@ import { emotionsForVoice } from '../options/groupVoices';
 import { countScriptChars, localTtsPoints, ttsPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
-import { scriptsForVoicing, voiceRequest } from '../studioForm';
-import { isReadyAudio, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
+import { scriptsForVoicing, voiceRequest, voicesToOrder } from '../studioForm';
+import { type DigitalHumanTask, isReadyAudio, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
 import { formFields } from './formFields';
 import { HideButton, StepLayout } from './StepLayout';
 import { TaskFailure } from './VideoCard';
 import { VoiceBrowser } from './VoiceBrowser';
 
+function orderNote(listed: readonly string[], asked: readonly string[], audios: readonly DigitalHumanTask[]) {
+  const others = listed.length - asked.length;
+  if (others > 0) return `本次生成 ${asked.length} 条，其余 ${others} 条已有音频；`;
+  const isAnew = listed.length > 0 && listed.every((text) => audios.some(({ script }) => script === text));
+  return isAnew ? '这些文案已有音频，再次生成会重新扣点；' : '';
+}
+
 export function VoiceStep({ studio }: { studio: Studio }) {
   const { form, options, busy } = useSelector(studio);
   const audios = useSelector(studio.tracker, ({ tts }) => tts);
   const { text, number } = formFields(studio, form);
-  const scripts = scriptsForVoicing(form);
+  const listed = scriptsForVoicing(form);
+  const scripts = voicesToOrder(form, audios);
   const selected = selectedReadyAudios(audios, form);
   const emotions = emotionsForVoice(options, form.voiceId).map(({ id, name }) => ({
     value: id,
@@ -39,7 +47,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
   }));
   const hasVoices = options.voices.length > 0;
   const script = form.script.trim();
-  const isLeftOut = script !== '' && !scripts.includes(script);
+  const isLeftOut = script !== '' && !listed.includes(script);
 
   const permissions = useFeaturePermissions(studio.client, useShown());
   const quoted = scripts.map((script) => ({
@@ -68,7 +76,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
         <>
           <SectionHeader title="选择音色" right={<small>试听免费</small>} />
           <div className={page.summary}>
-            {scripts.length} 条文案 · {countScriptChars(scripts.join(''))} 字
+            {listed.length} 条文案 · {countScriptChars(listed.join(''))} 字
             <Button look="quiet" size="small" onClick={() => studio.goTo('script')}>
               修改文案
             </Button>
@@ -105,7 +113,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
             {quote.enabled ? '服务端报价' : ttsPriceText(options.rules)}
             <b>{quote.enabled ? quote.label : localPrice}</b>
           </div>
-          <small>最终扣点以服务端返回为准</small>
+          <small>{orderNote(listed, scripts, audios)}最终扣点以服务端返回为准</small>
           <div className={page.pair}>
             <Button
               look={selected.length > 0 ? 'plain' : 'strong'}

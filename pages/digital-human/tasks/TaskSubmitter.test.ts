@@ -5,36 +5,8 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { beginAccountScope } from '../../base/accountScope';
 import { readTask, taskOutcome } from './DigitalHumanTask';
-import { pendingJournal } from './pendingJournal';
 import { TaskSubmitter } from './TaskSubmitter';
 import { TaskTracker } from './TaskTracker';
-
-test.each([
-  { status: 422, listed: false, sent: 'abbc', open: 0 },
-  { status: 429, listed: false, sent: 'abc', open: 1 },
-  { status: 0, listed: true, sent: 'abc', open: 0 },
-])(
-  'after the second of three fails with $status, two presses send $sent',
-  async ({ status, listed, sent, open }) => {
-    localStorage.clear();
-    beginAccountScope({ actor_user_id: 1 });
-    const received: { task_id: string; script_text: string }[] = [];
-    const client = {
-      listDigitalHumanTtsTasks: async () => ({ items: listed ? received : [] }),
-      async submitDigitalHumanTtsTask(body: { script_text: string }) {
-        received.push({ ...body, task_id: `dhtts_${received.length}` });
-        if (received.length === 2) throw new ApiRequestError(status, {}, '失败');
-        return { data: received.at(-1) };
-      },
-    };
-    const submitter = new TaskSubmitter(new TaskTracker(client as unknown as ApiClient, () => {}));
-    const requests = [...'abc'].map((script_text) => ({ body: { script_text } }));
-    await submitter.submit('tts', requests);
-    await submitter.submit('tts', requests);
-    expect(received.map(({ script_text }) => script_text).join('')).toBe(sent);
-    expect(pendingJournal.read()).toHaveLength(open);
-  },
-);
 
 test.each([
   ['video', { audio_url: 'a', cover_url: 'c' }, 'failed'],

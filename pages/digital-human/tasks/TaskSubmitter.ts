@@ -11,6 +11,7 @@ import {
   pendingJournal,
 } from './pendingJournal';
 import type { TaskTracker } from './TaskTracker';
+import { callsOf } from './taskCalls';
 
 export interface TaskRequest {
   /** Without its client request id. */
@@ -36,11 +37,6 @@ const TEXTS = {
 
 /** Sends voice and video requests one after another, each journalled first and never twice. */
 export class TaskSubmitter {
-  /**
-   * The file signatures of requests that a run sent before an error stopped it. The next press skips them, also once
-   * they are adopted.
-   */
-  private readonly sentInStoppedRun = { tts: new Set<string>(), video: new Set<string>() };
   private readonly tracker: TaskTracker;
 
   constructor(tracker: TaskTracker) {
@@ -51,10 +47,9 @@ export class TaskSubmitter {
   async submit(
     kind: TaskKind,
     requests: readonly TaskRequest[],
-    onAccepted: (task: DigitalHumanTask) => void = () => {},
+    onAccepted: (task: DigitalHumanTask, request: TaskRequest) => void = () => {},
   ): Promise<Message> {
     const { scope } = this.tracker;
-    const sent = this.sentInStoppedRun[kind];
     let skipped = 0;
     for (const request of requests) {
       const { audioTaskId, photoFile } = request;
@@ -65,11 +60,11 @@ export class TaskSubmitter {
       const clientRequestId = makeClientRequestId(`dh-${kind}`);
       const body = { client_request_id: clientRequestId, ...request.body };
       const createdAt = surroundings.now();
-      const entry = { kind, clientRequestId, signature, fileSignature, body, createdAt };
+      const entry = { kind, clientRequestId, signature, fileSignature, body, createdAt, audioTaskId };
       const isSame = (open: DigitalHumanPendingEntry) =>
         open.signature === signature || open.fileSignature === fileSignature;
       try {
-        if (pendingJournal.read(scope).some(isSame) || sent.has(fileSignature)) {
+        if (pendingJournal.read(scope).some(isSame)) {
           skipped += 1;
           continue;
         }
@@ -78,14 +73,14 @@ export class TaskSubmitter {
         const said = failureMessage(error);
         return kind === 'tts' ? { ...said, text: '本地任务记录需修复，已保留原记录，本次未提交。' } : said;
       }
-      sent.add(fileSignature);
       try {
-        onAccepted(await this.send(entry));
+        onAccepted(await this.send(entry), request);
       } catch (error) {
-        return isDefiniteRejection(error) ? this.reject(entry, error) : this.lookUp(entry, error);
+        return isDefiniteRejection(error, clientRequestId)
+          ? this.reject(entry, error)
+          : this.lookUp(entry, error);
       }
     }
-    sent.clear();
     const open = skipped > 0 ? `，${skipped} 个原任务仍在查询` : '';
     const submitted = requests.length - skipped;
     return {
@@ -99,9 +94,8 @@ export class TaskSubmitter {
     const { client } = this.tracker;
     const asSent = readTask(kind, body);
     if (kind === 'video') this.tracker.upsertTask({ ...asSent, progress: '2', step: '等待服务端接收' });
-    const submit = kind === 'tts' ? client.submitDigitalHumanTtsTask : client.submitDigitalHumanTask;
     const task = {
-      ...mergeTaskRecords(asSent, readTask(kind, await submit(body))),
+      ...mergeTaskRecords(asSent, readTask(kind, await callsOf(client)[kind].submit(body))),
       requestId: entry.clientRequestId,
     };
     if (!task.id) throw new Error('The reply names no task');
@@ -111,9 +105,8 @@ export class TaskSubmitter {
   }
 
   private reject(entry: DigitalHumanPendingEntry, error: unknown): Message {
-    const { kind, body, fileSignature = '' } = entry;
+    const { kind, body } = entry;
     const said = digitalHumanFailure(error, TEXTS[kind].rejected);
-    this.sentInStoppedRun[kind].delete(fileSignature);
     this.close(entry);
     if (kind === 'video')
       this.tracker.upsertTask({

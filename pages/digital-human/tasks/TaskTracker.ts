@@ -1,5 +1,6 @@
 import { createStore } from 'zustand/vanilla';
 import { textList } from '../../../contracts/values/fieldText';
+import { parseServerTime } from '../../../contracts/values/stamps';
 import type { ApiClient } from '../../api/ApiClient';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
@@ -18,7 +19,8 @@ import {
   type TaskKind,
   taskOutcome,
 } from './DigitalHumanTask';
-import { type DigitalHumanPendingEntry, pendingJournal } from './pendingJournal';
+import { type DigitalHumanPendingEntry, isMissing, pendingJournal } from './pendingJournal';
+import { callsOf } from './taskCalls';
 
 /** Not per account: hiding holds for the computer. */
 const HIDDEN_KEY = 'orvx.digitalHuman.hiddenTaskIds';
@@ -53,6 +55,8 @@ export class TaskTracker {
   private readonly report: (message: Message) => void;
   readonly scope = currentAccountScope();
   readonly client: ApiClient;
+  /** The task of a request whose reply was lost has been found. */
+  onAdopted: (entry: DigitalHumanPendingEntry) => void = () => {};
 
   constructor(client: ApiClient, report: (message: Message) => void) {
     this.client = client;
@@ -137,8 +141,26 @@ export class TaskTracker {
     return adopted;
   }
 
+  /** Ends the entries that never reached the service, so that the same can be ordered again. */
+  private endMissing(
+    entries: Iterable<DigitalHumanPendingEntry>,
+    begunAt: number,
+    oldestListed: number,
+  ): void {
+    for (const entry of entries) {
+      if (!isMissing(entry, { begunAt, oldestListed })) continue;
+      pendingJournal.remove([entry.clientRequestId], this.scope);
+      const { kind, body } = entry;
+      const failure = '服务端没有收到这次请求，没有扣点，可以重新提交。';
+      if (kind === 'video')
+        this.upsertTask({ ...readTask(kind, body), statusWord: 'failed', step: '提交失败', failure });
+      else this.report({ text: failure, tone: 'warning' });
+    }
+  }
+
   private async adopt(kind: TaskKind, entries: readonly DigitalHumanPendingEntry[]): Promise<number> {
     const open = new Set(entries);
+    const begunAt = surroundings.now();
     for (let offset = 0; open.size > 0 && offset < SEARCHED_RECORDS; offset += PAGE_SIZE) {
       const tasks = await this.list(kind, PAGE_SIZE, offset);
       for (const entry of open) {
@@ -147,16 +169,18 @@ export class TaskTracker {
         this.upsertTask(mergeTaskRecords(readTask(kind, entry.body), task));
         pendingJournal.remove([entry.clientRequestId], this.scope);
         open.delete(entry);
+        this.onAdopted(entry);
         announceQuotaChange();
       }
-      if (tasks.length < PAGE_SIZE) break;
+      const isEnd = tasks.length < PAGE_SIZE;
+      this.endMissing(open, begunAt, isEnd ? 0 : parseServerTime(tasks.at(-1)?.time ?? ''));
+      if (isEnd) break;
     }
     return entries.length - open.size;
   }
 
   private async list(kind: TaskKind, limit: number, offset: number): Promise<DigitalHumanTask[]> {
-    const list = kind === 'tts' ? this.client.listDigitalHumanTtsTasks : this.client.listDigitalHumanHistory;
-    return historyItemsOf(kind, await list(limit, offset));
+    return historyItemsOf(kind, await callsOf(this.client)[kind].list(limit, offset));
   }
 
   private repeat(pauseMs: number, step: () => Promise<unknown>): () => void {
@@ -188,8 +212,7 @@ export class TaskTracker {
     this.querying.add(id);
     this.lastQueries.set(id, surroundings.now());
     try {
-      const get = kind === 'tts' ? this.client.getDigitalHumanTtsTask : this.client.getDigitalHumanTask;
-      const task = { ...readTask(kind, await get(id)), id };
+      const task = { ...readTask(kind, await callsOf(this.client)[kind].get(id)), id };
       this.backoff.finish(id);
       this.upsertTask(task);
       if (taskOutcome(task) !== 'unfinished') this.settle(task);

@@ -11,7 +11,21 @@ export interface DigitalHumanPendingEntry {
   fileSignature?: string;
   body: PlainRecord;
   createdAt: number;
+  /** The voice task that drives a video. */
+  audioTaskId?: string;
 }
+
+/** No request can still arrive after this: the host has closed its connection. */
+const LONGEST_JOURNEY_MS = 21 * 60_000;
+/** The clocks of this computer and of the service may differ. */
+const CLOCK_DIFFERENCE_MS = 24 * 60 * 60_000;
+
+/** Whether a request never reached the service, which lists its tasks newest first and has none for it. */
+export const isMissing = (
+  { createdAt }: DigitalHumanPendingEntry,
+  search: { begunAt: number; oldestListed: number },
+): boolean =>
+  search.begunAt - createdAt > LONGEST_JOURNEY_MS && search.oldestListed <= createdAt - CLOCK_DIFFERENCE_MS;
 
 export const pendingJournal = createJournal<DigitalHumanPendingEntry>({
   key: ({ accountScope }) => `orvx.digitalHuman.pending.${accountScope.replace('actor', 'account')}`,
