@@ -22,6 +22,8 @@ const isDone = (task: GenerationTask): boolean => stepOf(task) === 'done';
 const isUnderWay = (task: GenerationTask): boolean => !isNotFound(task) && UNDER_WAY.includes(stepOf(task));
 const isReplay = ({ details }: GenerationTask): boolean => Boolean(details?.replaySourceTaskId);
 
+const FORGOTTEN_AFTER_MS = 40 * 3_600_000;
+
 /** The texts that identify a card's request. */
 const textOf = (task: GenerationTask): string =>
   [task.details?.generationDraftKey, pictureName(task), task.regenerateRequest?.payload.prompt].join();
@@ -148,7 +150,7 @@ export class FormUser implements FlowSession {
 
   /** Sometimes presses again while a request is open, which must not send it again. */
   private pressImpatiently(wish: Wish, cards: readonly GenerationTask[]): void {
-    const { chance, log } = this.world;
+    const { chance, time, log } = this.world;
     const form = this.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
@@ -158,8 +160,13 @@ export class FormUser implements FlowSession {
     log(`the user can't wait for ${wish.name}`);
     this.fillIn(form, wish);
     const isOpen = (photo: string) => open.some((task) => isOf(photo, task));
+    // After two days the page no longer knows what it has made, and for a changed form it never did.
+    const isOther = time.now() - time.start > FORGOTTEN_AFTER_MS || wish.version > 1;
+    const isForgotten = (photo: string) => isOther && wish.made.has(photo);
     // The same pictures in another selection, of which at least one is under way.
-    const selected = wish.allPhotos.filter((photo) => isOpen(photo) || chance.happens(0.5));
+    const selected = wish.allPhotos.filter(
+      (photo) => isOpen(photo) || (!isForgotten(photo) && chance.happens(0.5)),
+    );
     wish.photos = wish.photos.length > 1 && chance.happens(0.5) ? selected : wish.photos;
     wish.hasOtherSetting = chance.happens(0.5);
     form.press(wish);
