@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import type { ApiClient } from '../../api/ApiClient';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
@@ -7,6 +8,95 @@ import { AgentRuntime } from './AgentRuntime';
 import { pendingMessages } from './pendingMessages';
 
 afterEach(() => enterSurroundings());
+
+interface Turn {
+  turn_id: string;
+  status: string;
+  latest_seq: number;
+  client_request_id?: string;
+}
+
+/** A signed-in page with one conversation. `stream` answers each message and each request for events. */
+async function openAgent(stream: (path: string, signal: AbortSignal) => Promise<Response>) {
+  const { after, randomUuid } = surroundings;
+  const clock = { ahead: 0 };
+  const now = () => Date.now() + clock.ahead;
+  const storages = { storage: memoryStorage(), windowStorage: memoryStorage() };
+  enterSurroundings({ now, after, randomUuid, events: new EventTarget(), ...storages });
+  const session = { access_token: 'token', actor_user_id: 7 };
+  beginAccountScope(session);
+  const turns: Turn[] = [];
+  const calls: string[] = [];
+  const bodies: { client_request_id: string }[] = [];
+  const api = {
+    agentRuntimeJson: async (path: string) =>
+      path.endsWith('/chat') ? { id: 'chat', turns } : { models: [], items: [{ id: 'chat', turns: [] }] },
+    agentRuntimeStream(path: string, options: { body?: { client_request_id: string }; signal: AbortSignal }) {
+      calls.push(path);
+      if (options.body) bodies.push(options.body);
+      return stream(path, options.signal);
+    },
+  };
+  const agent = new AgentRuntime(api as unknown as ApiClient, session, 'domestic');
+  agent.start();
+  await expect.poll(() => agent.getState().activeId).toBe('chat');
+  return { agent, turns, calls, bodies, clock, refresh: () => agent.setActiveId('chat') };
+}
+
+const neverEnding = (signal: AbortSignal) =>
+  new Promise<Response>((_resolve, reject) => signal.addEventListener('abort', () => reject(signal.reason)));
+
+test("a gateway's refusal proves nothing: the message stays until its turn is found", async () => {
+  const { agent, turns, bodies, refresh } = await openAgent(async (path, signal) => {
+    if (path.endsWith('/messages')) throw new ApiRequestError(403, '<html>Forbidden</html>');
+    return neverEnding(signal);
+  });
+  expect(await agent.send('画一张海报')).toBe(false);
+  await agent.send('画一张海报');
+  expect([bodies.length, pendingMessages.read().length]).toEqual([1, 1]);
+  turns.push({
+    turn_id: 't',
+    status: 'running',
+    latest_seq: 1,
+    client_request_id: bodies[0]?.client_request_id,
+  });
+  refresh();
+  await expect.poll(() => pendingMessages.read()).toEqual([]);
+  expect(agent.getState().arrived).toMatchObject({ text: '画一张海报' });
+  agent.close();
+});
+
+test('a message without an answer frees the box once its turn is found, or once it can no longer arrive', async () => {
+  const { agent, turns, bodies, clock, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  const first = agent.send('第一条');
+  await expect.poll(() => bodies).toHaveLength(1);
+  turns.push({
+    turn_id: 't',
+    status: 'running',
+    latest_seq: 0,
+    client_request_id: bodies[0]?.client_request_id,
+  });
+  refresh();
+  expect(await first).toBe(true);
+
+  const second = agent.send('第二条');
+  await expect.poll(() => bodies).toHaveLength(2);
+  clock.ahead = 22 * 60_000;
+  refresh();
+  expect(await second).toBe(false);
+  expect(pendingMessages.read()).toEqual([]);
+  agent.close();
+});
+
+test('a stream that falls silent is opened again', async () => {
+  const { agent, turns, calls, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  turns.push({ turn_id: 't', status: 'running', latest_seq: 3 });
+  refresh();
+  await expect.poll(() => calls).toHaveLength(1);
+  refresh();
+  await expect.poll(() => calls).toHaveLength(2);
+  agent.close();
+});
 
 test('a pending message is not sent again when it is found while the draft is being saved', async () => {
   const { now, after, randomUuid } = surroundings;

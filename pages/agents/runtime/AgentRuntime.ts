@@ -10,6 +10,7 @@ import { currentAccountScope, isCurrentAccountScope } from '../../base/accountSc
 import { randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
+import { fileAddress } from '../../tasks/records/requestKey';
 import { type Message, noMessage } from '../../ui/Tone';
 import { type ContextChanges, defaultAgentSettings, selectedAssets } from '../conversation/AgentConversation';
 import {
@@ -31,15 +32,18 @@ import {
 } from './agentRuntimeClient';
 import { ContextDrafts } from './ContextDrafts';
 import { mapAgentConversation, mergeServerConversation } from './mergeServerConversation';
-import { pendingMessages } from './pendingMessages';
+import { isMissing, pendingMessages } from './pendingMessages';
 import { TurnFollower } from './TurnFollower';
 import { TurnResults } from './TurnResults';
 
 const POLL_MS = 8_000;
 const MAX_REFERENCES = 100;
 
-const contentOf = ({ text, context, references }: AgentMessageRequest) =>
-  JSON.stringify({ text, context, references });
+const contentOf = ({ text, context }: AgentMessageRequest, files: readonly string[]) =>
+  JSON.stringify({ text, context, files });
+
+const addressOf = ({ url, asset_id }: AgentMessageRequest['references'][number]): string =>
+  url ?? asset_id ?? '';
 
 /** The signed-in account's conversations with the service's agent. Made for one sign-in, and closed with it. */
 export class AgentRuntime implements AgentWorkspaceState {
@@ -56,6 +60,8 @@ export class AgentRuntime implements AgentWorkspaceState {
   readonly #localSteps: LocalSteps;
   /** Refreshes in flight, each with the one that was asked for meanwhile. */
   readonly #refreshes = new Map<string, { withStreams: boolean } | null>();
+  /** What was uploaded to each address, to recognise a message whose photo was added again. */
+  readonly #files = new Map<string, string>();
   #cancelLoad = () => {};
   #cancelPoll = () => {};
   #savedContexts = 0;
@@ -145,16 +151,22 @@ export class AgentRuntime implements AgentWorkspaceState {
       if (references.length > MAX_REFERENCES) throw new UserRefusal('每条消息最多引用 100 个素材');
       const context = { settings, instructions, ...(canvasId && { canvas_id: canvasId }) };
       const body = { text: text.trim(), client_request_id: randomUuid(), references, context };
+      const files = references.map(
+        (reference) => this.#files.get(addressOf(reference)) ?? addressOf(reference),
+      );
       const isPending = pendingMessages
         .read(this.#scope)
         .some(
-          (other) => other.conversationId === conversationId && contentOf(other.body) === contentOf(body),
+          (other) =>
+            other.conversationId === conversationId &&
+            contentOf(other.body, other.files ?? other.body.references.map(addressOf)) ===
+              contentOf(body, files),
         );
       if (isPending) throw new UserRefusal('相同消息正在查询原请求，不会重复发送');
       // After the check: a refresh during this wait may find the pending message and remove it from the journal.
       await this.#flushContextDraft(conversationId);
       if (!this.#isCurrent()) return false;
-      pendingMessages.put({ conversationId, body }, this.#scope);
+      pendingMessages.put({ conversationId, body, files, sentAt: surroundings.now() }, this.#scope);
       return await this.#turns.sendPendingMessage(conversationId, body);
     } catch (error) {
       this.#showFailure(error);
@@ -186,6 +198,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       const [url] = await uploadFiles(this.#api, [file], uploadKindOf(kind));
       if (!this.#isCurrent()) return;
       if (!url) throw new UserRefusal('素材上传未完成');
+      this.#files.set(url, fileAddress(file));
       const reference = { asset_id: randomUuid(), name: file.name, url, kind, role: 'reference' as const };
       const detail = await this.#client.patch(activeId, { references: [reference] });
       this.#savedContexts += 1;
@@ -288,7 +301,7 @@ export class AgentRuntime implements AgentWorkspaceState {
       // A reply older than a saved change would undo it on the screen, so ask again.
       if (savedBefore !== this.#savedContexts) return void this.#refresh(id, withStreams);
       this.#merge(detail);
-      this.#closeArrivedMessages(detail);
+      this.#closeArrivedMessages(id, detail);
       if (withStreams) this.#turns.follow(id, detail.turns);
       const runIds = (detail.pending_local_runs ?? []).flatMap((run) => run.run_id ?? run.id ?? []);
       this.#localSteps.sync(id, runIds);
@@ -301,9 +314,15 @@ export class AgentRuntime implements AgentWorkspaceState {
     }
   };
 
-  #closeArrivedMessages({ turns }: AgentConversationDetail): void {
-    for (const { conversationId, body } of pendingMessages.read(this.#scope)) {
+  #closeArrivedMessages(id: string, { turns }: AgentConversationDetail): void {
+    for (const pending of pendingMessages.read(this.#scope)) {
+      const { conversationId, body } = pending;
       const turn = turns?.find(({ client_request_id: requestId }) => requestId === body.client_request_id);
+      if (turn) this.#turns.stopWaiting(body.client_request_id, 'arrived');
+      if (!turn && conversationId === id && isMissing(pending)) {
+        this.#turns.stopWaiting(body.client_request_id, 'missing');
+        pendingMessages.remove([body.client_request_id], this.#scope);
+      }
       if (!turn || !this.#results.expect(conversationId, turn.turn_id ?? turn.id ?? '')) continue;
       pendingMessages.remove([body.client_request_id], this.#scope);
       this.#store.setState({

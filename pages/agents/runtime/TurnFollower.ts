@@ -1,5 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla';
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { isServiceRefusal } from '../../../contracts/errors/unknownOutcome';
 import { announceQuotaChange } from '../../api/quotaChange';
 import type { AccountScope } from '../../base/accountScope';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -18,7 +19,7 @@ import { pendingMessages } from './pendingMessages';
 import type { TurnResults } from './TurnResults';
 
 const MAX_STREAMS = 8;
-/** The service has not taken the message, so it may be sent again. */
+/** With these answers of its own, the service has not taken the message, so it may be sent again. */
 const REFUSAL_STATUSES = [400, 401, 402, 403, 404, 413, 422];
 const REFRESHING_EVENTS = ['tool.local.required', 'tool.completed', 'done'];
 const SAVING_EVENTS = ['tool.completed', 'tool.failed', 'done'];
@@ -40,6 +41,10 @@ export class TurnFollower {
   readonly #streams = new Map<string, AbortController>();
   /** Turns that a send stream is delivering: they need no stream of their own. */
   readonly #turnsOfSends = new Map<string, string>();
+  /** Sends without an answer. */
+  readonly #unanswered = new Set<string>();
+  /** The last event of each turn that was behind at the last refresh. */
+  readonly #behindAt = new Map<string, number>();
   /** Turns that had ended before the page saw them. The balance in their events is out of date. */
   readonly #replayed = new Set<string>();
   #ledgerVersion = 0;
@@ -57,12 +62,16 @@ export class TurnFollower {
     const signal = this.#register(key);
     const forget = () => pendingMessages.remove([body.client_request_id], scope);
     let reply: Response;
+    this.#unanswered.add(key);
     try {
       reply = await client.send(conversationId, body, signal);
     } catch (error) {
       this.#streams.delete(key);
       if (!isCurrent()) return false;
-      if (REFUSAL_STATUSES.includes(apiErrorStatus(error) ?? 0)) {
+      // The message has been found on the service; its turn gets a stream of its own.
+      if (!this.#unanswered.has(key)) return true;
+      const isRefused = REFUSAL_STATUSES.includes(apiErrorStatus(error) ?? 0);
+      if (isRefused && isServiceRefusal(error, body.client_request_id)) {
         forget();
         showFailure(error);
         return false;
@@ -70,6 +79,8 @@ export class TurnFollower {
       this.#showInterruption(conversationId, error);
       void refresh(conversationId);
       return false;
+    } finally {
+      this.#unanswered.delete(key);
     }
     if (!isCurrent()) return false;
     void refresh(conversationId, false);
@@ -91,6 +102,14 @@ export class TurnFollower {
     return true;
   }
 
+  /** Ends the wait for the answer to a message that was looked up meanwhile. */
+  stopWaiting(requestId: string, outcome: 'arrived' | 'missing'): void {
+    const key = `request:${requestId}`;
+    if (!this.#unanswered.has(key)) return;
+    if (outcome === 'arrived') this.#unanswered.delete(key);
+    this.#streams.get(key)?.abort();
+  }
+
   /** Opens a stream for each listed turn that is unknown, unfinished or ahead of the page, newest first. */
   follow(conversationId: string, listed: AgentConversationDetail['turns'] = []): void {
     for (const { turn_id, id, status, latest_seq = 0 } of [...listed].reverse()) {
@@ -98,7 +117,12 @@ export class TurnFollower {
       const turn = this.#context.store.getState().turns[turnId];
       const isRunning = !turn || !(isTurnFinished(turn) || TERMINAL_TURN_STATUSES.has(status));
       if (!turn && TERMINAL_TURN_STATUSES.has(status)) this.#replayed.add(turnId);
-      const isBehind = latest_seq > (this.#gate.get(turnId) ?? 0);
+      const seq = this.#gate.get(turnId) ?? 0;
+      const isBehind = latest_seq > seq;
+      // An open connection can fall silent without ending.
+      if (isBehind && this.#behindAt.get(turnId) === seq) this.#closeStreamsOf(turnId);
+      if (isBehind) this.#behindAt.set(turnId, seq);
+      else this.#behindAt.delete(turnId);
       if (turnId && (isRunning || isBehind)) void this.#openTurnStream(conversationId, turnId);
     }
   }
@@ -107,17 +131,32 @@ export class TurnFollower {
     for (const stream of this.#streams.values()) stream.abort();
   }
 
+  #closeStreamsOf(turnId: string): void {
+    const sends = [...this.#turnsOfSends].flatMap(([key, id]) => (id === turnId ? key : []));
+    for (const key of [turnId, ...sends]) {
+      this.#streams.get(key)?.abort();
+      this.#streams.delete(key);
+      this.#turnsOfSends.delete(key);
+    }
+  }
+
   async #openTurnStream(conversationId: string, turnId: string): Promise<void> {
     const isFollowed = this.#streams.has(turnId) || [...this.#turnsOfSends.values()].includes(turnId);
     if (isFollowed || this.#streams.size >= MAX_STREAMS) return;
     const signal = this.#register(turnId);
+    // The conversation already has the text of a turn that had ended: its events are applied in one step.
+    const isReplay = this.#replayed.has(turnId) && !this.#context.store.getState().turns[turnId];
+    const events: AgentStreamEvent[] = [];
     try {
       const reply = await this.#context.client.events(turnId, this.#gate.get(turnId) ?? 0, signal);
-      await readEventStream(reply, (event) => this.#apply(conversationId, event));
+      await readEventStream(reply, (event) =>
+        isReplay ? void events.push(event) : this.#apply(conversationId, event),
+      );
+      if (events.length > 0) this.#apply(conversationId, ...events);
     } catch (error) {
       if (!signal.aborted) this.#showInterruption(conversationId, error);
     } finally {
-      this.#streams.delete(turnId);
+      if (this.#streams.get(turnId)?.signal === signal) this.#streams.delete(turnId);
     }
   }
 
@@ -132,11 +171,18 @@ export class TurnFollower {
     this.#interruption = { conversationId, error: this.#context.store.getState().error };
   }
 
-  #apply(conversationId: string, event: AgentStreamEvent): void {
+  /** All events are of one turn. */
+  #apply(conversationId: string, ...received: AgentStreamEvent[]): void {
     const { store, results, isCurrent, refresh } = this.#context;
-    if (!isCurrent() || !advanceSeqGate(this.#gate, event)) return;
+    const events = isCurrent() ? received.filter((event) => advanceSeqGate(this.#gate, event)) : [];
+    const [first] = events;
+    if (!first) return;
     const { turns, conversations, error } = store.getState();
-    const turn = reduceTurnEvent(turns[event.turn_id] ?? newTurn(event.turn_id, conversationId), event);
+    const turn = events.reduce(
+      reduceTurnEvent,
+      turns[first.turn_id] ?? newTurn(first.turn_id, conversationId),
+    );
+    const has = (names: readonly string[]) => events.some(({ event }) => names.includes(event));
     const { balance, ledgerVersion = 0 } = turn;
     const hasNewestBalance =
       balance !== undefined && ledgerVersion >= this.#ledgerVersion && !this.#replayed.has(turn.id);
@@ -151,9 +197,8 @@ export class TurnFollower {
       ...(isRecovered && { error: noMessage }),
     });
     // A failed tool may have been refunded.
-    if (ledgerVersion >= this.#ledgerVersion && ['credit.charged', 'tool.failed'].includes(event.event))
-      announceQuotaChange();
-    if (SAVING_EVENTS.includes(event.event)) void results.save(turn);
-    if (REFRESHING_EVENTS.includes(event.event)) void refresh(conversationId, false);
+    if (ledgerVersion >= this.#ledgerVersion && has(['credit.charged', 'tool.failed'])) announceQuotaChange();
+    if (has(SAVING_EVENTS)) void results.save(turn);
+    if (has(REFRESHING_EVENTS)) void refresh(conversationId, false);
   }
 }

@@ -1,10 +1,21 @@
 import { createJournal } from '../../base/createJournal';
+import { surroundings } from '../../base/surroundings';
 import type { AgentMessageRequest } from './agentRuntimeClient';
 
 interface AgentPendingMessage {
   conversationId: string;
   body: AgentMessageRequest;
+  /** Stand for the references, which get another address with each upload. Earlier versions stored none. */
+  files?: readonly string[];
+  sentAt?: number;
 }
+
+/** A message can't arrive after this: its connection is closed. */
+const LONGEST_JOURNEY_MS = 21 * 60_000;
+
+/** Whether a message that the service doesn't list never reached it. */
+export const isMissing = ({ sentAt }: AgentPendingMessage): boolean =>
+  sentAt !== undefined && surroundings.now() - sentAt > LONGEST_JOURNEY_MS;
 
 /** Messages that may have reached the service. They are looked up by their id and never sent again. */
 export const pendingMessages = createJournal<AgentPendingMessage>({

@@ -39,19 +39,20 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
     const conversation = activeConversation(view);
     return conversation ? selectedAssets(conversation) : [];
   });
-  const [text, setText] = useState('');
-  const [textOwner, setTextOwner] = useState(activeId);
-  if (textOwner !== activeId) {
-    setTextOwner(activeId);
-    // What was typed while the first conversation loaded belongs to it.
-    if (textOwner) setText('');
-  }
+  /** Each conversation keeps its own text. */
+  const [texts, setTexts] = useState<Readonly<Record<string, string>>>({});
+  // What was typed while the first conversation loaded belongs to it.
+  const textOf = (owner: string, all = texts) => all[owner] ?? all[''] ?? '';
+  const text = textOf(activeId);
+  const changeText = (owner: string, change: (typed: string) => string) =>
+    setTexts((all) => ({ ...all, '': '', [owner]: change(textOf(owner, all)) }));
+  const setText = (value: string) => changeText(activeId, () => value);
   // A message that came back after a lost reply leaves the box once it is found, so that it isn't paid for again.
   const arrived = useSelector(state, (view) => view.arrived);
   const [seenArrival, setSeenArrival] = useState(arrived);
   if (seenArrival !== arrived) {
     setSeenArrival(arrived);
-    if (arrived?.conversationId === activeId && arrived.text === text.trim()) setText('');
+    if (arrived) changeText(arrived.conversationId, (typed) => (typed.trim() === arrived.text ? '' : typed));
   }
   const box = useRef<HTMLTextAreaElement>(null);
   useImperativeHandle(ref, () => ({
@@ -66,7 +67,7 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
     if (!canSend) return;
     setText('');
     const isSent = await state.send(text);
-    if (!isSent && state.getState().activeId === activeId) setText((typed) => text + typed);
+    if (!isSent) changeText(activeId, (typed) => text + typed);
   }
 
   function sendOnEnter(event: KeyboardEvent) {
