@@ -158,7 +158,8 @@ export class AgentRunPass {
     const hasPicture = (task: GenerationTask) => urls[task.resultIndex ?? 0] !== undefined;
     this.#change(facts, () => true);
     this.#change(read.progress, (task) => !isSaved(task) && !(hasPicture(task) && read.hasEnded));
-    if (urls.length === 0) return;
+    // The places of early pictures aren't final.
+    if (urls.length === 0 || !read.hasEnded) return;
     this.#publish({ state: 'saving' });
     for (const task of this.#run.tasks) {
       const url = urls[task.resultIndex ?? 0];

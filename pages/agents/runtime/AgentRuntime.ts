@@ -3,6 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { CanvasAgentHandoff } from '../../../contracts/values/CanvasAgentHandoff';
+import { isSameJson } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
@@ -32,18 +33,26 @@ import {
 } from './agentRuntimeClient';
 import { ContextDrafts } from './ContextDrafts';
 import { mapAgentConversation, mergeServerConversation } from './mergeServerConversation';
-import { isMissing, pendingMessages } from './pendingMessages';
+import { type AgentPendingMessage, isMissing, pendingMessages } from './pendingMessages';
 import { TurnFollower } from './TurnFollower';
 import { TurnResults } from './TurnResults';
 
 const POLL_MS = 8_000;
 const MAX_REFERENCES = 100;
 
-const contentOf = ({ text, context }: AgentMessageRequest, files: readonly string[]) =>
-  JSON.stringify({ text, context, files });
-
 const addressOf = ({ url, asset_id }: AgentMessageRequest['references'][number]): string =>
   url ?? asset_id ?? '';
+
+/** A photo that was added again has another address, and after a restart only its address is known. */
+const isSameMessage = (a: AgentPendingMessage, b: AgentPendingMessage): boolean =>
+  a.conversationId === b.conversationId &&
+  isSameJson([a.body.text, a.body.context], [b.body.text, b.body.context]) &&
+  a.body.references.length === b.body.references.length &&
+  a.body.references.every((reference, place) => {
+    const other = b.body.references[place];
+    const isSameFile = a.files !== undefined && a.files[place] === b.files?.[place];
+    return isSameFile || (other && addressOf(reference) === addressOf(other));
+  });
 
 /** The signed-in account's conversations with the service's agent. Made for one sign-in, and closed with it. */
 export class AgentRuntime implements AgentWorkspaceState {
@@ -154,19 +163,13 @@ export class AgentRuntime implements AgentWorkspaceState {
       const files = references.map(
         (reference) => this.#files.get(addressOf(reference)) ?? addressOf(reference),
       );
-      const isPending = pendingMessages
-        .read(this.#scope)
-        .some(
-          (other) =>
-            other.conversationId === conversationId &&
-            contentOf(other.body, other.files ?? other.body.references.map(addressOf)) ===
-              contentOf(body, files),
-        );
+      const message = { conversationId, body, files, sentAt: surroundings.now() };
+      const isPending = pendingMessages.read(this.#scope).some((other) => isSameMessage(other, message));
       if (isPending) throw new UserRefusal('相同消息正在查询原请求，不会重复发送');
       // After the check: a refresh during this wait may find the pending message and remove it from the journal.
       await this.#flushContextDraft(conversationId);
       if (!this.#isCurrent()) return false;
-      pendingMessages.put({ conversationId, body, files, sentAt: surroundings.now() }, this.#scope);
+      pendingMessages.put({ ...message, sentAt: surroundings.now() }, this.#scope);
       return await this.#turns.sendPendingMessage(conversationId, body);
     } catch (error) {
       this.#showFailure(error);

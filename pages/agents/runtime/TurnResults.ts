@@ -25,9 +25,6 @@ const MAX_TURNS = 50;
 /** After that the addresses of the results have expired. */
 const KEPT_MS = 14 * 24 * 60 * 60_000;
 
-/** What a stopped turn had begun is paid for, and may still be delivered this long. */
-const DELIVERY_MS = 60 * 60_000;
-
 /** Local steps keep their own files, and other steps generate nothing. */
 const isGeneration = ({ name }: AgentToolCall): boolean => name.endsWith('_generate');
 const isOver = ({ status }: AgentToolCall): boolean => status === 'done' || status === 'failed';
@@ -54,7 +51,7 @@ export class TurnResults {
       const turn = turns[turnId];
       if (!turn || !isTurnFinished(turn)) return conversationId;
       void this.save(turn);
-      return turn.tools.filter(isGeneration).every(isOver) ? [] : conversationId;
+      return [];
     });
   }
 
@@ -69,11 +66,10 @@ export class TurnResults {
   async save(turn: AgentTurnState): Promise<void> {
     const entry = this.#read().find(({ turnId }) => turnId === turn.id);
     if (!entry) return;
-    const generations = turn.tools.filter(isGeneration);
-    const steps = generations.filter((step) => isOver(step) || isTurnFinished(turn));
-    const mayCome = !generations.every(isOver) && surroundings.now() - entry.since < DELIVERY_MS;
+    // A step of a stopped turn may have delivered pictures without an end of its own.
+    const steps = turn.tools.filter((step) => isGeneration(step) && (isOver(step) || isTurnFinished(turn)));
     const saved = await Promise.all(steps.map((step) => this.#saveStep(entry, step)));
-    if (isTurnFinished(turn) && !mayCome && saved.every(Boolean))
+    if (isTurnFinished(turn) && saved.every(Boolean))
       this.#write(this.#read().filter(({ turnId }) => turnId !== turn.id));
   }
 

@@ -2,7 +2,7 @@ import { createJournal } from '../../base/createJournal';
 import { surroundings } from '../../base/surroundings';
 import type { AgentMessageRequest } from './agentRuntimeClient';
 
-interface AgentPendingMessage {
+export interface AgentPendingMessage {
   conversationId: string;
   body: AgentMessageRequest;
   /** Stand for the references, which get another address with each upload. Earlier versions stored none. */

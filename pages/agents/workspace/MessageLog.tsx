@@ -4,6 +4,7 @@ import { Button } from '../../ui/Button';
 import { Logo } from '../../ui/Logo';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusLine } from '../../ui/StatusLine';
+import type { AgentMessage } from '../conversation/AgentConversation';
 import {
   type AgentView,
   type AgentWorkspaceState,
@@ -113,9 +114,24 @@ interface MessageProps {
   onReuse(assetId: string): void;
 }
 
+/** Looks entries up in a list that is replaced when it changes, as the store's lists are. */
+function indexBy<List extends object, Entry>(entriesOf: (list: List) => [key: string, entry: Entry][]) {
+  const indexes = new WeakMap<List, Map<string, Entry>>();
+  return (list: List, key: string): Entry | undefined => {
+    const index = indexes.get(list) ?? new Map(entriesOf(list));
+    indexes.set(list, index);
+    return index.get(key);
+  };
+}
+
+const messageById = indexBy((messages: AgentMessage[]) => messages.map((message) => [message.id, message]));
+const turnIdOfMessage = indexBy((turns: AgentView['turns']) =>
+  Object.values(turns).map(({ id, messageId = '' }) => [messageId, id]),
+);
+
 /** Subscribes by itself, so that a streamed word renders no other message. */
 const Message = memo(function Message({ id, state, onReuse }: MessageProps) {
-  const own = (view: AgentView) => activeConversation(view)?.messages.find((message) => message.id === id);
+  const own = (view: AgentView) => messageById(activeConversation(view)?.messages ?? [], id);
   const role = useSelector(state, (view) => own(view)?.role ?? 'user');
   const content = useSelector(state, (view) => own(view)?.content ?? '');
   const assets = useSelector(state, (view) =>
@@ -123,9 +139,7 @@ const Message = memo(function Message({ id, state, onReuse }: MessageProps) {
       (assetId) => activeConversation(view)?.assets.find((asset) => asset.id === assetId) ?? [],
     ),
   );
-  const turnIds = useSelector(state, ({ turns }) =>
-    Object.keys(turns).filter((turnId) => turns[turnId]?.messageId === id),
-  );
+  const turnId = useSelector(state, ({ turns }) => turnIdOfMessage(turns, id));
   return (
     <article className={role === 'user' ? styles.mine : undefined}>
       <p className={styles.author}>
@@ -154,9 +168,7 @@ const Message = memo(function Message({ id, state, onReuse }: MessageProps) {
             ))}
           </div>
         )}
-        {turnIds.map((turnId) => (
-          <AgentToolCards key={turnId} turnId={turnId} state={state} onReuse={onReuse} />
-        ))}
+        {turnId && <AgentToolCards turnId={turnId} state={state} onReuse={onReuse} />}
       </div>
     </article>
   );
