@@ -1,4 +1,3 @@
-import type { BusinessMode } from '../../../contracts/values/businessMode';
 import {
   type ImageModelId,
   imageModelAspectRatio,
@@ -6,7 +5,6 @@ import {
   validateImageModelSelection,
 } from '../../../contracts/values/imageModels';
 import { capabilityTier } from '../../forms/capabilityOptions';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { effectiveSkuQuantities, SKU_MAX_QUANTITY, SKU_RATIOS, SKU_SIZE_TIER } from './skuPresets';
 
@@ -40,29 +38,6 @@ export const emptySkuForm: SkuForm = {
 
 export const skuQuantities = ({ presets, hasCustom, custom }: SkuForm): number[] =>
   effectiveSkuQuantities(hasCustom ? [...presets, custom] : presets);
-
-export const skuDraftKey = (form: SkuForm, businessMode: BusinessMode): string =>
-  makeGenerationDraftKey([
-    'sku_image',
-    businessMode,
-    fileIdentity(form.productFile),
-    form.referenceFiles.map(fileIdentity),
-    form.referenceMode,
-    skuQuantities(form),
-    form.templateId,
-    form.aspectRatio,
-    form.resolution,
-  ]);
-
-/** Equal for two requests for the same picture. */
-export const skuPictureKey = (form: SkuForm, businessMode: BusinessMode, quantity: number): string =>
-  makeGenerationDraftKey([
-    form.model,
-    skuDraftKey({ ...form, presets: [quantity], hasCustom: false }, businessMode),
-  ]);
-
-export const skuPictureKeys = (form: SkuForm, businessMode: BusinessMode): string[] =>
-  skuQuantities(form).map((quantity) => skuPictureKey(form, businessMode, quantity));
 
 export const SKU_UNDER_WAY = '这份 SKU 任务正在处理，结果会自动更新';
 

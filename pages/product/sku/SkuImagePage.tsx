@@ -9,7 +9,6 @@ import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
 import type { ProductPageProps } from '../ProductPageProps';
 import { SkuModelPanel, SkuPhotos, SkuQuantityPanel } from './SkuFields';
-import { skuQuantities } from './SkuForm';
 import styles from './SkuImagePage.module.css';
 import { skuPackLabel } from './skuPresets';
 import { useSkuImages } from './useSkuImages';
@@ -36,8 +35,9 @@ export function SkuImagePage(props: ProductPageProps) {
       foot={
         <>
           <p>
-            将生成：<b>{skuQuantities(page.form).map(skuPackLabel).join('、') || '未选择'}</b>
+            将生成：<b>{page.next.map(skuPackLabel).join('、') || '未选择'}</b>
           </p>
+          {page.note && <p className={fields.note}>{page.note}</p>}
           <OutputDirectoryField
             page="sku_image"
             label="保存位置"

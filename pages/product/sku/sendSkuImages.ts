@@ -1,30 +1,21 @@
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { twoDigits } from '../../../contracts/values/twoDigits';
-import { uploadFiles } from '../../api/uploads/uploads';
-import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
-import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
+import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { pageTasks, storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import type { TaskStatus } from '../../tasks/records/requestStage';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
-import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import type { Message } from '../../ui/Tone';
 import { createSharedUploads } from '../createSharedUploads';
-import {
-  SKU_UNDER_WAY,
-  type SkuForm,
-  skuDraftKey,
-  skuPictureKey,
-  skuPictureKeys,
-  skuQuantities,
-} from './SkuForm';
-import { buildSkuImageRequest, runSkuImageTask, type SkuImageApi } from './skuImageRequest';
+import type { SkuForm } from './SkuForm';
+import { type SkuImageApi, type SkuPicture, skuFiles, skuRequest } from './skuImageRequest';
 import { skuPackLabel, skuReferenceModeName, skuTemplateName } from './skuPresets';
 
 /** One press of the button. */
@@ -34,18 +25,18 @@ export interface SkuOrder extends SkuForm {
   readonly operator: string;
 }
 
-/** The record of one quantity, or without one that of the whole run. */
-function skuTask(order: SkuOrder, id: string, quantity?: number): GenerationTask {
+/** The record of one picture, or that of a run with several. */
+function skuTask(order: SkuOrder, id: string, pictures: readonly SkuPicture[]): GenerationTask {
   const { model, resolution, referenceFiles } = order;
-  const quantities = quantity ? [quantity] : skuQuantities(order);
+  const [only] = pictures.length === 1 ? pictures : [];
   const now = isoNow();
   return {
     id,
     businessMode: order.businessMode,
     page: 'sku_image',
     workspace: 'SKU 图片生成',
-    title: quantity ? `SKU ${skuPackLabel(quantity)}` : 'SKU 图片生成',
-    outputCount: String(quantities.length),
+    title: only ? `SKU ${skuPackLabel(only.quantity)}` : 'SKU 图片生成',
+    outputCount: String(pictures.length),
     status: '上传素材',
     progress: 20,
     message: '正在上传素材',
@@ -55,20 +46,18 @@ function skuTask(order: SkuOrder, id: string, quantity?: number): GenerationTask
     targetOutputSize: resolution,
     details: {
       模型: model === 'image_gpt_2_5' ? 'Vessa3.5' : imageModelDisplayName(model),
-      'SKU 数量': quantities.join('、'),
+      'SKU 数量': pictures.map(({ quantity }) => quantity).join('、'),
       风格模板: skuTemplateName(order.templateId),
       参考方式: referenceFiles.length > 0 ? skuReferenceModeName(order.referenceMode) : '未使用参考图',
       参考图数量: String(referenceFiles.length),
       比例: order.aspectRatio,
       分辨率: resolution,
+      ...(only && { pictureKey: only.key }),
     },
     createdAt: now,
     updatedAt: now,
   };
 }
-
-const skuFileName = ({ businessMode }: SkuOrder, quantity: number): string =>
-  `${businessMode}_sku_image_${quantity}件`;
 
 export interface SkuRunReport {
   message: Message;
@@ -93,34 +82,46 @@ function runReport(ids: readonly string[], outcomes: readonly LegacyPageOutcome[
   return report(taskId ? `已完成，${publicTaskCode(taskId)}` : '已完成 SKU 图片生成', 'success');
 }
 
-/** Sends one legacy request a quantity. Each has its own record, so a failure or a restart loses no other. */
-export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?: (text: string) => void) {
-  const { businessMode } = order;
-  const quantities = skuQuantities(order);
-  if (repeatsUnanswered(skuPictureKeys(order, businessMode), pageTasks('sku_image', businessMode))) {
-    const report: SkuRunReport = { taskId: '', message: { text: SKU_UNDER_WAY, tone: 'warning' } };
-    return { answered: Promise.resolve(report), ended: Promise.resolve(report) };
-  }
+/** Sends one legacy request a picture. Each has its own record, so a failure or a restart loses no other. */
+export function sendSkuImages(
+  api: SkuImageApi,
+  order: SkuOrder,
+  pictures: readonly SkuPicture[],
+  onStage?: (text: string) => void,
+) {
+  const { businessMode, referenceFiles } = order;
   const runId = makeClientRequestId(`${businessMode}-sku-image`);
-  const run = skuTask(order, runId);
-  const isSplit = quantities.length > 1;
+  const run = skuTask(order, runId, pictures);
+  const isSplit = pictures.length > 1;
   if (isSplit) {
     const details = { ...run.details, taskRole: 'split_summary', 计费展示: '见独立子任务' };
     upsertGenerationTask({ ...run, details });
   }
-  const upload = createSharedUploads(apiClient);
-  const requests = quantities.map((skuQuantity, index) => {
-    const task = skuTask(order, `${runId}-${twoDigits(index + 1)}`, skuQuantity);
-    const pictureKey = skuPictureKey(order, businessMode, skuQuantity);
+  const upload = createSharedUploads(api);
+  const stage = (status: TaskStatus, progress: number, message: string) => {
+    onStage?.(message);
+    return { status, progress, message };
+  };
+  const requests = pictures.map((picture, index) => {
+    const task = skuTask(order, `${runId}-${twoDigits(index + 1)}`, [picture]);
     const split = isSplit && { parentRequestId: runId, sourceIndex: String(index), taskRole: 'split_child' };
-    const submission = runSkuImageTask({
-      ...order,
-      apiClient,
-      upload,
-      task: { ...task, createdAt: run.createdAt, details: { ...task.details, pictureKey, ...split } },
-      skuQuantity,
-      baseName: skuFileName(order, skuQuantity),
-      onStage,
+    const submission = submitLegacyPageRequest({
+      api,
+      task: { ...task, createdAt: run.createdAt, details: { ...task.details, ...split } },
+      files: { baseName: `${businessMode}_sku_image_${picture.quantity}件` },
+      async prepare(say) {
+        say(stage('上传素材', 20, '正在上传商品图'));
+        const product = await upload(order.productFile, 'product');
+        if (referenceFiles.length > 0) say(stage('上传素材', 25, '正在上传参考风格图'));
+        const references = await Promise.all(referenceFiles.map((file) => upload(file, 'reference')));
+        say(stage('提交中', 35, '正在提交 SKU 图片任务'));
+        return skuRequest(order, picture.quantity, task.id, [product, ...references]).payload;
+      },
+      words: {
+        accepted: () => stage('生成中', 55, '正在等待服务端生成'),
+        saving: () => stage('保存中', 95, '正在保存 SKU 图片'),
+        noResultYet: '服务端已完成，但未返回图片链接',
+      },
     });
     for (const step of [submission.answered, submission.ended]) void step.then(() => refreshSplitTasks());
     return { id: task.id, ...submission };
@@ -131,41 +132,19 @@ export function sendSkuImages(apiClient: SkuImageApi, order: SkuOrder, onStage?:
   return { answered: reportAt('answered'), ended: reportAt('ended') };
 }
 
-/** Uploads the photos for Vessa 3.5, and makes one request a quantity. */
-export async function prepareSkuImages(api: SkuImageApi, order: SkuOrder): Promise<PendingImageRequest[]> {
-  const { businessMode, referenceFiles } = order;
-  const isCurrent = makeScopeGuard();
-  const upload = async (files: readonly File[], kind: string) => {
-    const urls = await uploadFiles(api, files, kind);
-    if (!isCurrent()) throw new UserRefusal('账号已切换，原操作已停止');
-    if (urls.filter(Boolean).length < files.length) throw new UserRefusal('素材上传不完整，尚未提交生成');
-    return urls;
-  };
-  const [productImageUrl = ''] = await upload([order.productFile], 'product');
-  const referenceImageUrls = await upload(referenceFiles, 'reference');
-
-  const generationBatchId = makeClientRequestId(`${businessMode}-sku-gpt25-batch`);
-  return skuQuantities(order).map((skuQuantity) => {
-    const clientRequestId = makeClientRequestId(`${businessMode}-sku-gpt25-${skuQuantity}`);
-    const task = skuTask(order, clientRequestId, skuQuantity);
-    const input = { ...order, clientRequestId, skuQuantity, productImageUrl, referenceImageUrls };
-    return {
-      ...task,
-      storageAccountScope: currentAccountScope().accountScope,
-      status: '准备生成',
-      progress: 0,
-      message: undefined,
-      outputDir: order.outputDir.trim(),
-      resultIndex: 0,
-      generationRoute: 'v2',
-      generationBatchId,
-      generationSubmissionState: 'unconfirmed',
-      regenerateRequest: { submitMethod: 'generation-v2', payload: buildSkuImageRequest(input) },
-      details: {
-        ...task.details,
-        generationDraftKey: skuDraftKey(order, businessMode),
-        pictureKey: skuPictureKey(order, businessMode, skuQuantity),
-      },
-    };
+/** Uploads the photos for Vessa 3.5, and makes one request a picture. */
+export async function prepareSkuImages(
+  api: SkuImageApi,
+  order: SkuOrder,
+  pictures: readonly SkuPicture[],
+): Promise<PendingImageRequest[]> {
+  const upload = createSharedUploads(api);
+  const kindOf = (file: File) => (file === order.productFile ? 'product' : 'reference');
+  const urls = await Promise.all(skuFiles(order).map((file) => upload(file, kindOf(file))));
+  const batchId = makeClientRequestId(`${order.businessMode}-sku-gpt25-batch`);
+  return pictures.map((picture) => {
+    const id = makeClientRequestId(`${order.businessMode}-sku-gpt25-${picture.quantity}`);
+    const request = skuRequest(order, picture.quantity, id, urls);
+    return newImageRequest(skuTask(order, id, [picture]), request, batchId);
   });
 }

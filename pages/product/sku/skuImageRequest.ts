@@ -3,10 +3,10 @@ import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGen
 import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
 import type { uploadFiles } from '../../api/uploads/uploads';
-import { type LegacyPageApi, submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import type { TaskStatus } from '../../tasks/records/requestStage';
-import type { SharedUploads } from '../createSharedUploads';
+import type { LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
+import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
+import { fileAddress, requestKey } from '../../tasks/records/requestKey';
+import type { SkuForm } from './SkuForm';
 import { SKU_SIZE_TIER, skuPackLabel } from './skuPresets';
 
 /** What the user chooses for one SKU picture. */
@@ -79,60 +79,43 @@ export function buildSkuImageRequest(input: SkuImageRequestInput): PlainRecord {
 
 export type SkuImageApi = Parameters<typeof uploadFiles>[0] & LegacyPageApi;
 
-interface SkuImageTaskOptions extends SkuImageChoice {
-  apiClient: SkuImageApi;
-  /** Shared by all quantities of a run. */
-  upload: SharedUploads;
-  /** The record as it stands at the click. It gives the request its id, business mode and output folder. */
-  task: GenerationTask;
-  productFile: File;
-  referenceFiles: readonly File[];
-  baseName?: string;
-  subDirs?: string[];
-  onStage?(text: string): void;
+/** What the request needs of a form. */
+type SkuSettings = Pick<
+  SkuForm,
+  'productFile' | 'referenceFiles' | 'referenceMode' | 'templateId' | 'aspectRatio' | 'model' | 'resolution'
+> & { readonly businessMode: BusinessMode };
+
+export const skuFiles = ({ productFile, referenceFiles }: SkuSettings): File[] =>
+  productFile ? [productFile, ...referenceFiles] : [];
+
+/** The request for one picture, on the route of its model. `urls` are the addresses of the form's `skuFiles`. */
+export function skuRequest(
+  form: SkuSettings,
+  skuQuantity: number,
+  clientRequestId: string,
+  [productImageUrl = '', ...referenceImageUrls]: readonly string[],
+): RegenerateRequest {
+  return {
+    submitMethod: form.model === 'image_gpt_2_5' ? 'generation-v2' : 'generation',
+    payload: buildSkuImageRequest({
+      ...form,
+      skuQuantity,
+      clientRequestId,
+      productImageUrl,
+      referenceImageUrls,
+    }),
+  };
 }
 
-/**
- * Uploads, submits, follows and saves one SKU picture on the legacy route. The promises give the outcome; task id,
- * points and saved files are in the stored record.
- */
-export function runSkuImageTask(options: SkuImageTaskOptions) {
-  const {
-    apiClient: api,
-    upload,
-    task,
-    productFile,
-    referenceFiles,
-    baseName = 'sku_image',
-    subDirs,
-  } = options;
-  const stage = (status: TaskStatus, progress: number, message: string) => {
-    options.onStage?.(message);
-    return { status, progress, message };
-  };
-  return submitLegacyPageRequest({
-    api,
-    task,
-    files: { baseName, subDirs },
-    async prepare(say) {
-      say(stage('上传素材', 20, '正在上传商品图'));
-      const productImageUrl = await upload(productFile, 'product');
-      if (referenceFiles.length > 0) say(stage('上传素材', 25, '正在上传参考风格图'));
-      const referenceImageUrls = await Promise.all(referenceFiles.map((file) => upload(file, 'reference')));
-      say(stage('提交中', 35, '正在提交 SKU 图片任务'));
-      const { id: clientRequestId, businessMode } = task;
-      return buildSkuImageRequest({
-        ...options,
-        businessMode,
-        clientRequestId,
-        productImageUrl,
-        referenceImageUrls,
-      });
-    },
-    words: {
-      accepted: () => stage('生成中', 55, '正在等待服务端生成'),
-      saving: () => stage('保存中', 95, '正在保存 SKU 图片'),
-      noResultYet: '服务端已完成，但未返回图片链接',
-    },
-  });
+/** One picture of the form. */
+export interface SkuPicture {
+  quantity: number;
+  /** See `requestKey`. */
+  key: string;
 }
+
+export const skuPictures = (form: SkuSettings, quantities: readonly number[]): SkuPicture[] =>
+  quantities.map((quantity) => ({
+    quantity,
+    key: requestKey((id) => skuRequest(form, quantity, id, skuFiles(form).map(fileAddress))),
+  }));

@@ -1,12 +1,14 @@
-import { useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
-import { pendingTasksForDraft } from '../../tasks/generation-v2/generationDraftKey';
-import { isSent, isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { notUnderWay, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { noMessage } from '../../ui/Tone';
@@ -14,15 +16,9 @@ import { useHandler } from '../../ui/useHandler';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
-import {
-  emptySkuForm,
-  SKU_UNDER_WAY,
-  type SkuForm,
-  skuDraftKey,
-  skuFormRefusal,
-  skuPictureKeys,
-} from './SkuForm';
+import { emptySkuForm, SKU_UNDER_WAY, type SkuForm, skuFormRefusal, skuQuantities } from './SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from './sendSkuImages';
+import { skuPictures } from './skuImageRequest';
 import { SKU_MAX_REFERENCES } from './skuPresets';
 
 const noResults = { message: noMessage, taskId: '', hasPreviews: false, isV2Selected: false };
@@ -50,14 +46,26 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   });
   const [isPressed, press] = usePaidPress();
 
+  const tasks = useTasks((all) => all.filter(isOfPage('sku_image', businessMode)));
+  const pictures = useMemo(
+    () => skuPictures({ ...form, businessMode }, skuQuantities(form)),
+    [form, businessMode],
+  );
+  const plan = useMemo(() => {
+    const keys = pictures.map(({ key }) => key);
+    return planOrder(keys, runner.pending, pageHistory('sku_image', businessMode, tasks));
+  }, [pictures, runner.pending, businessMode, tasks]);
+
   const isV2 = form.model === 'image_gpt_2_5';
-  const draftKey = skuDraftKey(form, businessMode);
-  const ofDraft = isV2 ? pendingTasksForDraft(runner.pending, draftKey) : [];
-  const isContinued = ofDraft.some(isUnsent);
-  const isBusy = isPressed || (isV2 && runner.busy);
+  // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
+  const left = form.productFile ? [] : runner.pending.filter(isUnsent);
+  const isContinued = plan.isContinued || left.length > 0;
+  const isBusy = isPressed || ((isV2 || left.length > 0) && runner.busy);
+  const ofKeys = (keys: readonly string[]) => pictures.filter(({ key }) => keys.includes(key));
 
   function obstacle(): string {
-    if (ofDraft.some(isSent)) return SKU_UNDER_WAY;
+    if (left.length > 0) return '';
+    if (plan.isUnderWay) return SKU_UNDER_WAY;
     if (!form.productFile) return '请先上传商品图';
     return isV2 && !isContinued && !runner.capability.available ? runner.capability.message : '';
   }
@@ -75,11 +83,13 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   }
 
   async function sendLegacy(order: SkuOrder): Promise<void> {
+    const asked = notUnderWay(plan.asked, [], pageHistory('sku_image', businessMode));
+    if (asked.length === 0) return refuse(SKU_UNDER_WAY);
     let isAnswered = false;
     const showStage = (text: string) => isAnswered || store.setState({ message: { text, tone: 'working' } });
     store.setState(noResults);
     showStage('正在准备 SKU 图片任务');
-    const { answered, ended } = sendSkuImages(apiClient, order, showStage);
+    const { answered, ended } = sendSkuImages(apiClient, order, ofKeys(asked), showStage);
     store.setState(await answered);
     isAnswered = true;
     void ended.then((end) => store.setState({ ...end, hasPreviews: end.message.tone === 'success' }));
@@ -99,6 +109,12 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     pending: runner.pending,
     obstacle: obstacle(),
     submitLabel: submitLabel(),
+    /** What the next press makes. */
+    next:
+      left.length > 0
+        ? left.map(({ details }) => Number(details?.['SKU 数量']))
+        : (plan.isUnderWay ? pictures : ofKeys(plan.asked)).map(({ quantity }) => quantity),
+    note: left.length > 0 ? '' : plan.note,
     status: pageOrRunnerMessage(results.message, runner),
     taskLine:
       isV2 && runner.busy ? '正在处理原请求' : results.taskId ? publicTaskCode(results.taskId) : '等待生成',
@@ -117,13 +133,19 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       change({ referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...taken) });
     },
     generate() {
+      if (left.length > 0) {
+        const asked = left.map(({ details }) => details?.pictureKey ?? '');
+        return void press(byRunner(() => runner.beginQuote(async () => [], { asked })));
+      }
       const { productFile } = form;
       const refusal = skuFormRefusal(form, runner.capability) || outputFolderRefusal(form.outputDir);
       if (refusal || !productFile) return refuse(refusal);
       const order = { ...form, productFile, businessMode, operator: session.actor_user_name || '当前账号' };
-      const pictureKeys = skuPictureKeys(order, businessMode);
       const sendV2 = byRunner(() =>
-        runner.beginQuote(() => prepareSkuImages(apiClient, order), { draftKey, pictureKeys }),
+        runner.beginQuote((keys) => prepareSkuImages(apiClient, order, ofKeys(keys)), {
+          asked: plan.asked,
+          outputDir: form.outputDir.trim(),
+        }),
       );
       void press(isV2 ? sendV2 : () => sendLegacy(order));
     },

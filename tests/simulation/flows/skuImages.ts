@@ -1,10 +1,8 @@
-import {
-  emptySkuForm,
-  skuDraftKey,
-  skuModelChange,
-  skuPictureKeys,
-} from '../../../pages/product/sku/SkuForm';
+import { emptySkuForm, skuModelChange } from '../../../pages/product/sku/SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from '../../../pages/product/sku/sendSkuImages';
+import { skuPictures } from '../../../pages/product/sku/skuImageRequest';
+import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
+import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { aPhoto } from '../forms/photoPages';
 import { isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow } from '../items/itemFlow';
@@ -23,21 +21,25 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
       return {
         ...page,
         waitsFor: (task) => isUnanswered(task) || (isV2 && isRunning(task)),
-        press(items, version) {
+        async press(items, version) {
           const order: SkuOrder = {
             ...emptySkuForm,
             ...skuModelChange(model),
             productFile: aPhoto(`product-${version}.png`),
-            presets: items.map(Number),
             outputDir: '/sku',
             businessMode: 'domestic',
             operator: '',
           };
-          if (!isV2) return sendSkuImages(signIn.api, order).answered;
-          const draftKey = skuDraftKey(order, 'domestic');
-          return runner().beginQuote(() => prepareSkuImages(signIn.api, order), {
-            draftKey,
-            pictureKeys: skuPictureKeys(order, 'domestic'),
+          const pictures = skuPictures(order, items.map(Number));
+          const { beginQuote, pending } = runner();
+          const keys = pictures.map(({ key }) => key);
+          const { asked, isUnderWay } = planOrder(keys, pending, pageHistory('sku_image', 'domestic'));
+          if (isUnderWay) return;
+          const ofKeys = (wanted: readonly string[]) => pictures.filter(({ key }) => wanted.includes(key));
+          if (!isV2) return sendSkuImages(signIn.api, order, ofKeys(asked)).answered;
+          return beginQuote((wanted) => prepareSkuImages(signIn.api, order, ofKeys(wanted)), {
+            asked,
+            outputDir: '/sku',
           });
         },
       };
