@@ -2,7 +2,7 @@ import './ownDisplay';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
-import { signIn } from './signIn';
+import { signIn, signInAgain } from './signIn';
 import { PAID_ONCE, submissions } from './submissions';
 
 let client: TestClient;
@@ -46,12 +46,26 @@ test.each([
     await text('正文已复制').waitFor();
     await field('目标人群').press('ControlOrMeta+v');
     await expect.poll(() => field('目标人群').inputValue()).toBe(`改过的${page}`);
-    expect(await submissions(client, `${kind}_content_`)).toEqual([{ ...PAID_ONCE, paid: 0 }, PAID_ONCE]);
+
+    await order('taskFailed');
+    await button(generate).click();
+    await inPage().getByRole('alert').getByText('文案生成失败').waitFor();
+    expect(await field('正文文案').inputValue()).toBe(`改过的${page}`);
+    const failed = { ...PAID_ONCE, paid: 0 };
+    expect(await submissions(client, `${kind}_content_`)).toEqual([failed, PAID_ONCE, failed]);
     await screenshots(`copy-${kind}`);
     expect(await driver.axeViolations()).toEqual([]);
     expect(await driver.unreachableControls()).toEqual([]);
   },
 );
+
+test('the last text of a page outlives the client', async () => {
+  await client.kill();
+  await client.start();
+  await signInAgain(client);
+  await openPage('抖音图文生成');
+  await expect.poll(() => field('正文文案').inputValue()).toBe('改过的抖音图文生成');
+});
 
 test('the content page shows a failed reply as a failure, and a good one as text', async () => {
   await driver.openDevelopmentPage('content_agent');

@@ -4,6 +4,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { isFirstOfItsKey, notUnderWay, type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
@@ -109,8 +110,6 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
 
   // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
   const left = form.files.length === 0 ? runner.pending.filter(isUnsent) : [];
-  const continueLeft = () =>
-    runner.beginQuote(async () => [], { asked: left.map(({ details }) => details?.pictureKey ?? '') });
 
   async function startV2(): Promise<void> {
     const refusal = detailGpt25Refusal(session, form, runner.capability);
@@ -175,7 +174,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       press(async () => {
         setMessage(noMessage);
         try {
-          if (left.length > 0) await continueLeft();
+          if (left.length > 0) await continueUnsent(runner);
           else await (isV2 ? startV2() : startLegacy());
         } catch (error) {
           setMessage(failureMessage(error));

@@ -14,16 +14,17 @@ import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
+import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
+import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { isFirstOfItsKey, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
-import { unansweredImageRequests } from '../../tasks/generation-v2/unansweredImageRequests';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
-import { storedTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
+import { pageHistory, storedTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
 import { isAt } from '../../tasks/records/requestStage';
-import { repeatsUnanswered } from '../../tasks/records/unansweredRequests';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import { type Message, noMessage } from '../../ui/Tone';
 import {
@@ -48,7 +49,7 @@ interface BatchState {
 export interface BatchContext {
   apiClient: UploadApi;
   session: Pick<AccountSession, 'actor_user_name'>;
-  runner: Pick<GenerationRunner, 'beginQuote' | 'cancelPending' | 'capability'>;
+  runner: Pick<GenerationRunner, 'beginQuote' | 'cancelPending' | 'capability' | 'pending'>;
 }
 
 const EVENT_STEPS: Record<TaskLifecycleEvent['state'], RowStep> = {
@@ -185,10 +186,7 @@ export class BuyerShowBatch {
       if (unsent.length > 0 && kind === 'failed') return;
       const chosen = rows.filter(({ step }) => step === kind);
       const refusal =
-        unsent.length > 0
-          ? ''
-          : buyerShowRunRefusal(chosen, kind, options, context.runner.capability) ||
-            this.repeatRefusal(chosen);
+        unsent.length > 0 ? '' : buyerShowRunRefusal(chosen, kind, options, context.runner.capability);
       if (refusal) return this.tell(refusal, 'warning');
       this.store.setState({ run: 'running' });
       this.tell('正在处理，每行单独保存四张买家秀', 'working');
@@ -224,11 +222,17 @@ export class BuyerShowBatch {
       .map(({ id }) => id);
   }
 
-  /** The photo of an open request can be added again, in a row of its own. */
-  private repeatRefusal(rows: readonly BuyerShowRow[]): string {
-    const keys = rows.map((row) => buyerShowRowKey(row, this.getState().options));
-    const open = unansweredImageRequests(this.businessMode, WORKFLOW);
-    return repeatsUnanswered(keys, open) ? '其中有商品正在确认是否已提交，结果会自动更新；本次未提交' : '';
+  /** A photo can be added again, in a row of its own: its set may be under way, or made. Equal rows are one order. */
+  private planRows(rows: readonly BuyerShowRow[]) {
+    const { businessMode } = this;
+    const keys = rows.map((row) => buyerShowRowKey(row, this.getState().options, businessMode));
+    const plan = planOrder(keys, this.journal(), pageHistory('buyer_show_batch', businessMode));
+    const ofKeys = (wanted: readonly string[]) =>
+      rows.filter((_, place) => {
+        const key = keys[place] ?? '';
+        return wanted.includes(key) && isFirstOfItsKey(key, place, keys);
+      });
+    return { ...plan, ofKeys };
   }
 
   private async run(
@@ -239,13 +243,23 @@ export class BuyerShowBatch {
     let ids = unsent.map(({ id }) => id);
     // A continued request whose price had changed is as unsent as the others.
     this.changeRowsOf(ids, { step: 'submitting' });
-    await context.runner.beginQuote(async () => {
-      const tasks = await this.prepare(context, rows);
-      ids = tasks.map(({ id }) => id);
-      return tasks;
-    });
+    if (unsent.length > 0) await continueUnsent(context.runner);
+    else {
+      const { asked, isUnderWay, ofKeys } = this.planRows(rows);
+      if (isUnderWay) throw new UserRefusal('这些商品正在生成，结果会自动更新；本次未提交');
+      const chosen = ofKeys(asked);
+      const others = rows.filter((row) => !chosen.includes(row)).map(({ id }) => id);
+      this.changeRows(({ id }) => others.includes(id), { message: '相同的商品已提交过，本次未重复提交' });
+      const build: BuildRequests = async (wanted) => {
+        const tasks = await this.prepare(context, ofKeys(wanted));
+        ids = tasks.map(({ id }) => id);
+        return tasks;
+      };
+      await context.runner.beginQuote(build, { asked });
+    }
     if (!this.isCurrent()) return;
     const released = this.releaseRows(ids, '本批尚未提交，请处理提示后重试');
+    this.changeRowsOf(this.unsentIds(), { step: 'blocked', message: '可以继续生成或取消' });
     const sent = ids.filter((id) => !released.includes(id));
     const hasEnded = await this.waitForTasks(sent);
     if (hasEnded && sent.length > 0 && released.length === 0) {
@@ -295,7 +309,7 @@ export class BuyerShowBatch {
           category: row.category,
           scene: row.scene.trim() || options.scene,
         });
-        const pictureKey = buyerShowRowKey(row, options);
+        const pictureKey = buyerShowRowKey(row, options, businessMode);
         return [{ ...task, details: { ...task.details, pictureKey } }];
       } catch (error) {
         assertWanted();

@@ -1,12 +1,13 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { makeClientRequestId } from '../../base/requestIds';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { ProductPageProps } from '../ProductPageProps';
 import {
   type BuyerShowOptions,
   type BuyerShowSubject,
   buildBuyerShowTask,
+  buyerShowRequestKey,
   defaultBuyerShowOptions,
 } from './buyerShowTask';
 import { uploadBuyerShowPhotos } from './uploadBuyerShowPhotos';
@@ -23,22 +24,9 @@ export const emptyBuyerShowForm: BuyerShowForm = {
   scene: '',
 };
 
-export const buyerShowDraftKey = (form: BuyerShowForm, businessMode: string): string =>
-  makeGenerationDraftKey([
-    'buyer_show',
-    businessMode,
-    fileIdentity(form.productFile),
-    fileIdentity(form.referenceFile),
-    form.productName,
-    form.category,
-    form.scene,
-    form.strength,
-    form.requirePerson,
-    form.regenerateModel,
-    form.style,
-    form.ratio,
-    form.resolution,
-  ]);
+/** Names the set of photos that the form asks for. */
+export const buyerShowKey = (form: BuyerShowForm, businessMode: BusinessMode): string =>
+  buyerShowRequestKey({ ...form, page: 'buyer_show', businessMode }, form);
 
 /** Uploads the photos and makes the one request of the form. */
 export async function prepareBuyerShow(
@@ -54,8 +42,5 @@ export async function prepareBuyerShow(
   });
   const id = makeClientRequestId(`${businessMode}-buyer-show-v2`, session);
   const task = buildBuyerShowTask({ ...order, ...urls, id, page: 'buyer_show', businessMode, session });
-  return {
-    ...task,
-    details: { ...task.details, generationDraftKey: buyerShowDraftKey(order, businessMode) },
-  };
+  return { ...task, details: { ...task.details, pictureKey: buyerShowKey(order, businessMode) } };
 }

@@ -3,6 +3,8 @@ import { type ReactNode, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { recordText } from '../../../contracts/values/fieldText';
+import { asPlainObject, recordsIn } from '../../../contracts/values/records';
 import { askedRatio } from '../../tasks/cards/askedRatio';
 import { cardState } from '../../tasks/cards/cardState';
 import { saveCardResults } from '../../tasks/cards/saveCardResults';
@@ -78,6 +80,7 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
         return (
           <article key={task.id} className={styles.entry} aria-label={task.title}>
             <div className={styles.set}>
+              {page === 'buyer_show_batch' && <ProductCaption task={task} />}
               <BuyerShowTiles task={task} images={images} onOpen={(index) => setPreview({ images, index })} />
               <div className={styles.actions}>
                 <Button
@@ -128,6 +131,18 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
   );
 }
 
+/** Says whose pictures they are. */
+function ProductCaption({ task: { title, regenerateRequest } }: { task: GenerationTask }) {
+  const { product } = asPlainObject(asPlainObject(regenerateRequest?.payload).reference_roles);
+  const [photo] = recordsIn(product);
+  return (
+    <p className={styles.caption}>
+      <Picture src={recordText(photo, ['url'])} alt="" icon={Camera} ratio="1" lazy />
+      <b>{title}</b>
+    </p>
+  );
+}
+
 interface BuyerShowTilesProps {
   task: GenerationTask;
   images: readonly string[];
@@ -138,7 +153,7 @@ function BuyerShowTiles({ task, images, onOpen }: BuyerShowTilesProps) {
   const { step, word, tone, message, reason } = cardState(task);
   const ratio = String(frameRatio(askedRatio(task) ?? 3 / 4));
   const isWorking = tone === 'working';
-  const isOrdinary = step === 'done' || step === 'running' || step === 'saving';
+  const isOrdinary = step === 'done' || step === 'running';
   return (
     <>
       {(images.length > 0 || isWorking) && (

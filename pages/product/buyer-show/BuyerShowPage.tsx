@@ -1,5 +1,5 @@
 import { Upload } from 'lucide-react';
-import { capabilityRatioOptions } from '../../forms/capabilityOptions';
+import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
@@ -42,6 +42,7 @@ export function BuyerShowPage(props: ProductPageProps) {
             </div>
           )}
           <PendingRequestsLine pending={runner.pending} onCancel={page.cancelUnsent} />
+          {page.note && <p className={fields.note}>{page.note}</p>}
           <StatusLine message={page.status} />
           <Button
             look="strong"
@@ -52,7 +53,7 @@ export function BuyerShowPage(props: ProductPageProps) {
             busyText="正在处理"
             onClick={page.generate}
           >
-            生成 4 张买家秀
+            {page.submitLabel}
           </Button>
         </>
       }
@@ -110,10 +111,6 @@ function BuyerShowComposer({ page, hasComments }: { page: BuyerShow; hasComments
     hasReference: Boolean(form.referenceFile),
     onChange: change,
   };
-  const tiers = capability.resolutionOptions.map((tier) => ({
-    ...tier,
-    label: tier.disabled ? `${tier.label}（暂不可用）` : tier.label,
-  }));
   return (
     <>
       <div className={fields.pair}>
@@ -148,9 +145,7 @@ function BuyerShowComposer({ page, hasComments }: { page: BuyerShow; hasComments
         <div className={fields.widePair}>
           <LabeledSelectField
             label="母图清晰度"
-            options={
-              tiers.length > 0 ? tiers : [{ value: form.resolution, label: form.resolution, disabled: true }]
-            }
+            options={capabilityResolutionOptions(capability, form.resolution)}
             value={form.resolution}
             disabled={disabled}
             onChange={(resolution) => change({ resolution })}

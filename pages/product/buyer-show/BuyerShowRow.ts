@@ -1,9 +1,9 @@
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { capabilityTier } from '../../forms/capabilityOptions';
-import { fileIdentity, makeGenerationDraftKey } from '../../tasks/generation-v2/generationDraftKey';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import type { MessageReason } from '../../ui/Tone';
-import type { BuyerShowOptions, BuyerShowSubject } from './buyerShowTask';
+import { type BuyerShowOptions, type BuyerShowSubject, buyerShowRequestKey } from './buyerShowTask';
 
 export type RowStep =
   'waiting' | 'uploading' | 'submitting' | 'generating' | 'saving' | 'done' | 'failed' | 'blocked';
@@ -32,16 +32,23 @@ export interface BuyerShowBatchOptions extends BuyerShowOptions {
 
 export const isRowEditable = ({ step }: BuyerShowRow): boolean => step === 'waiting' || step === 'failed';
 
-/** Equal for two rows that ask for the same photos. */
-export function buyerShowRowKey(row: BuyerShowRow, options: BuyerShowBatchOptions): string {
-  const { ratio, resolution, strength, style, requirePerson, regenerateModel } = options;
-  return makeGenerationDraftKey([
-    fileIdentity(row.productFile),
-    fileIdentity(row.referenceFile),
-    [row.productName, row.category, row.scene.trim() || options.scene],
-    [ratio, resolution, strength, style, requirePerson, regenerateModel],
-  ]);
-}
+/** Names the set of photos that the row asks for. */
+export const buyerShowRowKey = (
+  { productName, category, scene, ...files }: BuyerShowRow,
+  options: BuyerShowBatchOptions,
+  businessMode: BusinessMode,
+): string =>
+  buyerShowRequestKey(
+    {
+      ...options,
+      page: 'buyer_show_batch',
+      businessMode,
+      productName,
+      category,
+      scene: scene.trim() || options.scene,
+    },
+    files,
+  );
 
 /** Why these rows can't be sent; empty when they can. */
 export function buyerShowRunRefusal(

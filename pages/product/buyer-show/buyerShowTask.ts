@@ -10,6 +10,7 @@ import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { fileAddress, requestKey } from '../../tasks/records/requestKey';
 import type { PreparedImages } from '../../tasks/saving/saveResults';
 import { slicedImagesFromResult } from '../../tasks/saving/sliceResults';
 
@@ -163,6 +164,19 @@ export function buildBuyerShowTask(given: BuyerShowTaskInput): PendingImageReque
     updatedAt: now,
   };
 }
+
+/** See `requestKey`. */
+export const buyerShowRequestKey = (
+  input: Omit<BuyerShowTaskInput, 'id' | 'session' | 'productUrl' | 'referenceUrl' | 'outputDir'>,
+  { productFile, referenceFile }: { productFile?: File; referenceFile?: File },
+): string =>
+  requestKey((id) => {
+    const productUrl = productFile ? fileAddress(productFile) : '';
+    const referenceUrl = referenceFile && fileAddress(referenceFile);
+    const session = { actor_user_name: '' };
+    return buildBuyerShowTask({ ...input, id, session, productUrl, referenceUrl, outputDir: '' })
+      .regenerateRequest;
+  });
 
 export const isBuyerShowV2Task = ({ regenerateRequest: request }: GenerationTask): boolean =>
   request?.submitMethod === 'generation-v2' &&

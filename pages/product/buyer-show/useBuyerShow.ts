@@ -1,21 +1,25 @@
-import { useRef, useState } from 'react';
+import { useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import { draftHasSentRequest } from '../../tasks/generation-v2/generationDraftKey';
+import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { EVENT_TONES } from '../../tasks/generation-v2/messageTones';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
+import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { noMessage, type Tone } from '../../ui/Tone';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
 import { BuyerComments } from './BuyerComments';
-import { type BuyerShowForm, buyerShowDraftKey, emptyBuyerShowForm, prepareBuyerShow } from './BuyerShowForm';
+import { type BuyerShowForm, buyerShowKey, emptyBuyerShowForm, prepareBuyerShow } from './BuyerShowForm';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 
 /** The form of the buyer-show page, and what becomes of its requests. */
@@ -56,11 +60,19 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     onEvent,
     onPreview,
   });
-  const { capability } = runner;
-  const draftKey = buyerShowDraftKey(form, businessMode);
+  const { capability, pending } = runner;
+  const tasks = useTasks((all) => all.filter(isOfPage('buyer_show', businessMode)));
+  const key = useMemo(() => buyerShowKey(form, businessMode), [form, businessMode]);
+  const plan = useMemo(
+    () => planOrder([key], pending, pageHistory('buyer_show', businessMode, tasks)),
+    [key, pending, businessMode, tasks],
+  );
+  // After a restart the form is empty; what it has prepared needs no form.
+  const hasLeft = !form.productFile && pending.some(isUnsent);
 
   function obstacle(): string {
-    if (draftHasSentRequest(runner.pending, draftKey)) return '这份任务正在处理，结果会自动更新';
+    if (hasLeft) return '';
+    if (plan.isUnderWay) return '这份任务正在处理，结果会自动更新';
     const ratios = capabilityTier(capability, form.resolution)?.ratioOptions ?? [];
     const isOffered = ratios.some(({ value }) => value === form.ratio);
     return (
@@ -96,6 +108,8 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     runner,
     isBusy: isPressed || runner.busy,
     obstacle: obstacle(),
+    submitLabel: hasLeft || plan.isContinued ? '继续生成' : '生成 4 张买家秀',
+    note: plan.note,
     status: pageOrRunnerMessage(notice, runner),
     change,
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {
@@ -111,13 +125,17 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       setOutputDir(folder);
     },
     generate() {
+      if (hasLeft) {
+        clearNotice();
+        return void press(() => continueUnsent(runner));
+      }
       const { productFile } = form;
       if (!productFile) return tell('请上传商品图', 'warning');
       if (!form.productName.trim() && !form.category.trim())
         return tell('商品名称或商品类目至少填写一个', 'warning');
       if (!outputDir.trim()) return tell('请选择保存目录', 'warning');
       clearNotice();
-      void press(() => runner.beginQuote(() => prepare(productFile), { draftKey }));
+      void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
     },
     cancelUnsent() {
       clearNotice();

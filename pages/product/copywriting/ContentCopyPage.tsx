@@ -18,7 +18,7 @@ export const XiaohongshuNotePage = (props: ProductPageProps) => (
 );
 export const DouyinPostPage = (props: ProductPageProps) => <ContentCopyPage {...props} kind="douyin" />;
 
-/** Marketing copy for one product, from a few facts. Nothing is stored. */
+/** Marketing copy for one product, from a few facts. */
 function ContentCopyPage({ kind, title, apiClient }: ProductPageProps & { kind: CopyKind }) {
   const page = useContentCopy(kind, apiClient);
   const { field } = page;

@@ -8,6 +8,7 @@ import { CopyActionButton } from '../../ui/CopyActionButton';
 import { EmptyState } from '../../ui/EmptyState';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
+import { StatusLine } from '../../ui/StatusLine';
 import type { Message } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import styles from './ContentCopyResult.module.css';
@@ -36,6 +37,8 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
   const { status } = runtime;
   const labels = COPY_RESULT_LABELS[kind];
   const tone = status === 'completed' ? 'success' : status === 'failed' ? 'error' : 'working';
+  // Until a new text has arrived, the earlier one stays, whose points say nothing of this request.
+  const charged = status === 'idle' || status === 'completed' ? result : null;
   const isLogOpen = status !== 'idle' && status !== 'completed';
   return (
     <>
@@ -43,6 +46,9 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
         <h2>文案结果</h2>
         {status !== 'idle' && <StatusChip label={runtimeStatusLabel(status)} tone={tone} />}
       </header>
+      {result && status === 'failed' && (
+        <StatusLine message={{ text: runtime.message, tone: 'error', reason: runtime.reason }} />
+      )}
       <div className={styles.columns}>
         {result ? (
           <CopyDocument {...props} result={result} />
@@ -90,8 +96,8 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
           <Collapsible key={status} title="任务进度与费用" defaultOpen={isLogOpen}>
             <div className={fields.stack}>
               <p className={fields.spread}>
-                <span>{result?.taskId ? publicTaskCode(result.taskId) : '尚无任务编号'}</span>
-                <span>{pointsText(result)}</span>
+                <span>{charged?.taskId ? publicTaskCode(charged.taskId) : '尚无任务编号'}</span>
+                <span>{pointsText(charged)}</span>
               </p>
               <StepLogList runtime={runtime} />
             </div>

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
@@ -10,6 +10,7 @@ import {
   defaultContentDraft,
   generateContent,
 } from './generateContent';
+import { storeCopy, storedCopy } from './storedCopy';
 
 function draftRefusal({ productName, category, sellingPoints, requirement }: ContentDraft): string {
   if (!productName.trim() && !category.trim()) return '请填写商品名称或商品类目';
@@ -18,12 +19,12 @@ function draftRefusal({ productName, category, sellingPoints, requirement }: Con
 
 export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPackage'>) {
   const [draft, setDraft] = useState(defaultContentDraft);
-  const [result, setResult] = useState<ContentResult | null>(null);
+  const [result, setResult] = useState(() => storedCopy<ContentResult>('agent'));
   const [message, setMessage] = useState(noMessage);
   const [busy, press] = usePaidPress();
+  useEffect(() => void (result && storeCopy('agent', result)), [result]);
 
   async function request(): Promise<void> {
-    setResult(null);
     setMessage(noMessage);
     try {
       const content = await generateContent(apiClient, draft);

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
@@ -8,6 +8,7 @@ import type { ContentPackage } from './ContentPackage';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
 import { copyWithNotice } from './copyWithNotice';
 import { requestCopy } from './requestCopy';
+import { storeCopy, storedCopy } from './storedCopy';
 
 const CHECKED = '填写内容已确认';
 
@@ -43,12 +44,12 @@ export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'gener
     avoid_terms: '',
   });
   const [runtime, setRuntime] = useState(copyRuntime);
-  const [result, setResult] = useState<ContentPackage | null>(null);
+  const [result, setResult] = useState(() => storedCopy<ContentPackage>(kind));
   const [copyNotice, setCopyNotice] = useState(noMessage);
   const [isBusy, press] = usePaidPress();
+  useEffect(() => void (result && storeCopy(kind, result)), [kind, result]);
 
   async function request(): Promise<void> {
-    setResult(null);
     setCopyNotice(noMessage);
     const message = '正在生成文案';
     setRuntime({

@@ -2,6 +2,7 @@ import { useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
+import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { notUnderWay, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
@@ -133,10 +134,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       change({ referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...taken) });
     },
     generate() {
-      if (left.length > 0) {
-        const asked = left.map(({ details }) => details?.pictureKey ?? '');
-        return void press(byRunner(() => runner.beginQuote(async () => [], { asked })));
-      }
+      if (left.length > 0) return void press(byRunner(() => continueUnsent(runner)));
       const { productFile } = form;
       const refusal = skuFormRefusal(form, runner.capability) || outputFolderRefusal(form.outputDir);
       if (refusal || !productFile) return refuse(refusal);

@@ -1,11 +1,13 @@
 import { BuyerComments } from '../../../pages/product/buyer-show/BuyerComments';
 import { BuyerShowBatch } from '../../../pages/product/buyer-show/BuyerShowBatch';
 import {
-  buyerShowDraftKey,
+  buyerShowKey,
   emptyBuyerShowForm,
   prepareBuyerShow,
 } from '../../../pages/product/buyer-show/BuyerShowForm';
 import { buyerShowSliceSpec } from '../../../pages/product/buyer-show/buyerShowTask';
+import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
+import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { productSubject } from '../../../service/product/productSubject';
 import { aPhoto } from '../forms/photoPages';
 import { isRunning, isUnanswered } from '../items/ItemUser';
@@ -32,7 +34,7 @@ export const buyerShow = itemFlow(
       return {
         ...page,
         waitsFor: isRunning,
-        press([productName = ''], version) {
+        async press([productName = ''], version) {
           const productFile = aPhoto(`${productName}.png`);
           const order = {
             ...emptyBuyerShowForm,
@@ -50,7 +52,10 @@ export const buyerShow = itemFlow(
             comments.register(task.id, { ...order, scene: task.id });
             return [task];
           };
-          return runner().beginQuote(build, { draftKey: buyerShowDraftKey(order, 'domestic') });
+          const { beginQuote, pending } = runner();
+          const key = buyerShowKey(order, 'domestic');
+          const { asked, isUnderWay } = planOrder([key], pending, pageHistory('buyer_show', 'domestic'));
+          return isUnderWay ? undefined : beginQuote(build, { asked, outputDir: '/buyer' });
         },
         unfinished: () =>
           Object.entries(comments.getState()).flatMap(([id, { status }]) =>
