@@ -47,7 +47,7 @@ export interface QuoteOptions {
    * only an unanswered request refuses it.
    */
   allowsAnother?: boolean;
-  /** Identifies the form, see `makeGenerationDraftKey`. */
+  /** Identifies the form: the `details.generationDraftKey` of its requests. */
   draftKey?: string;
   /** The `details.pictureKey` of the requests that the form asks for. */
   pictureKeys?: readonly string[];

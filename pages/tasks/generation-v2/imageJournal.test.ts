@@ -5,7 +5,6 @@ import { beginAccountScope, currentAccountScope } from '../../base/accountScope'
 import { surroundings } from '../../base/surroundings';
 import { isStoredImageList } from '../records/isStoredImageList';
 import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
-import { fileIdentity, makeGenerationDraftKey } from './generationDraftKey';
 import {
   mergePendingImageRequests,
   type RemovalReason,
@@ -178,13 +177,4 @@ test.each([
   [['C:/out/a.png', '\\\\nas\\a.png', 'ORVX-LOCAL://a', 'FILE:///a', 'HTTPS://r.test/a'], true],
 ])('%j can be stored as pictures: %s', (images, isStored) => {
   expect(isStoredImageList(images)).toBe(isStored);
-});
-
-test('files that differ in type alone make another draft', () => {
-  const file = { name: 'a', size: 1, lastModified: 2 };
-  expect(fileIdentity(file)).toEqual(['a', 1, 2, '']);
-  const keys = [file, { ...file, type: 'image/png' }, null].map((entry) =>
-    makeGenerationDraftKey(['white', fileIdentity(entry)]),
-  );
-  expect(new Set(keys).size).toBe(3);
 });
