@@ -55,7 +55,7 @@ async function fillForm(model: string, count: number): Promise<void> {
   for (let index = 1; index <= count; index += 1) {
     await prompt(index).click();
     await client.page.keyboard.press('Control+a');
-    await client.page.keyboard.insertText(`${model} 的第 ${index} 个画面`);
+    await client.page.keyboard.insertText(`${model} 的 ${count} 个画面之 ${index}`);
   }
 }
 
@@ -201,7 +201,7 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
         .getByAltText(/^生成结果 \d$/)
         .count(),
     ).toBe(4);
-    expect(await prompt(6).textContent()).toBe(`${model} 的第 6 个画面`);
+    expect(await prompt(6).textContent()).toBe(`${model} 的 6 个画面之 6`);
     expect(await newSubmissions()).toEqual(Array(4).fill(PAID_ONCE));
   },
 );

@@ -32,13 +32,8 @@ function pictures(): Map<string, string> {
   return new Map(names.map((name) => [name, digest(name).digest('hex')]));
 }
 
-async function cards(prompt: string) {
-  const tasks = await storedTasks(client);
-  return tasks.filter(({ details }) => details?.pictureKey?.includes(prompt));
-}
-
-/** Presses whenever no card says that the client is at work, until there is a picture. */
-async function getPicture(prompt: string, isNewest: boolean): Promise<void> {
+/** Presses whenever no new card says that the client is at work, until there is a picture. */
+async function getPicture(prompt: string, isNewest: boolean, earlier: readonly string[]): Promise<void> {
   const { page } = client;
   page.setDefaultTimeout(20_000);
   await page.clock.install();
@@ -50,7 +45,7 @@ async function getPicture(prompt: string, isNewest: boolean): Promise<void> {
   const write = (text: string) => page.getByRole('textbox', { name: '生成提示词' }).fill(text);
   await write(prompt);
   for (let since = Date.now(); ; await wait(200)) {
-    const tasks = await cards(prompt);
+    const tasks = (await storedTasks(client)).filter(({ id }) => !earlier.includes(id));
     if (tasks.some((task) => isAt(task, 'saved'))) return;
     // A request of the newest model that never arrived says so, and another text frees the form.
     const isLost = tasks.some((task) => isAt(task, 'missing'));
@@ -74,15 +69,16 @@ test(`killed while it makes a picture, ${roads} times, the client lets its user 
     const prompt = `第${road}只杯子`;
     const isNewest = randomInt(2) === 0;
     const before = pictures();
+    const earlier = (await storedTasks(client)).map(({ id }) => id);
     const part = parts[road % parts.length] ?? 'everything';
     const moment = randomInt(8_000);
-    const interrupted = getPicture(prompt, isNewest).catch(() => {});
+    const interrupted = getPicture(prompt, isNewest, earlier).catch(() => {});
     await wait(moment);
     await (part === 'everything' ? client.kill() : client.killPart(part));
     await interrupted;
     if (part !== 'page') await client.start();
     await signInAgain(client);
-    await getPicture(prompt, isNewest);
+    await getPicture(prompt, isNewest, earlier);
 
     const sent = await submissions(client, prompt);
     const made = [...pictures()].filter(([name]) => !before.has(name));

@@ -59,7 +59,7 @@ test('with Vessa 3.5, a photo that can not be uploaded keeps no other from being
   await chooseFiles([...five.slice(0, 4), wrong]);
   await button('开始生成').click();
   await client.page
-    .getByText(/^文件格式不支持.*未扣点/)
+    .getByText(/文件格式不支持.*未扣点/)
     .first()
     .waitFor();
   await expect.poll(files).toHaveLength(4);
