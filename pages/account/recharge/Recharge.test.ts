@@ -82,6 +82,18 @@ test('a late reply does not mark another package as submitted', async () => {
   });
 });
 
+test('a screenshot that is being submitted pays once, also when its dialog was closed and opened again', async () => {
+  const { recharge, offer, createTicket } = await payingFor(async () => ({ ticket_id: 'T1' }));
+  const files = [...(recharge.getState().payment?.files ?? [])];
+  const submitting = recharge.submitPaymentProof();
+  recharge.closePayment();
+  await recharge.openPayment(offerOf(offer));
+  recharge.chooseProofs(files);
+  await Promise.all([submitting, recharge.submitPaymentProof()]);
+  expect(createTicket).toHaveBeenCalledOnce();
+  expect(recharge.getState().payment).toMatchObject({ step: 'submitted', ticket: { ticketId: 'T1' } });
+});
+
 test.each([
   ['arrived', 1],
   ['was lost too', 2],

@@ -61,6 +61,8 @@ export class Recharge {
   private readonly scope = currentAccountScope();
   private readonly client: ApiClient;
   private readonly lostReplies = new LostReplies();
+  /** By package and screenshots: the same screenshot is the same payment, also when the dialog was closed meanwhile. */
+  private readonly submissions = new Map<string, Promise<PendingRechargeTicketNotice>>();
 
   constructor(client: ApiClient) {
     this.client = client;
@@ -129,18 +131,11 @@ export class Recharge {
     // The dialog may be closed meanwhile, or opened for another package.
     const isStillOpen = () => this.getState().payment?.ticket === draft;
     this.changePayment({ step: 'submitting', message: noMessage });
+    const request = `${draft.packageId} ${filesKey(payment.files)}`;
     try {
-      const urls = await uploadFiles(this.client, payment.files, 'recharge_proof');
-      const body = rechargeTicketBody(draft, urls);
-      const reply = await withMinimumDuration(
-        this.lostReplies.send(
-          `${draft.packageId} ${filesKey(payment.files)}`,
-          () => ticketIdsByTitle(this.client, body.title),
-          () => this.client.createTicket(body),
-        ),
-      );
-      const ticket = rechargeTicketFromReply(reply, draft);
-      rememberPendingRechargeTicket(ticket, this.scope);
+      const submission = this.submissions.get(request) ?? this.submitTicket(request, payment);
+      this.submissions.set(request, submission);
+      const ticket = await submission;
       const text = ticket.ticketId
         ? `充值工单 ${ticket.ticketId} 已提交，请等待管理员核对入账。`
         : RECHARGE_SUBMITTED;
@@ -154,10 +149,26 @@ export class Recharge {
         });
       }
     } catch (error) {
+      this.submissions.delete(request);
       if (isStillOpen()) this.changePayment({ step: 'awaitingProof', message: failureMessage(error) });
       else this.store.setState({ sideMessage: failureMessage(error) });
     }
   };
+
+  private async submitTicket(request: string, { ticket: draft, files }: Payment) {
+    const urls = await uploadFiles(this.client, files, 'recharge_proof');
+    const body = rechargeTicketBody(draft, urls);
+    const reply = await withMinimumDuration(
+      this.lostReplies.send(
+        request,
+        () => ticketIdsByTitle(this.client, body.title),
+        () => this.client.createTicket(body),
+      ),
+    );
+    const ticket = rechargeTicketFromReply(reply, draft);
+    rememberPendingRechargeTicket(ticket, this.scope);
+    return ticket;
+  }
 
   private offerOf(packageId: string): RechargePackage | undefined {
     return this.getState()
