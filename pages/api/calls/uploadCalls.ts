@@ -1,9 +1,10 @@
 import { transportError } from '../../../contracts/errors/transportError';
+import { transferLimitMs } from '../../../contracts/values/transferLimitMs';
 import { pageRoute } from '../transport/pageRoute';
 import { postMultipartFile } from '../transport/postMultipartFile';
 import { isConnectionFailure } from '../transport/requestJson';
 import type { ServiceConnection } from '../transport/ServiceConnection';
-import { TransferTimeout, transferLimitMs } from '../transport/transferLimit';
+import { TransferTimeout } from '../transport/TransferTimeout';
 
 export interface UploadPreparation {
   filename: string;

@@ -1,10 +1,11 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { transportError } from '../../../contracts/errors/transportError';
+import { transferLimitMs } from '../../../contracts/values/transferLimitMs';
 import { announceQuotaChange } from '../quotaChange';
 import { pageRoute } from './pageRoute';
 import { unwrapEnvelope } from './requestJson';
-import { TransferTimeout, transferLimitMs } from './transferLimit';
+import { TransferTimeout } from './TransferTimeout';
 
 /** Uploads a file through the service. The page does it itself, so that it never holds the file in memory. */
 export async function postMultipartFile(

@@ -3,7 +3,7 @@ import { firstPresentValue, recordText } from '../../../contracts/values/fieldTe
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { wait } from '../../base/wait';
 import type { ApiClient } from '../ApiClient';
-import { TransferTimeout } from '../transport/transferLimit';
+import { TransferTimeout } from '../transport/TransferTimeout';
 import { type UploadConfig, uploadConfigForClient } from './uploadConfig';
 import {
   isFinalFailure,

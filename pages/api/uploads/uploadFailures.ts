@@ -4,7 +4,7 @@ import { LOGIN_EXPIRED_MESSAGE } from '../../../contracts/errors/describeHttpErr
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
-import { TransferTimeout } from '../transport/transferLimit';
+import { TransferTimeout } from '../transport/TransferTimeout';
 
 /** A reply with its `data` spread over it. */
 export const mergedReply = (reply: unknown): PlainRecord => ({
