@@ -102,7 +102,7 @@ export function OutputDirectoryField({
   };
 
   return (
-    <div className={styles.row}>
+    <div className={styles.row} data-field="folder">
       <LabeledInputField
         label={label}
         disabled={disabled}

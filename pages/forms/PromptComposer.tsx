@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { ImageSourcePicker } from '../library/MediaSourcePicker';
 import { ConfirmDialog } from '../ui/ConfirmDialog';
 import { FileChooser } from '../ui/FileChooser';
+import { type Message, noMessage } from '../ui/Tone';
 import { useFileDrop } from '../ui/useFileDrop';
 import { useHandler } from '../ui/useHandler';
 import { ComposerActions } from './composer/ComposerActions';
@@ -21,6 +22,8 @@ import { usePastedFiles } from './composer/usePastedFiles';
 import { usePrompt } from './composer/usePrompt';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
 import styles from './PromptComposer.module.css';
+import type { Missing } from './price/missingField';
+import type { Price } from './price/Price';
 
 export interface ComposerSubmitPayload {
   prompt: string;
@@ -79,10 +82,14 @@ interface PromptComposerProps extends ComposerParametersProps {
   /** A string gives the reason, shown as a tooltip. */
   submitDisabled?: boolean | string;
   loading?: boolean;
+  /** Why the selection can't be sent. */
   error?: string;
   submitLabel?: string;
-  estimatedPointsLabel?: string;
-  showEstimatedPoints?: boolean;
+  price?: Price;
+  /** What the page has to say beside the button. */
+  message?: Message;
+  /** What the page still needs besides the prompt. */
+  missing?: Missing;
   beforeConfigurationSlot?: ReactNode;
   extraParameterSlot?: ReactNode;
   footerSlot?: ReactNode;
@@ -166,11 +173,14 @@ export function PromptComposer(props: PromptComposerProps) {
 
   const tooMany = references.length > maxImages && `最多上传 ${maxImages} 张参考图。`;
   const nothing =
-    !props.hasExternalPrompt &&
-    !props.hasExternalImages &&
-    references.length === 0 &&
-    prompt.trim() === '' &&
-    '请先输入提示词或上传参考图';
+    !props.hasExternalPrompt && !props.hasExternalImages && references.length === 0 && prompt.trim() === ''
+      ? { text: '请先输入提示词或上传参考图', field: 'prompt' }
+      : undefined;
+  const message: Message = props.error
+    ? { text: props.error, tone: 'error' }
+    : notice
+      ? { text: notice, tone: 'warning' }
+      : (props.message ?? noMessage);
   const submit = () => {
     if (onContinuePreparedRequest) return onContinuePreparedRequest();
     const { model, ratio, resolution, format, count } = props;
@@ -219,13 +229,14 @@ export function PromptComposer(props: PromptComposerProps) {
         {props.toolbarActionSlot ?? props.footerSlot}
       </div>
       <ComposerActions
-        pointsLabel={(props.showEstimatedPoints ?? true) ? (props.estimatedPointsLabel ?? '') : ''}
-        submitLabel={props.submitLabel ?? '立即生成'}
-        disabled={disabled || props.submitDisabled || (!onContinuePreparedRequest && (tooMany || nothing))}
-        loading={loading}
-        onSubmit={submit}
-        error={props.error ?? ''}
-        notice={notice}
+        label={props.submitLabel ?? '立即生成'}
+        price={props.price}
+        message={message}
+        missing={onContinuePreparedRequest ? undefined : (props.missing ?? nothing)}
+        disabled={disabled || props.submitDisabled || (!onContinuePreparedRequest && tooMany)}
+        busy={loading}
+        busyText={props.submitLabel}
+        onPress={submit}
       >
         {props.toolbarActionSlot && props.footerSlot}
       </ComposerActions>

@@ -1,11 +1,30 @@
 import styles from './PointPrice.module.css';
 
+interface PointPriceProps {
+  /** Empty while the amount isn't known; its place is reserved. */
+  points: string;
+  /** Stands in place of an unknown amount. */
+  note?: string;
+  /** For the description of the button that it belongs to. */
+  id?: string;
+}
+
 /** The price of the action beside it. */
-export function PointPrice({ points }: { points: string }) {
+export function PointPrice({ points, note, id }: PointPriceProps) {
+  if (!points && note) {
+    return (
+      <span id={id} className={styles.note}>
+        {note}
+      </span>
+    );
+  }
   return (
-    <span className={styles.price}>
-      {points}
-      <small>点</small>
+    <span id={id} className={styles.price}>
+      {points && (
+        <>
+          {points} <small>点</small>
+        </>
+      )}
     </span>
   );
 }

@@ -1,4 +1,4 @@
-import { CircleAlert, CircleCheck, Info, TriangleAlert } from 'lucide-react';
+import { Check, CircleAlert, Info, TriangleAlert } from 'lucide-react';
 import { classNames } from './classNames';
 import { RechargeLink } from './RechargeLink';
 import { Ring } from './Ring';
@@ -6,16 +6,17 @@ import styles from './StatusLine.module.css';
 import type { Message, Tone } from './Tone';
 import tones from './tones.module.css';
 
-const signs = { neutral: Info, success: CircleCheck, warning: TriangleAlert, error: CircleAlert };
+const signs = { neutral: Info, success: Check, warning: TriangleAlert, error: CircleAlert };
 
 /** An empty text renders nothing visible. A plain text needs a tone; a `Message` brings its own. */
-type StatusLineProps = { className?: string } & (
-  | { message: Message; tone?: Tone }
-  | { message: string | Message; tone: Tone }
-);
+type StatusLineProps = {
+  className?: string;
+  /** Text alone, as for finished work. */
+  quiet?: boolean;
+} & ({ message: Message; tone?: Tone } | { message: string | Message; tone: Tone });
 
 /** A message of a page, announced to screen readers when it changes. */
-export function StatusLine({ message, className, ...props }: StatusLineProps) {
+export function StatusLine({ message, className, quiet = false, ...props }: StatusLineProps) {
   const said: Message = typeof message === 'string' ? { text: message, tone: 'neutral' } : message;
   const { text, reason } = said;
   const tone = props.tone ?? said.tone;
@@ -23,8 +24,15 @@ export function StatusLine({ message, className, ...props }: StatusLineProps) {
   return (
     <div role={tone === 'error' ? 'alert' : 'status'}>
       {text && (
-        <p className={classNames(styles.line, tones[tone], className)}>
-          {Sign ? <Sign aria-hidden /> : <Ring />}
+        <p
+          className={classNames(
+            styles.line,
+            tones[tone],
+            (quiet || tone === 'success') && styles.quiet,
+            className,
+          )}
+        >
+          {Sign ? <Sign aria-hidden /> : <Ring small={quiet} />}
           <span>{text}</span>
           <RechargeLink reason={reason} />
         </p>

@@ -1,22 +1,18 @@
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { Button } from '../../ui/Button';
-import { StatusLine } from '../../ui/StatusLine';
 import styles from './BatchStatus.module.css';
 import type { PictureBatchView } from './usePictureBatch';
 
 interface BatchStatusProps {
-  batch: Pick<
-    PictureBatchView,
-    'pending' | 'cancelUnsent' | 'resave' | 'isBusy' | 'message' | 'isV2' | 'capability'
-  >;
+  batch: Pick<PictureBatchView, 'pending' | 'cancelUnsent' | 'resave' | 'isBusy' | 'isV2' | 'capability'>;
   resaveLabel: string;
   /** The billing note of the v2 model, shown while it is available. */
   v2Note: string;
 }
 
-/** The status of a form's submitted requests, shown above its button. */
+/** The submitted requests of a form, shown above its button. */
 export function BatchStatus({ batch, resaveLabel, v2Note }: BatchStatusProps) {
-  const { pending, cancelUnsent, resave, isBusy, message, isV2, capability } = batch;
+  const { pending, cancelUnsent, resave, isBusy, isV2, capability } = batch;
   return (
     <>
       <PendingRequestsLine pending={pending} onCancel={cancelUnsent} />
@@ -26,7 +22,6 @@ export function BatchStatus({ batch, resaveLabel, v2Note }: BatchStatusProps) {
         </Button>
       )}
       {isV2 && capability.available && <p className={styles.note}>{v2Note}</p>}
-      <StatusLine message={message} />
     </>
   );
 }

@@ -22,7 +22,7 @@ export function PromptBox({ ref, title, text, imageCount, compact, expansion }: 
   /** The caret offset when the larger editor was opened. */
   const [expandedAt, setExpandedAt] = useState<number>();
   return (
-    <div className={styles.box}>
+    <div className={styles.box} data-field="prompt">
       <div className={styles.head}>
         <b>{title}</b>
         {!text.readOnly && text.references.length > 0 && <span>输入 @ 引用图片</span>}

@@ -16,7 +16,12 @@ interface ReferenceCardProps {
 export function ReferenceCard({ title, count, note, over, children }: ReferenceCardProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is laid out by rules of its own
-    <div role="group" aria-label={title} className={classNames(styles.card, over && styles.over)}>
+    <div
+      role="group"
+      aria-label={title}
+      data-field="images"
+      className={classNames(styles.card, over && styles.over)}
+    >
       <h3 className={styles.head}>
         {title} <small>{count}</small>
       </h3>

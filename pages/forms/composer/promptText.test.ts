@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
 import { caretAfterChange } from './editorText';
 import { PromptHistory } from './PromptHistory';
-import { pointsLabelText } from './pointsLabelText';
 import { countCodePoints, insertWithSpacing, normalizePromptText } from './promptText';
 
 test('the cap counts characters as people do, and never cuts one in half', () => {
@@ -43,13 +42,4 @@ test('typing without a pause is one step; names that changed are right in every 
   expect(history.move(1)).toEqual({ text: '[商品图1]放在', caret: 8 });
   history.record({ text: '新', from: 8, to: 1 });
   expect(history.move(1)).toBeUndefined();
-});
-
-test.each([
-  ['预计 12 点', '12 点'],
-  ['预计 1.00 点/张 起', '1.00 点/张'],
-  ['预计扣点以提交时服务端确认为准', '预计扣点以提交时服务端确认为准'],
-  ['按服务端报价', ''],
-])('the price of %j', (label, expected) => {
-  expect(pointsLabelText(label)).toBe(expected);
 });

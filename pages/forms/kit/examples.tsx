@@ -4,6 +4,7 @@ import { FolderPath } from '../../ui/FolderPath';
 import { Theme } from '../../ui/Theme';
 import { OutputDirectoryField, useToolOutputDir } from '../OutputDirectoryField';
 import { PromptComposer } from '../PromptComposer';
+import { settledPrice, unknownPrice } from '../price/Price';
 import styles from './kit.module.css';
 
 const options = (...labels: string[]) => labels.map((label) => ({ value: label, label }));
@@ -51,7 +52,7 @@ export function WorkspaceExample() {
       sourcePickerClassName="vx-image-source-v6"
       promptValue={prompt}
       onPromptChange={setPrompt}
-      estimatedPointsLabel={`服务端预估 ${parameters.count * 2} 点`}
+      price={{ ...unknownPrice, points: String(parameters.count * 2) }}
       submitLabel="立即生成图片"
       onSubmit={(payload) => setSent(JSON.stringify(payload))}
       toolbarActionSlot={<SaveLocation />}
@@ -82,7 +83,7 @@ export function PlainExample() {
       assignImageRoles={(images) =>
         images.map((image, index) => ({ ...image, role: index === 1 ? 'product' : 'reference' }))
       }
-      estimatedPointsLabel="每成功 1 张 1.00 点/张，实际扣点以服务端为准"
+      price={settledPrice}
       error="当前分辨率不支持所选图片比例，请重新选择"
       footerSlot={<OutputDirectoryField page="hot_clone" businessMode="domestic" />}
       onSubmit={() => {}}
@@ -105,7 +106,6 @@ export function CanvasExample() {
         expansionVariant="canvas"
         title="图片节点"
         externalImageRefs={upstream}
-        showEstimatedPoints={false}
         onSubmit={() => {}}
       />
     </Theme>

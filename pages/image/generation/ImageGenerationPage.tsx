@@ -50,7 +50,8 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           onResolutionChange={(resolution) => changeForm({ ...form, resolution })}
           onCountChange={(count) => changeForm({ ...form, count })}
           onImagesChange={page.imagesChanged}
-          estimatedPointsLabel={price.label}
+          price={price}
+          message={answer}
           submitLabel={waiting ? '继续生成' : '立即生成图片'}
           loading={isSending}
           submitDisabled={Boolean(choices.error || choices.obstacle)}
@@ -68,10 +69,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
             />
           }
           footerSlot={
-            <>
-              <PendingRequestsLine pending={pending} onCancel={page.cancelUnsent} suffix="，结果会自动更新" />
-              <StatusLine message={answer} />
-            </>
+            <PendingRequestsLine pending={pending} onCancel={page.cancelUnsent} suffix="，结果会自动更新" />
           }
         />
       }

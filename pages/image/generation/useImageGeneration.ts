@@ -7,6 +7,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { usePrice } from '../../forms/price/usePrice';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { asksFor } from '../../tasks/records/requestKey';
@@ -15,9 +16,8 @@ import { useHandler } from '../../ui/useHandler';
 import { ImageGeneration } from './ImageGeneration';
 import { imageChoices } from './imageChoices';
 import { firstForm, type ImageForm, vessa35Choices } from './imageForm';
-import { imageKey } from './imageRequest';
+import { imageKey, imageRequest } from './imageRequest';
 import { pressAnswer } from './pressAnswer';
-import { useImagePrice } from './useImagePrice';
 
 export interface ImageGenerationOptions {
   businessMode: BusinessMode;
@@ -59,10 +59,11 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     () => imageChoices({ model, ratio, resolution }, state.capability),
     [model, ratio, resolution, state.capability],
   );
-  const newPrices = state.pending.flatMap(({ generationSubmissionState, updatedAt }) =>
-    generationSubmissionState === 'quote_changed' ? (updatedAt ?? '') : [],
-  );
-  const price = useImagePrice(apiClient, businessMode, form, newPrices.join());
+  // One picture is priced, so that a new count needs no new quote.
+  const priced = { form: { ...form, prompt: '商品', count: 1 }, images: [] };
+  const price = usePrice(apiClient, [
+    { make: (id) => imageRequest(priced, businessMode, id, []), count: form.count },
+  ]);
 
   const { message, selected, ordered } = state;
   const waiting = useMemo(
@@ -82,7 +83,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   return {
     ...state,
     /** The message beside the button. */
-    answer: told.text ? told : price.warning,
+    answer: told,
     form,
     folder,
     choices,
@@ -102,7 +103,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
         images,
         outputDir: folder.trim(),
         operator: session.actor_user_name || '当前账号',
-        estimatedPoints: price.points,
+        estimatedPoints: price?.points ?? '',
       });
     },
     cancelUnsent: generation.cancelUnsent,

@@ -76,7 +76,9 @@ export function HotClonePage(options: HotCloneOptions) {
                 <Button onClick={page.chooseFolder}>选择</Button>
               </div>
             }
-            estimatedPointsLabel={price.label}
+            price={price}
+            message={page.message}
+            missing={page.missing}
             submitLabel={page.submitLabel}
             submitDisabled={page.obstacle || Boolean(page.error)}
             loading={page.isBusy}
@@ -89,12 +91,7 @@ export function HotClonePage(options: HotCloneOptions) {
                   resaveLabel="保存原任务结果"
                   v2Note="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
                 />
-                <StatusLine
-                  message={
-                    price.refusal.text || !isV2 || capability.available ? price.refusal : capability.message
-                  }
-                  tone="warning"
-                />
+                {isV2 && !capability.available && <StatusLine message={capability.message} tone="warning" />}
                 <StatusLine message={page.hint} tone="neutral" />
               </>
             }

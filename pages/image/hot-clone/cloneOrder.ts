@@ -1,5 +1,4 @@
 import { buildGenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
-import { vessa35QuoteRequest } from '../../../contracts/legacy/imageRequests';
 import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import { tierPixelSize } from '../../../contracts/values/pixelSizes';
@@ -181,25 +180,5 @@ export function cloneTask(
     },
     createdAt: orderedAt,
     updatedAt: orderedAt,
-  };
-}
-
-/**
- * One copy without its pictures, for a quote before the upload. Vessa 3.5 can't quote a clone without pictures, so
- * a poster of the same size is quoted instead.
- */
-export function clonePriceRequest(form: CloneForm): PlainRecord {
-  const plain = { ...form, wish: '' };
-  if (form.model === 'image_gpt') return legacyCloneRequest(plain, 'price', { place: 1, count: 1 });
-  return {
-    ...vessa35QuoteRequest({
-      businessMode: form.businessMode,
-      sizeTier: form.resolution,
-      aspectRatio: form.ratio,
-      outputCount: 1,
-      userRequirements: requirements(plain),
-      urls: [],
-      clientRequestId: 'price',
-    }),
   };
 }

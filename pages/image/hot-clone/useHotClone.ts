@@ -5,13 +5,15 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { useBatchPrice } from '../../forms/batch/useBatchPrice';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import type { Missing } from '../../forms/price/missingField';
+import { usePrice } from '../../forms/price/usePrice';
+import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useHandler } from '../../ui/useHandler';
-import { type CloneForm, type CloneOrder, cloneKey, clonePriceRequest, firstCloneForm } from './cloneOrder';
+import { type CloneForm, type CloneOrder, cloneKey, cloneRequest, firstCloneForm } from './cloneOrder';
 import { cloneFiles } from './cloneRoles';
 import { prepareClones, sendClones } from './sendClones';
 
@@ -48,18 +50,23 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   });
   const { capability } = batch;
   const selection = validateImageModelSelection(form.model, isV2 ? form : { ...form, resolution: '1K' });
-  const price = useBatchPrice(
-    apiClient,
-    selection.ok ? clonePriceRequest(form) : {},
-    selection.ok && product ? batch.count : 0,
-  );
+  const priced = { urls: [ANY_FILE, ANY_FILE], place: 1, count: 1 } as const;
+  const price = usePrice(apiClient, [
+    { make: (id) => cloneRequest({ ...form, wish: '' }, id, priced), count: selection.ok ? batch.count : 0 },
+  ]);
 
-  const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
+  function missing(): Missing | undefined {
+    if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
+    if (!product) return { text: '请先上传你自己的商品或服装图片', field: 'images' };
+    return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;
+  }
+
   return {
     ...batch,
     form,
     outputDir,
     price,
+    missing: missing(),
     /** What is still missing, shown before the first click. */
     hint: references.length > 0 && !product && !batch.message.text ? '还差一张：第 2 张请上传自有商品图' : '',
     /** At least one, also before there is a reference. */
@@ -84,9 +91,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       setOutputDir(chosen);
     },
     generate() {
-      if (references.length === 0) return refuse('请先上传想参考的爆款图片');
-      if (!product) return refuse('请先上传你自己的商品或服装图片');
-      if (isV2 && !outputDir.trim()) return refuse('请先选择保存目录');
+      if (!product) return;
       const orderOf = (files: readonly File[]): CloneOrder => ({
         ...form,
         title,

@@ -7,7 +7,6 @@ import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { HiddenHeading } from '../../ui/HiddenHeading';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
-import { noMessage } from '../../ui/Tone';
 import { useWhiteBackground, type WhiteBackgroundOptions } from './useWhiteBackground';
 import styles from './WhiteBackgroundPage.module.css';
 import { WhitePhotos } from './WhitePhotos';
@@ -78,13 +77,14 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
             />
           </div>
           <ComposerActions
-            pointsLabel={page.price.label}
-            submitLabel={page.submitLabel}
+            label={page.submitLabel}
+            price={page.price}
+            message={page.message}
+            missing={page.missing}
             disabled={page.obstacle}
-            loading={page.isBusy}
-            onSubmit={page.generate}
-            error=""
-            notice={page.message.tone === 'error' ? noMessage : page.price.refusal}
+            busy={page.isBusy}
+            busyText={page.submitLabel}
+            onPress={page.generate}
           >
             <BatchStatus
               batch={page}

@@ -27,6 +27,7 @@ export function WhitePhotos({ photos, onChoose, onRemove }: WhitePhotosProps) {
   return (
     <section
       aria-label="商品图"
+      data-field="photos"
       onDrop={({ dataTransfer }) => countSkipped(dataTransfer)}
       onPaste={({ clipboardData }) => countSkipped(clipboardData)}
     >

@@ -5,10 +5,12 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
-import { useBatchPrice } from '../../forms/batch/useBatchPrice';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import { draftFieldValue } from '../../forms/formDrafts';
+import type { Missing } from '../../forms/price/missingField';
+import { usePrice } from '../../forms/price/usePrice';
+import { ANY_FILE } from '../../tasks/records/requestKey';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
 import { resolutionForModel } from './whiteBackgroundModels';
 import { type WhiteForm, type WhiteOrder, whiteKeys, whiteRequest } from './whiteBackgroundOrder';
@@ -44,21 +46,25 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     underWay: '这份白底图任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
-  // The user's text doesn't affect the price.
-  const { payload } = whiteRequest({ ...form, wish: '' }, 'price');
-  const price = useBatchPrice(apiClient, payload, batch.count);
+  const price = usePrice(apiClient, [
+    { make: (id) => whiteRequest({ ...form, wish: '' }, id, ANY_FILE), count: batch.count },
+  ]);
 
   const change = (changes: Partial<WhiteForm>) => {
     batch.formChanged();
     setForm((current) => ({ ...current, ...changes }));
   };
-  const refuse = (text: string) => batch.tell({ text, tone: 'warning' });
+  function missing(): Missing | undefined {
+    if (photos.length === 0) return { text: '请先上传商品图', field: 'photos' };
+    return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;
+  }
 
   return {
     ...batch,
     form,
     outputDir,
     price,
+    missing: missing(),
     obstacle: batch.obstacle || (isV2 ? capabilityObstacle(capability, form.resolution) : ''),
     choosePhotos(files: readonly File[]) {
       batch.formChanged();
@@ -77,9 +83,8 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       setOutputDir(folder);
     },
     generate() {
-      if (photos.length === 0) return refuse('请先上传商品图');
-      if (isV2 && !outputDir.trim()) return refuse('请先选择保存目录');
-      if (outputFolderRefusal(outputDir)) return refuse(outputFolderRefusal(outputDir));
+      const refusal = outputFolderRefusal(outputDir);
+      if (refusal) return batch.tell({ text: refusal, tone: 'warning' });
       const orderOf = (files: readonly File[]): WhiteOrder => ({
         ...form,
         photos: files,

@@ -5,7 +5,7 @@ import {
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
 import { PromptComposer } from '../../forms/PromptComposer';
-import { SETTLEMENT_POINTS_NOTE } from '../../forms/submitCost';
+import { settledPrice } from '../../forms/price/Price';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isRuntimeBusy, runtimeFailure } from '../../tasks/records/TaskRuntime';
@@ -76,7 +76,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
       formatOptions={plainOptions(['JPEG'])}
       count={1}
       countOptions={[{ value: '1', label: '1 张' }]}
-      estimatedPointsLabel={pointsLabel || SETTLEMENT_POINTS_NOTE}
+      price={{ ...settledPrice, note: pointsLabel || settledPrice.note }}
       submitLabel={isContinued ? '继续生成' : '立即生成图片'}
       submitDisabled={isV2 && !isContinued && (!capability.available || Boolean(problem))}
       loading={isV2 ? runner.busy : isRuntimeBusy(runtime)}

@@ -1,5 +1,6 @@
 import { memo, useMemo } from 'react';
 import { isSubaccount } from '../../api/AccountSession';
+import { SessionContext } from '../../api/SessionContext';
 import { ShownContext } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
 import { RechargeContext } from '../../ui/RechargeLink';
@@ -74,19 +75,21 @@ function KeptPage({
     [shell, isLimited],
   );
   return (
-    <RechargeContext value={rechargePlace}>
-      <PageSwitch
-        {...actions}
-        {...handOvers}
-        page={page}
-        developmentPage={developmentPage}
-        title={screenTitle(page, businessMode)}
-        businessMode={businessMode}
-        apiClient={client}
-        session={session}
-        active={active}
-        ticketAnswers={ticketAnswers}
-      />
-    </RechargeContext>
+    <SessionContext value={session}>
+      <RechargeContext value={rechargePlace}>
+        <PageSwitch
+          {...actions}
+          {...handOvers}
+          page={page}
+          developmentPage={developmentPage}
+          title={screenTitle(page, businessMode)}
+          businessMode={businessMode}
+          apiClient={client}
+          session={session}
+          active={active}
+          ticketAnswers={ticketAnswers}
+        />
+      </RechargeContext>
+    </SessionContext>
   );
 }

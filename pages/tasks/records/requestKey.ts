@@ -51,7 +51,8 @@ const KEY = /^v1:[^/]+\/v1:[^/]+$/;
  */
 export const requestKey = (make: (id: string) => RegenerateRequest): string => keysOf(make, [''])[0] ?? '';
 
-const ANY_FILE = 'https://file.invalid/any';
+/** Stands for any uploaded file, where only the rest of a request matters. */
+export const ANY_FILE = 'https://file.invalid/any';
 
 /** The `requestKey` of each file, for forms with many: their requests differ in nothing else, so one is built. */
 export const requestKeys = (

@@ -1,0 +1,95 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { PlainRecord } from '../../../contracts/values/records';
+import type { AccountSession } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { SessionContext } from '../../api/SessionContext';
+import { ShownContext } from '../../base/shown';
+import { PaidButton } from './PaidButton';
+import { usePrice } from './usePrice';
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+const quoteGeneration = vi.fn(async ({ size }: PlainRecord) => {
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  return { allowed: true, estimated_points: size === '4K' ? 1.6 : 0.1 };
+});
+const quoteGenerationV2 = vi.fn(async () => ({ estimated_points: 1.5 }));
+const api = { quoteGeneration, quoteGenerationV2 } as unknown as ApiClient;
+
+type Order = [size: string, count: number];
+
+function Form({ orders }: { orders: Order[] }) {
+  const price = usePrice(
+    api,
+    orders.map(([size, count]) => ({
+      count,
+      make(id) {
+        if (!size) throw new UserRefusal('请选择清晰度');
+        const model = size === 'v2' ? 'image_gpt_2_5' : 'image_gpt';
+        return { submitMethod: 'generation', payload: { model, size, client_request_id: id } };
+      },
+    })),
+  );
+  return <PaidButton label="开始生成" price={price} busy={false} onPress={() => {}} />;
+}
+
+test('the price is that of what is chosen now, asked once and only while it is shown', async () => {
+  const place = document.createElement('div');
+  const root = createRoot(place);
+  const after = async (seconds: number, orders: Order[], { balance = 500, shown = true } = {}) => {
+    const session = { image_remaining_balance: balance } as AccountSession;
+    await act(async () =>
+      root.render(
+        <SessionContext value={session}>
+          <ShownContext value={shown}>
+            <Form orders={orders} />
+          </ShownContext>
+        </SessionContext>,
+      ),
+    );
+    await act(() => vi.advanceTimersByTimeAsync(seconds * 1000));
+    return place.textContent?.replace('开始生成', '');
+  };
+
+  expect(await after(2, [['1K', 0]])).toBe('');
+  expect(await after(2, [['', 3]])).toBe('');
+  expect(await after(2, [['1K', 3]], { shown: false })).toBe('');
+  expect(quoteGeneration).not.toHaveBeenCalled();
+  expect(await after(0.2, [['4K', 3]])).toBe('');
+  expect(await after(2, [['1K', 3]])).toBe('0.3 点');
+  expect(await after(0, [['1K', 20]])).toBe('2 点');
+  expect(quoteGeneration).toHaveBeenCalledTimes(1);
+  // The answer for one size comes when another is chosen.
+  expect(await after(1, [['4K', 20]])).toBe('');
+  expect(await after(1, [['2K', 20]])).toBe('');
+  expect(await after(1, [['2K', 20]])).toBe('2 点');
+  const mixed: Order[] = [
+    ['1K', 3],
+    ['v2', 20],
+  ];
+  expect(await after(2, mixed)).toBe('30.3 点');
+
+  expect(await after(0, mixed, { balance: 30 })).toBe('点数不足：本次需要 30.3 点，可用 30 点30.3 点');
+  expect(await after(2, mixed, { balance: 31 })).toBe('30.3 点');
+  quoteGeneration.mockResolvedValueOnce({
+    allowed: false,
+    estimated_points: 0,
+    reason: '超出今日上限',
+  } as never);
+  expect(await after(2, [['4K', 2]])).toContain('上限');
+  quoteGeneration.mockRejectedValueOnce(new Error('offline'));
+  expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
+  expect(await after(5, [['1K', 2]])).toBe('0.2 点');
+  await act(async () => root.unmount());
+});

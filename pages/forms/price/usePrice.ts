@@ -1,0 +1,117 @@
+import Big from 'big.js';
+import { use, useEffect, useState } from 'react';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import type { PlainRecord } from '../../../contracts/values/records';
+import { imageRemainingBalance } from '../../api/AccountSession';
+import type { ApiClient } from '../../api/ApiClient';
+import { SessionContext } from '../../api/SessionContext';
+import { parseServerQuote, quoteFailure, quoteRefusal, type ServerQuote } from '../../api/serverQuote';
+import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { useShown } from '../../base/shown';
+import { wait } from '../../base/wait';
+import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
+import { useTasks } from '../../tasks/records/useTasks';
+import { type Message, noMessage } from '../../ui/Tone';
+import { type Price, unknownPrice } from './Price';
+
+type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
+
+/** Requests that differ only in their files and texts, so that one of them is priced for all. */
+export interface PricedOrder {
+  /**
+   * Builds one request as it will be sent, with `ANY_FILE` for its files and without the user's texts, which don't
+   * affect the price.
+   */
+  make(id: string): RegenerateRequest;
+  count: number;
+}
+
+interface Answer {
+  /** What was asked. */
+  question: string;
+  quotes: ServerQuote[];
+  refusal: Message;
+}
+
+const EDITING_PAUSE_MS = 400;
+const NO_ANSWER = '服务端报价暂不可用，实际扣点以回执为准';
+
+/** The body to be priced; empty when the builder refuses the form. */
+function bodyOf({ make }: PricedOrder): string {
+  try {
+    return JSON.stringify(make('price').payload);
+  } catch (error) {
+    if (error instanceof UserRefusal) return '';
+    throw error;
+  }
+}
+
+async function requestQuote(
+  api: PriceSource,
+  request: PlainRecord,
+  signal: AbortSignal,
+): Promise<ServerQuote> {
+  if (request.model !== 'image_gpt_2_5') return api.quoteGeneration(request, signal);
+  const quote = await api.quoteGenerationV2({ ...request, client_request_id: undefined });
+  return parseServerQuote({ ...quote, allowed: true });
+}
+
+/** Changes when the service has refused a request because of a new price. */
+const lastNewPrice = (tasks: readonly GenerationTask[]): string =>
+  tasks.find(({ generationSubmissionState }) => generationSubmissionState === 'quote_changed')?.updatedAt ??
+  '';
+
+/**
+ * What the next press costs, asked from the service while the page is shown, and again when the form, the prices or
+ * the balance change. Undefined while there is nothing to pay for.
+ */
+export function usePrice(api: PriceSource, orders: readonly PricedOrder[]): Price | undefined {
+  const isShown = useShown();
+  const balance = imageRemainingBalance(use(SessionContext));
+  const newPrice = useTasks(lastNewPrice);
+  const paid = orders.filter(({ count }) => count > 0);
+  const bodies = paid.map(bodyOf);
+  const isComplete = bodies.length > 0 && !bodies.includes('');
+  const question = isComplete ? JSON.stringify([...new Set(bodies), newPrice]) : '';
+  const [answer, setAnswer] = useState<Answer>({ question: '', quotes: [], refusal: noMessage });
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the service may answer otherwise with another balance
+  useEffect(() => {
+    if (!isShown || !question) return;
+    const requests: string[] = JSON.parse(question).slice(0, -1);
+    const run = new AbortController();
+    const keep = (quotes: ServerQuote[], refusal: Message) =>
+      run.signal.aborted || setAnswer({ question, quotes, refusal });
+    const ask = async (failures: number): Promise<void> => {
+      await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
+      if (run.signal.aborted) return;
+      try {
+        const quotes = await Promise.all(
+          requests.map((body) => requestQuote(api, JSON.parse(body), run.signal)),
+        );
+        keep(quotes, quotes.map(quoteRefusal).find(({ text }) => text) ?? noMessage);
+      } catch (error) {
+        keep([], quoteFailure(error));
+        // The connection may come back while the user changes nothing.
+        return ask(failures + 1);
+      }
+    };
+    void ask(0);
+    return () => run.abort();
+  }, [api, isShown, question, balance]);
+
+  if (paid.length === 0) return undefined;
+  if (!question || answer.question !== question) return unknownPrice;
+  const { quotes, refusal } = answer;
+  const prices = new Map([...new Set(bodies)].map((body, place) => [body, quotes[place]]));
+  const amounts = paid.map(({ count }, place) => {
+    const quote = prices.get(bodies[place] ?? '');
+    // A refusal needn't name the price.
+    const isPriced = quote && (quote.allowed || quote.estimated_points > 0);
+    return isPriced ? new Big(quote.estimated_points).times(count) : undefined;
+  });
+  const total = amounts.reduce((sum, amount) => sum && amount && sum.plus(amount), new Big(0));
+  return total
+    ? { ...unknownPrice, points: total.round(2).toFixed(), refusal }
+    : { ...unknownPrice, note: refusal.text ? '' : NO_ANSWER, refusal };
+}
