@@ -7,13 +7,33 @@ import { showcase } from './sampleLibrary';
 import { settle } from './settle';
 import { orderOnEveryPage } from './walk';
 
-const GUIDE_SIZE = { width: 1200, height: 800 };
+/** The work area of the smallest window, so that its texts can be read at the width of the guide. */
+const GUIDE_WINDOW = { width: 1100, height: 720 };
+const GUIDE_SIZE = { width: 1338, height: 957 };
 
 const saveForGuide = (picture: Sharp, file: string) =>
   picture
     .resize({ ...GUIDE_SIZE, fit: 'contain', background: '#ececea' })
     .png({ palette: true, dither: 0.6 })
     .toFile(join(projectRoot, 'pages/public/manual', file));
+
+/** Draws the page as on a dense display, in a window of this size or in its own. */
+async function drawDensely<Result>(
+  { page }: TestClient,
+  size: { width: number; height: number },
+  use: () => Promise<Result>,
+): Promise<Result> {
+  const devtools = await page.context().newCDPSession(page);
+  await devtools.send('Emulation.setDeviceMetricsOverride', {
+    ...size,
+    deviceScaleFactor: 1.5,
+    mobile: false,
+  });
+  const result = await use();
+  await devtools.send('Emulation.clearDeviceMetricsOverride');
+  await devtools.detach();
+  return result;
+}
 
 /** Shows a usual home folder in place of the temporary one that the client was started with. */
 const renameHome = ({ page, home }: TestClient): Promise<void> =>
@@ -29,7 +49,8 @@ export async function takeGuidePictures(): Promise<void> {
   const client = await launchClient({ serviceOptions: ['--samples'] });
   try {
     await settle(client.page);
-    await saveForGuide(sharp(await client.page.screenshot()), 'samples/main_result_1.png');
+    const signIn = await drawDensely(client, { width: 0, height: 0 }, () => client.page.screenshot());
+    await saveForGuide(sharp(signIn), 'samples/main_result_1.png');
     await orderOnEveryPage(client);
     await photographPages(client);
   } finally {
@@ -39,7 +60,7 @@ export async function takeGuidePictures(): Promise<void> {
 
 async function photographPages(client: TestClient): Promise<void> {
   const { page } = client;
-  const { button, chooseFiles, inPage, openDevelopmentPage, openPage } = drive(() => client);
+  const { button, chooseFiles, inPage, openPage } = drive(() => client);
   const field = (label: string) => inPage().getByLabel(label, { exact: true }).first();
   async function photograph(selector: string): Promise<Sharp> {
     await page.mouse.move(0, 0);
@@ -48,7 +69,8 @@ async function photographPages(client: TestClient): Promise<void> {
     await renameHome(client);
     return sharp(await page.locator(selector).screenshot({ animations: 'disabled' }));
   }
-  const forGuide = async (file: string) => saveForGuide(await photograph('main'), file);
+  const forGuide = async (file: string) =>
+    saveForGuide(await drawDensely(client, GUIDE_WINDOW, () => photograph('main')), file);
   const forReadme = async (name: string) =>
     (await photograph('#root')).webp({ quality: 78 }).toFile(join(projectRoot, 'docs', `${name}.webp`));
 
@@ -67,11 +89,7 @@ async function photographPages(client: TestClient): Promise<void> {
   await field('视频任务 02').fill('沙滩上，一只手拿起随行杯，海浪在背景里虚化。');
   await forGuide('samples/poster_result.png');
 
-  await openDevelopmentPage('product');
-  await field('读取模板').selectOption({ label: '护肤精华 · 清晨窗光' });
-  await chooseFiles([showcase('w-bottle.jpg')]);
-  await button(/^开始生成/).click();
-  await inPage('article img').nth(3).waitFor();
+  await openPage('商品套图');
   await forGuide('screenshots/03_product_main.png');
 
   await openPage('图片生成');

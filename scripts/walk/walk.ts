@@ -72,8 +72,6 @@ async function photographEveryPage(client: TestClient): Promise<void> {
 
   console.log('Taking screenshots');
   for await (const { market, label } of everyPage(client)) await photograph(market, label);
-  await button('打开使用指南').click();
-  await photograph('domestic', '使用指南');
   await openPage('全部功能');
   await photograph('domestic', '全部功能');
   await button('设置菜单').click();

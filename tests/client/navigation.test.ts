@@ -107,13 +107,14 @@ test('the account opens the chosen wallet, and the guide returns to where it was
   await see('视频入门包');
   await client.page.getByRole('tab', { name: '充值图片点数' }).click();
   await button('查看扣点规则').click();
-  await button('打开使用指南').click();
-  const widths = () =>
-    inPage('img').evaluateAll((images: HTMLImageElement[]) =>
-      images.map(({ naturalWidth }) => naturalWidth > 0),
-    );
-  await expect.poll(widths).toEqual(Array(7).fill(true));
-  await button('返回帮助与账号').click();
+  const chapters = client.page.getByRole('navigation', { name: '使用指南' }).getByRole('button');
+  const picture = inPage('article img');
+  for (const chapter of await chapters.all()) {
+    await chapter.click();
+    await expect
+      .poll(() => picture.evaluate((image: HTMLImageElement) => image.naturalWidth))
+      .toBeGreaterThan(0);
+  }
   await button('返回原页面').click();
   await expectPage('充值');
 });

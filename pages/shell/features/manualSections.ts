@@ -1,11 +1,15 @@
+import type { PageKey } from '../../../contracts/values/pages';
+
 export interface ManualSection {
   title: string;
   lines: readonly string[];
+  /** The pages that it describes. */
+  pages: readonly PageKey[];
   image: string;
 }
 
 /** The chapters of the manual. Their numbers are those that support refers to. */
-export const manualSections: readonly ManualSection[] = [
+export const manualSections: readonly [ManualSection, ...ManualSection[]] = [
   {
     title: '1. 登录与账号',
     lines: [
@@ -13,15 +17,17 @@ export const manualSections: readonly ManualSection[] = [
       '注册、找回和修改密码都在浏览器的账号网页中完成，完成后回到客户端重新登录。',
       '顶栏显示当前登录的账号名称；子账号显示自己的名称，点数来自主账号。',
     ],
+    pages: [],
     image: 'manual/samples/main_result_1.png',
   },
   {
     title: '2. 四图生成',
     lines: [
-      '上传商品图，并为每张主图单独填写提示词。',
-      '每次固定生成四张图片，先在本地查看，满意后再保存。',
+      '四张主图在“商品套图”中完成：上传商品图，分析后每张图都有自己的提示词，可以逐张修改。',
+      '生成后逐张查看，不满意的一张可以单独重新生成。',
       '提交前显示的是预计点数，仅供确认；最终扣点以服务端结算为准。',
     ],
+    pages: ['ecommerce_set_designer', 'product_package'],
     image: 'manual/screenshots/03_product_main.png',
   },
   {
@@ -31,24 +37,27 @@ export const manualSections: readonly ManualSection[] = [
       '图片生成可上传参考图或直接描述画面，一次生成多张。',
       '每个工作区只显示自己的素材和模板，互不影响。',
     ],
+    pages: ['white', 'multi_image'],
     image: 'manual/screenshots/05_white_factory.png',
   },
   {
     title: '4. 视频生成',
     lines: [
-      '上传参考图，填写主题、动作和镜头要求。',
-      '模型、画面比例和时长从列表中选择，可选项随模型变化。',
-      '生成后可直接在客户端预览，也可打开本地文件。',
+      '上传参考图，为每条视频写一段脚本，说明主题、动作和镜头。',
+      '模型、画面比例、分辨率和时长从列表中选择。',
+      '生成后自动保存到输出目录，也可以在历史记录中直接播放。',
     ],
+    pages: ['videoBatch'],
     image: 'manual/samples/poster_result.png',
   },
   {
     title: '6. 批量任务',
     lines: [
-      '批量任务把素材和模板组合成多条线路，逐条生成。',
-      '国内主图任务默认输出 4 张，详情页任务默认输出 9 张。',
+      '批量任务把素材和模板组合成多条线路，同时生成几条，其余排队。',
+      '详情页任务每条线路默认输出 9 张，买家秀任务每件商品输出 4 张。',
       '任务进行时请保持客户端打开，结果会自动保存到输出目录。',
     ],
+    pages: ['batch', 'buyer_show_batch'],
     image: 'manual/screenshots/06_batch_task.png',
   },
   {
@@ -58,6 +67,7 @@ export const manualSections: readonly ManualSection[] = [
       '国内与跨境模板分开显示，只能用在对应的工作区。',
       '套用模板后仍会由服务端校验，以提交时的结果为准。',
     ],
+    pages: ['templates'],
     image: 'manual/screenshots/07_template_library.png',
   },
   {
@@ -67,6 +77,7 @@ export const manualSections: readonly ManualSection[] = [
       '消耗日志列出最近任务的点数明细。',
       '内部参数不会显示给普通用户；需要排查时请提交工单。',
     ],
+    pages: ['history', 'points'],
     image: 'manual/screenshots/08_history_results.png',
   },
 ];

@@ -5,6 +5,7 @@ import type { PageKey } from '../../../contracts/values/pages';
 import type { AccountSession } from '../../api/AccountSession';
 import { EmptyState } from '../../ui/EmptyState';
 import { PageHeader } from '../../ui/PageHeader';
+import { SectionList } from '../../ui/SectionList';
 import { TemplateLockPanel } from '../lock/TemplateLockPanel';
 import { useTemplateLock } from '../lock/useTemplateLock';
 import type { TemplateClient } from '../store/templateChanges';
@@ -40,16 +41,17 @@ export function TemplateLibraryPage({ title, businessMode, apiClient, session }:
       <TemplateLockPanel session={session} />
       {!locked && current && (
         <div className={styles.library}>
-          <nav className={styles.groups} aria-label="工作区">
-            <h2>工作区</h2>
-            {groups.map(({ page, title, icon: Icon, templates }) => (
-              <button key={page} type="button" aria-current={page === selected} onClick={() => select(page)}>
-                <Icon aria-hidden />
-                {title}
-                <small>{templates.length} 个</small>
-              </button>
-            ))}
-          </nav>
+          <SectionList
+            title="工作区"
+            sections={groups.map(({ page, title, icon, templates }) => ({
+              key: page,
+              label: title,
+              icon,
+              note: `${templates.length} 个`,
+            }))}
+            current={selected}
+            onSelect={select}
+          />
           <section className={styles.templates} aria-label={current.title}>
             <header>
               <h2>{current.title}</h2>
