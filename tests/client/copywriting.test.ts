@@ -36,8 +36,10 @@ test.each([
 
     await button(generate).dblclick();
     await field('正文文案').fill(`改过的${page}`);
-    for (const block of ['复制文案', '话题、图片页建议与风险提示', '任务进度与费用'])
-      await text(block).click();
+    await inPage()
+      .getByText(/^发布前请确认/)
+      .waitFor();
+    await text('任务进度与费用').click();
     await text('实际扣点：0.2 点').waitFor();
     // The second page copies through the fallback.
     if (kind === 'douyin')

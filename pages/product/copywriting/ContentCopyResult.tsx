@@ -72,26 +72,28 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
         )}
         <div className={styles.side}>
           {result && (
-            <Collapsible title="话题、图片页建议与风险提示">
-              <SuggestionList
-                title={labels.topics}
-                items={hashtagTopics(result.topics)}
-                emptyText="服务端未返回话题标签"
-                look="chips"
-              />
-              <SuggestionList
-                title={labels.pages}
-                items={result.imageTextSuggestions}
-                emptyText="服务端未返回图片页文字建议"
-                look="lines"
-              />
-              <SuggestionList
-                title={labels.risks}
-                items={result.riskWarnings}
-                emptyText="暂无风险提示"
-                look="risks"
-              />
-            </Collapsible>
+            <div className={styles.suggested}>
+              <Collapsible title="话题、图片页建议与风险提示" defaultOpen>
+                <SuggestionList
+                  title={labels.topics}
+                  items={hashtagTopics(result.topics)}
+                  emptyText="服务端未返回话题标签"
+                  look="chips"
+                />
+                <SuggestionList
+                  title={labels.pages}
+                  items={result.imageTextSuggestions}
+                  emptyText="服务端未返回图片页文字建议"
+                  look="lines"
+                />
+                <SuggestionList
+                  title={labels.risks}
+                  items={result.riskWarnings}
+                  emptyText="暂无风险提示"
+                  look="risks"
+                />
+              </Collapsible>
+            </div>
           )}
           <Collapsible key={status} title="任务进度与费用" defaultOpen={isLogOpen}>
             <div className={fields.stack}>
@@ -120,35 +122,28 @@ function CopyDocument(props: ContentCopyResultProps & { result: ContentPackage }
         value={result.body}
         onChange={(event) => onBodyChange(event.currentTarget.value)}
       />
+      <fieldset className={styles.copies} aria-label="复制文案">
+        <CopyActionButton label="复制标题" onClick={() => onCopy('标题', result.titleOptions.join('\n'))} />
+        <CopyActionButton label="复制正文" onClick={() => onCopy('正文', result.body)} />
+        <CopyActionButton
+          label="复制话题"
+          onClick={() => onCopy('话题', hashtagTopics(result.topics).join(' '))}
+        />
+        <CopyActionButton
+          label="复制全部"
+          onClick={() => onCopy('全部文案', formatContentCopyAll(result, kind === 'douyin'))}
+        />
+        <span role="status">
+          {copyNotice.text && <StatusChip bare label={copyNotice.text} tone={copyNotice.tone} />}
+        </span>
+      </fieldset>
       <p className={fields.note}>文案草稿 · 发布前请人工审核</p>
       {otherTitles.length > 0 && (
-        <div className={styles.block}>
+        <div className={styles.titles}>
           <b>备用{COPY_RESULT_LABELS[kind].titles}</b>
-          <p className={styles.titles}>{otherTitles.join('\n')}</p>
+          <p>{otherTitles.join('\n')}</p>
         </div>
       )}
-      <div className={styles.block}>
-        <Collapsible title="复制文案">
-          <div className={styles.copies}>
-            <CopyActionButton
-              label="复制标题"
-              onClick={() => onCopy('标题', result.titleOptions.join('\n'))}
-            />
-            <CopyActionButton label="复制正文" onClick={() => onCopy('正文', result.body)} />
-            <CopyActionButton
-              label="复制话题"
-              onClick={() => onCopy('话题', hashtagTopics(result.topics).join(' '))}
-            />
-            <CopyActionButton
-              label="复制全部"
-              onClick={() => onCopy('全部文案', formatContentCopyAll(result, kind === 'douyin'))}
-            />
-            <span role="status">
-              {copyNotice.text && <StatusChip bare label={copyNotice.text} tone={copyNotice.tone} />}
-            </span>
-          </div>
-        </Collapsible>
-      </div>
     </div>
   );
 }
