@@ -4,7 +4,7 @@ import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { MessageReason, Tone } from '../../ui/Tone';
 import { type BatchForm, batchFileKey, usesVessa35 } from './BatchForm';
-import { type BatchLine, planBatchLines, scriptSlots } from './planBatchLines';
+import { type BatchLine, planBatchLines, scriptPlan } from './planBatchLines';
 
 export interface BatchRow {
   id: string;
@@ -73,14 +73,13 @@ export function previewRows(form: BatchForm, templateCount: number): BatchRow[] 
   const ruleText = usesVessa35(form) ? VESSA_35_RULE : templateRule;
   const idle = { tone: 'neutral', progress: 0, ruleText } as const;
   if (form.kind === 'video') {
-    const lines = planBatchLines(form, []);
-    return scriptSlots(form.draft).map(({ name, text }) => ({
+    return scriptPlan(form).map(({ name, text, line }) => ({
       ...idle,
       id: name,
       name,
       status: text.trim() ? '等待创建' : '待填写脚本',
       ruleText: text.trim() ? '已填写脚本' : '视频脚本文案',
-      line: lines.find((line) => line.name === name),
+      line,
     }));
   }
   if (form.files.length === 0) {

@@ -18,17 +18,28 @@ export const scriptSlots = ({ videoTaskCount, videoScripts }: BatchDraft) =>
     text: videoScripts[index] ?? '',
   }));
 
-/** Detail: every photo under every template. Video: every filled script, with the reference images in rotation. */
+/** The scripts with their lines: filled ones take the reference images in rotation, an empty one shows the next. */
+export function scriptPlan({ draft, files }: BatchForm) {
+  let filled = 0;
+  return scriptSlots(draft).map(({ name, text }) => {
+    const file = files[filled % files.length];
+    const script = text.trim();
+    if (script) filled += 1;
+    const line: BatchLine | undefined = file && {
+      ...noBinding,
+      name,
+      script,
+      file,
+      ruleText: '视频脚本文案',
+    };
+    return { name, text, line };
+  });
+}
+
+/** Detail: every photo under every template. Video: every filled script. */
 export function planBatchLines(form: BatchForm, templates: readonly SavedTemplate[]): BatchLine[] {
   const { files } = form;
-  if (form.kind === 'video') {
-    return scriptSlots(form.draft)
-      .filter(({ text }) => text.trim())
-      .flatMap(({ name, text }, index) => {
-        const file = files[index % files.length];
-        return file ? { ...noBinding, name, script: text.trim(), file, ruleText: '视频脚本文案' } : [];
-      });
-  }
+  if (form.kind === 'video') return scriptPlan(form).flatMap(({ line }) => (line?.script ? [line] : []));
   return files.flatMap((file, index) =>
     (templates.length > 0 ? templates : [undefined]).map((template) => ({
       ...auxiliaryFiles(form, file, index),

@@ -1,6 +1,10 @@
+import { useState } from 'react';
+import { failureMessage } from '../../../../contracts/errors/failureMessage';
 import { Button } from '../../../ui/Button';
 import { Dialog } from '../../../ui/Dialog';
 import { FolderPath } from '../../../ui/FolderPath';
+import { StatusLine } from '../../../ui/StatusLine';
+import { noMessage } from '../../../ui/Tone';
 import styles from './BatchPage.module.css';
 
 interface BatchCompletionDialogProps {
@@ -10,6 +14,7 @@ interface BatchCompletionDialogProps {
 }
 
 export function BatchCompletionDialog({ message, outputDir, onClose }: BatchCompletionDialogProps) {
+  const [failure, setFailure] = useState(noMessage);
   return (
     <Dialog
       title="批量任务完成"
@@ -24,7 +29,13 @@ export function BatchCompletionDialog({ message, outputDir, onClose }: BatchComp
     >
       <div className={styles.fields}>
         <span className={styles.note}>保存路径</span>
-        <FolderPath path={outputDir} placeholder="已按任务设置保存" />
+        <FolderPath
+          path={outputDir}
+          placeholder="已按任务设置保存"
+          onOpen={() => orvanta.openPath(outputDir).catch((error) => setFailure(failureMessage(error)))}
+        />
+        <StatusLine message={failure} />
+        <p className={styles.note}>结果也在“历史记录”中，可以查看和重新保存。</p>
       </div>
     </Dialog>
   );

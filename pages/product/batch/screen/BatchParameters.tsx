@@ -9,13 +9,12 @@ import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { StatusLine } from '../../../ui/StatusLine';
 import { usesVessa35 } from '../BatchForm';
-import { type BatchKind, batchModeLabel } from '../BatchKind';
+import type { BatchKind } from '../BatchKind';
 import {
   BATCH_VIDEO_DURATIONS,
   BATCH_VIDEO_MODEL_OPTIONS,
   BATCH_VIDEO_RATIOS,
   BATCH_VIDEO_RESOLUTIONS,
-  batchVideoPoints,
   batchVideoSize,
 } from '../batchVideo';
 import type { BatchPageState } from '../useBatchPage';
@@ -31,13 +30,7 @@ export function BatchParameters({ page, isKindFixed }: { page: BatchPageState; i
     <>
       <SectionHeader title="批量参数" subtitle={kind === 'detail' ? '勾选本次使用的模板。' : undefined} />
       <div className={styles.fields}>
-        {isKindFixed ? (
-          <FixedSetting
-            label="批量模式"
-            value={batchModeLabel(kind, businessMode)}
-            note="按多个视频脚本文案创建多个视频任务。"
-          />
-        ) : (
+        {!isKindFixed && (
           <LabeledSelectField
             label="任务类型"
             value={kind}
@@ -126,6 +119,7 @@ function VideoSettings({ page }: { page: BatchPageState }) {
         label="分辨率"
         value={videoResolution}
         options={optionsOf(BATCH_VIDEO_RESOLUTIONS)}
+        note={`提交尺寸：${batchVideoSize(videoResolution, videoRatio)}`}
         onChange={(value) => page.changeDraft({ videoResolution: value })}
       />
       <LabeledSelectField
@@ -133,11 +127,6 @@ function VideoSettings({ page }: { page: BatchPageState }) {
         value={videoDuration}
         options={optionsOf(BATCH_VIDEO_DURATIONS, '秒')}
         onChange={(value) => page.changeDraft({ videoDuration: value })}
-      />
-      <FixedSetting
-        label="预估扣点"
-        value={`每条 ${batchVideoPoints({ videoModel, videoDuration }, 1)} 点`}
-        note={`提交尺寸：${batchVideoSize(videoResolution, videoRatio)}。实际扣点以服务端返回为准。`}
       />
     </>
   );

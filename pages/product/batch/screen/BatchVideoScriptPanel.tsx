@@ -40,15 +40,14 @@ export function BatchVideoScriptPanel({ draft, onChange }: BatchVideoScriptPanel
       />
       <div className={styles.scripts}>
         {scriptSlots(draft).map(({ name, text }, index) => (
-          <div key={name} className={styles.script}>
-            <LabeledTextareaField
-              label={name}
-              value={text}
-              placeholder="填写这个视频的脚本文案，例如开场、动作、镜头、卖点和结尾方式"
-              onChange={(script) => changeScript(index, script)}
-            />
-            <small className={styles.note}>{text.trim() ? '已填写脚本' : '等待填写'}</small>
-          </div>
+          <LabeledTextareaField
+            key={name}
+            label={name}
+            rows={3}
+            value={text}
+            placeholder="填写这个视频的脚本文案，例如开场、动作、镜头、卖点和结尾方式"
+            onChange={(script) => changeScript(index, script)}
+          />
         ))}
       </div>
     </section>
