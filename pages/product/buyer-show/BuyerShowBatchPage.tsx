@@ -89,19 +89,28 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
           >
             {startLabel}
           </Button>
-          <div className={fields.pair}>
-            <Button
-              disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求') || failed === 0}
-              onClick={() => batch.start(context, 'failed')}
-            >
-              重试生成失败
-            </Button>
+          <div className={fields.even}>
+            {failed > 0 && (
+              <Button
+                wide
+                disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求')}
+                onClick={() => batch.start(context, 'failed')}
+              >
+                重试生成失败
+              </Button>
+            )}
             {isRunning ? (
-              <Button disabled={run === 'stopped'} onClick={() => batch.stop(context)}>
+              <Button wide disabled={run === 'stopped'} onClick={() => batch.stop(context)}>
                 停止后续任务
               </Button>
             ) : (
-              <Button danger disabled={isLocked || rows.length === 0} onClick={() => batch.clear()}>
+              <Button
+                look="quiet"
+                danger
+                wide
+                disabled={isLocked || rows.length === 0}
+                onClick={() => batch.clear()}
+              >
                 清空列表
               </Button>
             )}

@@ -1,7 +1,8 @@
+import { X } from 'lucide-react';
 import { memo } from 'react';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
-import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
+import { IconButton } from '../../ui/IconButton';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
@@ -64,7 +65,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
       </div>
       <div className={styles.status}>
         <StatusChip bare={tone !== 'error'} label={`${word} · ${count}`} tone={tone} />
-        {row.message && (
+        {row.message && row.step !== 'done' && (
           <p className={fields.note}>
             {row.message} <RechargeLink reason={row.reason} />
           </p>
@@ -81,9 +82,17 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
           onClick: () => batch.editRow(row.id, { referenceFile: undefined }),
         }}
       >
-        <span aria-hidden>＋</span>
         参考
       </PhotoSlot>
+      {!isLocked && row.step === 'waiting' && (
+        <IconButton
+          icon={X}
+          size="small"
+          label="移除此行"
+          className={styles.remove}
+          onClick={() => batch.removeRow(row.id)}
+        />
+      )}
       <div className={styles.edit}>
         <Collapsible title="编辑本项">
           <div className={styles.fields}>
@@ -100,11 +109,6 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
             ))}
           </div>
         </Collapsible>
-        {!isLocked && row.step === 'waiting' && (
-          <Button look="quiet" size="small" className={styles.remove} onClick={() => batch.removeRow(row.id)}>
-            移除此行
-          </Button>
-        )}
       </div>
     </li>
   );
