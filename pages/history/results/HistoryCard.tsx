@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useRef } from 'react';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordText } from '../../../contracts/values/fieldText';
 import { taskStatusFromRecord } from '../../api/taskReply';
@@ -7,16 +7,16 @@ import { cardState } from '../../tasks/cards/cardState';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { type RequestStage, stageOf } from '../../tasks/records/requestStage';
 import { Button } from '../../ui/Button';
-import { Collapsible } from '../../ui/Collapsible';
+import { classNames } from '../../ui/classNames';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
+import { Popover } from '../../ui/Popover';
 import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
-import type { Tone } from '../../ui/Tone';
-import { isAudioFile, isVideoFile } from '../mediaAddress';
-import { workspacePageKind } from '../resave/historyRecord';
+import type { Message, Tone } from '../../ui/Tone';
+import styles from './HistoryCard.module.css';
 import { type HistoryEntry, noRedoReason } from './HistoryEntry';
-import styles from './HistoryPage.module.css';
+import { gridOf, mediaKind } from './historyFrame';
 
 const DETAILS = [
   ['工作区', 'workspace'],
@@ -30,6 +30,8 @@ const DETAILS = [
 
 interface HistoryCardProps {
   entry: HistoryEntry;
+  /** Width to height of the frame. */
+  ratio: number;
   /** "y" or "n" for each image, empty without redo. A text, so that an unchanged card is not rendered again. */
   redoable: string;
   isSaving: boolean;
@@ -59,23 +61,30 @@ function toneOf({ task }: HistoryEntry, status: string): Tone {
   return isTaskDone(status) ? 'success' : 'neutral';
 }
 
+/** Why there is no picture, or why its file is missing. */
+function reasonOf({ task, record, cells }: HistoryEntry): Partial<Message> {
+  if (task) return recordMessage(task);
+  return recordText(record, ['message', 'reason', 'log']) ? { text: cells.log } : {};
+}
+
 export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
-  const { entry, redoable, isSaving, isRedoing, isRedoBlocked } = props;
+  const { entry, ratio, redoable, isSaving, isRedoing, isRedoBlocked } = props;
   const { title, cells, images } = entry;
+  const card = useRef<HTMLElement>(null);
   const redoText = isRedoing ? '重做中' : '单张重做';
   const status = cells.status || '等待结果';
-  const told = entry.task && recordMessage(entry.task);
-  const reason = redoable.includes('n') ? noRedoReason(entry) : '';
-  const isOnWhite = workspacePageKind(cells.workspace) === 'white';
-  const facts = entry.task ? [cells.workspace, status] : [status, cells.name];
+  const tone = toneOf(entry, status);
+  const isToldInFrame = images.length === 0 || tone === 'error';
+  const told = reasonOf(entry);
+  const noRedo = redoable.includes('n') ? noRedoReason(entry) : '';
+  const facts = [entry.task ? cells.workspace : cells.name, isToldInFrame ? '' : status];
+  const [columns] = gridOf(images.length);
 
   const tile = (image: string, index: number) => {
     const name = `${title} 第 ${index + 1} 张`;
-    if (isAudioFile(image)) {
-      return <MediaPlayer key={index} kind="audio" src={image} label={title} className={styles.audio} />;
-    }
-    if (isVideoFile(image) || entry.record?.media_type === 'video' || entry.task?.page === 'video') {
-      return <MediaPlayer key={index} kind="video" src={image} label={title} />;
+    const kind = mediaKind(entry, image);
+    if (kind !== 'image') {
+      return <MediaPlayer key={index} kind={kind} src={image} label={title} className={styles[kind]} />;
     }
     return (
       <div key={index} className={styles.tile}>
@@ -85,22 +94,16 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           aria-label={`查看 ${name}`}
           onClick={() => props.onPreview(entry, index)}
         >
-          <Picture
-            src={image}
-            alt={name}
-            whole={images.length === 1}
-            lazy
-            className={isOnWhite ? undefined : styles.onMat}
-          />
+          <Picture src={image} alt={name} lazy />
         </button>
         {redoable && (
           <Button
             size="small"
-            className={styles.redo}
+            className={classNames(styles.onHover, styles.redo)}
             data-running={isRedoing || undefined}
             aria-label={`${redoText}：重新生成第 ${index + 1} 张图片`}
             tooltip="按这张图的原请求参数重新生成 1 张，原图保留"
-            disabled={redoable[index] === 'n' ? reason : isRedoBlocked}
+            disabled={redoable[index] === 'n' ? noRedo : isRedoBlocked}
             onClick={() => props.onRedo(entry, image)}
           >
             {redoText}
@@ -111,27 +114,54 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   };
 
   return (
-    <article className={styles.card} aria-label={title}>
-      {images.length > 0 ? (
-        <div
-          className={styles.images}
-          style={{
-            gridTemplateColumns: `repeat(${Math.min(3, Math.ceil(Math.sqrt(images.length)))}, minmax(0, 1fr))`,
-          }}
+    <article ref={card} className={styles.card} aria-label={title}>
+      <div className={styles.frame} style={{ aspectRatio: ratio }}>
+        {images.length > 0 && (
+          <div
+            className={styles.images}
+            style={{ gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))` }}
+          >
+            {images.map(tile)}
+          </div>
+        )}
+        {isToldInFrame && (
+          <div className={styles.told}>
+            <StatusChip bare label={status} tone={tone} />
+            {told.text && told.text !== status && (
+              <p>
+                {told.text} <RechargeLink reason={told.reason} />
+              </p>
+            )}
+          </div>
+        )}
+        <Popover
+          label={`${title} 的详情`}
+          anchor={card}
+          align="center"
+          className={styles.details}
+          trigger={
+            <Button size="small" className={classNames(styles.onHover, styles.more)}>
+              详情
+            </Button>
+          }
         >
-          {images.map(tile)}
-        </div>
-      ) : (
-        <div className={styles.blank}>
-          <StatusChip bare label={status} tone={toneOf(entry, status)} />
-          {told && told.text !== status && (
-            <p className={styles.note}>
-              {told.text} <RechargeLink reason={told.reason} />
-            </p>
-          )}
-        </div>
-      )}
-      <div className={styles.title}>
+          <dl>
+            {DETAILS.map(([label, cell]) => (
+              <div key={cell}>
+                <dt>{label}</dt>
+                <dd>{cells[cell]}</dd>
+              </div>
+            ))}
+            {noRedo && (
+              <div>
+                <dt>单张重做</dt>
+                <dd>{noRedo}</dd>
+              </div>
+            )}
+          </dl>
+        </Popover>
+      </div>
+      <div className={styles.line}>
         <h3 title={title}>{title}</h3>
         <Button
           look="quiet"
@@ -142,28 +172,19 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
           onClick={() => props.onDismiss(entry)}
         />
       </div>
-      <p className={styles.facts} title={entry.task ? undefined : cells.name}>
-        {facts.filter((fact) => fact !== title).join(' · ')}
-      </p>
-      <div className={styles.foot}>
-        <Collapsible title="详情">
-          <dl>
-            {DETAILS.map(([label, cell]) => (
-              <div key={cell}>
-                <dt>{label}</dt>
-                <dd>{cells[cell]}</dd>
-              </div>
-            ))}
-            {reason && (
-              <div>
-                <dt>单张重做</dt>
-                <dd>{reason}</dd>
-              </div>
-            )}
-          </dl>
-        </Collapsible>
+      <div className={styles.line}>
+        <p title={entry.task ? undefined : cells.name}>
+          {facts.filter((fact) => fact && fact !== title).join(' · ')}
+        </p>
         {hasResults(entry) && (
-          <Button size="small" busy={isSaving} busyText="保存中" onClick={() => props.onSave(entry)}>
+          <Button
+            look="quiet"
+            size="small"
+            className={tone === 'error' ? styles.key : undefined}
+            busy={isSaving}
+            busyText="保存中"
+            onClick={() => props.onSave(entry)}
+          >
             重新保存
           </Button>
         )}

@@ -10,16 +10,19 @@ import { withoutSplitSummaries } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
+import { HiddenHeading } from '../../ui/HiddenHeading';
 import { ImagePreviewDialog } from '../../ui/ImagePreviewDialog';
 import { ListEnd } from '../../ui/ListEnd';
 import { Page } from '../../ui/Page';
 import { PageHeader } from '../../ui/PageHeader';
+import { PictureWall } from '../../ui/PictureWall';
 import { StatusLine } from '../../ui/StatusLine';
 import { useHandler } from '../../ui/useHandler';
 import { HistoryCard } from './HistoryCard';
 import { type HistoryEntry, historyEntries, replaySourceForImage } from './HistoryEntry';
 import styles from './HistoryPage.module.css';
 import { HistoryStore } from './HistoryStore';
+import { historyFrame } from './historyFrame';
 
 interface HistoryPageProps {
   title: string;
@@ -56,8 +59,11 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
     const source = replaySourceForImage(entry, image, tasks);
     if (source) void store.redoSingleImage(entry, source);
   });
-  const entries = historyEntries(tasks, serverEntries);
-  const visible = entries.filter(({ key }) => !dismissedKeys.includes(key));
+  const entries = useMemo(() => historyEntries(tasks, serverEntries), [tasks, serverEntries]);
+  const visible = useMemo(
+    () => entries.filter(({ key }) => !dismissedKeys.includes(key)),
+    [entries, dismissedKeys],
+  );
   const dismissedCount = entries.length - visible.length;
   const redoable = (entry: HistoryEntry) =>
     entry.offersRedo
@@ -65,28 +71,25 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
       : '';
 
   return (
-    <Page>
+    <Page className={styles.page}>
       <PageHeader
         title={title === '历史结果' ? '历史记录' : title}
         subtitle={businessMode === 'crossBorder' ? '仅显示跨境工作区生成记录。' : '仅显示国内电商生成记录。'}
-      />
-      <div className={styles.top}>
-        <div className={styles.head}>
-          <h2>历史结果</h2>
-          <span className={refreshNotice.tone === 'warning' ? styles.warning : styles.note}>
-            {refreshNotice.text}
-          </span>
-          {dismissedCount > 0 && (
-            <Button look="quiet" onClick={store.restoreDismissed}>
-              恢复已关闭的卡片（{dismissedCount}）
-            </Button>
-          )}
-          <Button icon={RefreshCw} onClick={store.refreshHistory}>
-            刷新状态
+      >
+        <span className={refreshNotice.tone === 'warning' ? styles.warning : styles.note}>
+          {refreshNotice.text}
+        </span>
+        {dismissedCount > 0 && (
+          <Button look="quiet" onClick={store.restoreDismissed}>
+            恢复已关闭的卡片（{dismissedCount}）
           </Button>
-        </div>
-        <StatusLine message={notice} />
-      </div>
+        )}
+        <Button icon={RefreshCw} onClick={store.refreshHistory}>
+          刷新状态
+        </Button>
+      </PageHeader>
+      <HiddenHeading level={2}>历史结果</HiddenHeading>
+      <StatusLine message={notice} />
       {visible.length === 0 && (
         <EmptyState
           alone
@@ -100,23 +103,37 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
           }
         />
       )}
-      <div className={styles.grid} onClickCapture={holdStray}>
-        {visible.map((entry) => (
-          <HistoryCard
-            key={entry.key}
-            entry={entry}
-            redoable={redoable(entry)}
-            isSaving={savingKeys.includes(entry.key)}
-            isRedoing={redoKey === entry.key}
-            isRedoBlocked={redoKey !== '' || !access_token}
-            onPreview={openPreview}
-            onRedo={redo}
-            onSave={store.resaveEntry}
-            onDismiss={store.dismiss}
-          />
-        ))}
-      </div>
-      {nextOffset > 0 && (
+      {visible.length > 0 && (
+        <div className={styles.wall} onClickCapture={holdStray}>
+          <PictureWall
+            label="历史结果"
+            items={visible}
+            keyOf={({ key }) => key}
+            ratioOf={historyFrame}
+            captionHeight={56}
+            columnWidth={190}
+            maxColumns={6}
+            view={businessMode}
+            onNearEnd={nextOffset > 0 ? store.loadMore : undefined}
+          >
+            {(entry, ratio) => (
+              <HistoryCard
+                entry={entry}
+                ratio={ratio}
+                redoable={redoable(entry)}
+                isSaving={savingKeys.includes(entry.key)}
+                isRedoing={redoKey === entry.key}
+                isRedoBlocked={redoKey !== '' || !access_token}
+                onPreview={openPreview}
+                onRedo={redo}
+                onSave={store.resaveEntry}
+                onDismiss={store.dismiss}
+              />
+            )}
+          </PictureWall>
+        </div>
+      )}
+      {visible.length === 0 && nextOffset > 0 && (
         <ListEnd key={nextOffset} onReach={store.loadMore}>
           正在读取更早的记录…
         </ListEnd>

@@ -1,0 +1,29 @@
+import { askedRatio } from '../../tasks/cards/askedRatio';
+import { frameRatio } from '../../ui/frameRatio';
+import { isAudioFile, isVideoFile } from '../mediaAddress';
+import type { HistoryEntry } from './HistoryEntry';
+
+export function mediaKind({ record, task }: HistoryEntry, address: string): 'audio' | 'video' | 'image' {
+  if (isAudioFile(address)) return 'audio';
+  const isVideo = isVideoFile(address) || record?.media_type === 'video' || task?.page === 'video';
+  return isVideo ? 'video' : 'image';
+}
+
+/** Columns and rows for the pictures of one request. */
+export function gridOf(count: number): [columns: number, rows: number] {
+  const columns = Math.ceil(Math.sqrt(count));
+  return [columns, Math.ceil(count / columns)];
+}
+
+/** Width to height of a card's frame; undefined when only the pictures know. */
+export function historyFrame(entry: HistoryEntry): number | undefined {
+  const { task, images } = entry;
+  const [first] = images;
+  if (!first) return 1;
+  const kind = mediaKind(entry, first);
+  if (kind === 'audio') return 2.5;
+  const asked = task && askedRatio(task);
+  if (!asked) return kind === 'video' ? 1 : undefined;
+  const [columns, rows] = gridOf(images.length);
+  return frameRatio((asked * columns) / rows);
+}
