@@ -26,7 +26,7 @@ const titles = {
   video_tools: '',
   video_replace_person: '视频换人',
   digital_human: '数字人口播',
-  watermark_remove: '视频去水印',
+  watermark_remove: ['视频去水印', '视频链接下载'],
   hidden_watermark_remove: '暗水印去除',
   xiaohongshu_note: '小红书笔记生成',
   douyin_post: '抖音图文生成',

@@ -5,7 +5,7 @@ import styles from './Tutorials.module.css';
 
 const STEPS = [1, 2, 3, 4];
 
-/** Four screenshots of the board: adding, connecting, generating and saving. */
+/** Four drawings of the board: adding, connecting, generating and cutting. */
 export function Tutorials({ isExpanded, onToggle }: { isExpanded: boolean; onToggle(): void }) {
   return (
     <section className={styles.tutorials} aria-label="新手教程">

@@ -78,7 +78,7 @@ export function HotProductDrawer({ product, onClose }: { product: HotProduct; on
       </div>
       <div className={styles.foot}>
         {['生成主图', '生成详情页', '生成买家秀', '生成图文'].map((label) => (
-          <Button key={label} disabled>
+          <Button key={label} disabled="该功能待开放">
             {label}
           </Button>
         ))}

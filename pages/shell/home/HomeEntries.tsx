@@ -42,6 +42,19 @@ const HOME_FEATURE_ENTRIES: readonly HomeEntry[] = [
     art: ['a', 'b', 'c'].map((name) => picture(`product-${name}.jpg`, `商品套图示意 ${name}`)),
   },
   {
+    key: 'canvas',
+    label: '创作画布',
+    description: '整理素材与编辑画面',
+    look: styles.canvas,
+    art: [
+      picture('model-oat-a.jpg', '画布参考示意'),
+      <svg key="arrow" viewBox="0 0 64 20" preserveAspectRatio="xMaxYMid slice" aria-hidden>
+        <path d="M4 10h54M52 4l6 6-6 6" />
+      </svg>,
+      picture('model-neutral.jpg', '画布构图示意'),
+    ],
+  },
+  {
     key: 'video',
     label: '视频生成',
     description: '视频生成、动作迁移、去水印',
@@ -54,19 +67,6 @@ const HOME_FEATURE_ENTRIES: readonly HomeEntry[] = [
     description: '分析素材并生成脚本',
     look: styles.script,
     art: shots.map((shot) => <span key={shot}>{shot}</span>),
-  },
-  {
-    key: 'canvas',
-    label: '创作画布',
-    description: '整理素材与编辑画面',
-    look: styles.canvas,
-    art: [
-      picture('model-oat-a.jpg', '画布参考示意'),
-      <svg key="arrow" viewBox="0 0 64 20" preserveAspectRatio="xMaxYMid slice" aria-hidden>
-        <path d="M4 10h54M52 4l6 6-6 6" />
-      </svg>,
-      picture('model-neutral.jpg', '画布构图示意'),
-    ],
   },
 ];
 

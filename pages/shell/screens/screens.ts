@@ -60,9 +60,10 @@ export function screenFor(page: PageKey): Screen {
   return row === notIncluded ? notIncludedScreen : (row ?? comingSoonScreen);
 }
 
-/** The first few features of a market that can be used. */
-const openFeatures = (businessMode: BusinessMode): FeatureCatalogueEntry[] =>
-  sideNavGroups(businessMode)
-    .flatMap(({ items }) => items)
-    .filter(({ key }) => typeof screens[key] === 'function')
-    .slice(0, 5);
+/** What makes or edits videos in place of the pages that are missing. */
+const videoFeatures: readonly PageKey[] = ['digital_human', 'videoBatch', 'canvas', 'ai_agent_workflow'];
+
+const openFeatures = (businessMode: BusinessMode): FeatureCatalogueEntry[] => {
+  const entries = sideNavGroups(businessMode).flatMap(({ items }) => items);
+  return videoFeatures.flatMap((page) => entries.find(({ key }) => key === page) ?? []);
+};
