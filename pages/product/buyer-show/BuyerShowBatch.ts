@@ -18,13 +18,12 @@ import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
-import { isFirstOfItsKey, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
-import { pageHistory, storedTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
+import { storedTask, TASK_STORE_CHANGE_EVENT } from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
-import { isAt } from '../../tasks/records/requestStage';
+import { isAt, REPEATING, stageOf } from '../../tasks/records/requestStage';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import { type Message, noMessage } from '../../ui/Tone';
 import {
@@ -33,6 +32,7 @@ import {
   buyerShowRowKey,
   buyerShowRunRefusal,
   isRowEditable,
+  planBuyerShowRows,
   type RowStep,
 } from './BuyerShowRow';
 import { buildBuyerShowTask, defaultBuyerShowOptions } from './buyerShowTask';
@@ -190,7 +190,7 @@ export class BuyerShowBatch {
       if (refusal) return this.tell(refusal, 'warning');
       this.store.setState({ run: 'running' });
       this.tell('正在处理，每行单独保存四张买家秀', 'working');
-      await withMinimumDuration(this.run(context, chosen, unsent));
+      await withMinimumDuration(this.run(context, kind, unsent));
     } catch (error) {
       this.store.setState({ notice: failureMessage(error) });
     } finally {
@@ -222,22 +222,9 @@ export class BuyerShowBatch {
       .map(({ id }) => id);
   }
 
-  /** A photo can be added again, in a row of its own: its set may be under way, or made. Equal rows are one order. */
-  private planRows(rows: readonly BuyerShowRow[]) {
-    const { businessMode } = this;
-    const keys = rows.map((row) => buyerShowRowKey(row, this.getState().options, businessMode));
-    const plan = planOrder(keys, this.journal(), pageHistory('buyer_show_batch', businessMode));
-    const ofKeys = (wanted: readonly string[]) =>
-      rows.filter((_, place) => {
-        const key = keys[place] ?? '';
-        return wanted.includes(key) && isFirstOfItsKey(key, place, keys);
-      });
-    return { ...plan, ofKeys };
-  }
-
   private async run(
     context: BatchContext,
-    rows: BuyerShowRow[],
+    kind: 'waiting' | 'failed',
     unsent: PendingImageRequest[],
   ): Promise<void> {
     let ids = unsent.map(({ id }) => id);
@@ -245,13 +232,29 @@ export class BuyerShowBatch {
     this.changeRowsOf(ids, { step: 'submitting' });
     if (unsent.length > 0) await continueUnsent(context.runner);
     else {
-      const { asked, isUnderWay, ofKeys } = this.planRows(rows);
-      if (isUnderWay) throw new UserRefusal('这些商品正在生成，结果会自动更新；本次未提交');
-      const chosen = ofKeys(asked);
-      const others = rows.filter((row) => !chosen.includes(row)).map(({ id }) => id);
-      this.changeRows(({ id }) => others.includes(id), { message: '相同的商品已提交过，本次未重复提交' });
+      const { rows, options } = this.getState();
+      const journal = this.journal();
+      const { asked, ofKey, earlier } = planBuyerShowRows(kind, rows, options, this.businessMode, journal);
+      // Otherwise they would go on waiting, and the next start would pay for them again.
+      for (const { row, task } of earlier) {
+        const isRunning = REPEATING[stageOf(task)] === 'wait';
+        const images = picturesOf(task);
+        this.changeRows(({ id }) => id === row.id, {
+          requestId: task.id,
+          step: isAt(task, 'saved') ? 'done' : isRunning ? 'generating' : 'blocked',
+          message: '相同的商品已提交过，本次未重复提交',
+          images: images.length === 4 ? images : [],
+        });
+      }
+      if (asked.length === 0) throw new UserRefusal('这些商品已提交过，结果会自动更新；本次未提交');
       const build: BuildRequests = async (wanted) => {
-        const tasks = await this.prepare(context, ofKeys(wanted));
+        const first = wanted.flatMap((key) => ofKey(key)[0] ?? []);
+        const tasks = await this.prepare(context, first);
+        for (const { id: requestId, details } of tasks) {
+          const equal = ofKey(details?.pictureKey ?? '').map(({ id }) => id);
+          const changes = { requestId, step: 'submitting', message: '提交中' } as const;
+          this.changeRows(({ id }) => equal.includes(id), changes);
+        }
         ids = tasks.map(({ id }) => id);
         return tasks;
       };
@@ -326,10 +329,6 @@ export class BuyerShowBatch {
     );
     const tasks = prepared.flat();
     if (tasks.length === 0) throw new UserRefusal('素材准备未完成，请检查失败行后重试');
-    for (const { id: requestId, details } of tasks) {
-      const isRow = ({ id }: BuyerShowRow) => id === details?.buyerShowRowId;
-      this.changeRows(isRow, { requestId, step: 'submitting', message: '提交中' });
-    }
     return tasks;
   }
 

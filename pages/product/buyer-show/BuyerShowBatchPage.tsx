@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { useSelector } from '../../base/useSelector';
 import { capabilityTier } from '../../forms/capabilityOptions';
@@ -6,6 +6,8 @@ import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import { isOfPage } from '../../tasks/records/generationTaskStore';
+import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
@@ -21,7 +23,7 @@ import { ProductComposerPage } from '../layout/ProductComposerPage';
 import type { ProductPageProps } from '../ProductPageProps';
 import { BuyerShowBatch } from './BuyerShowBatch';
 import { BuyerShowHistoryList } from './BuyerShowHistoryList';
-import type { BuyerShowBatchOptions, RowStep } from './BuyerShowRow';
+import { type BuyerShowBatchOptions, planBuyerShowRows, type RowStep } from './BuyerShowRow';
 import { BuyerShowRowView } from './BuyerShowRowView';
 import { BUYER_SHOW_MODEL_LABEL, PersonChecks, StyleFields } from './buyerShowFields';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
@@ -41,9 +43,15 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   const isLocked = isRunning || runner.busy;
   const countOf = (step: RowStep) => rows.filter((row) => row.step === step).length;
   const [waiting, failed] = [countOf('waiting'), countOf('failed')];
+  const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
+  const plan = useMemo(
+    () => planBuyerShowRows('waiting', rows, options, businessMode, pending, tasks),
+    [rows, options, businessMode, pending, tasks],
+  );
   const hasUnsent = !isRunning && pending.some(isUnsent);
   const obstacle = isLocked || (capability.available ? '' : capability.message);
-  const startLabel = hasUnsent ? '继续生成' : waiting > 0 ? `开始生成 ${waiting} 个任务` : '开始生成';
+  const startCount = plan.asked.length || waiting;
+  const startLabel = hasUnsent ? '继续生成' : startCount > 0 ? `开始生成 ${startCount} 个任务` : '开始生成';
   const importPhotos = (files: File[]) => {
     const photos = acceptedImageFiles(files);
     batch.addRows(photos);
@@ -76,6 +84,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
             onCancel={() => batch.cancelUnsent(context)}
             suffix="，结果会自动更新"
           />
+          {!isLocked && !hasUnsent && plan.note && <p className={fields.note}>{plan.note}</p>}
           <StatusLine message={isRunnerNews ? runner.message : noMessage} />
           <StatusLine message={notice} />
           <Button

@@ -1,7 +1,11 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { capabilityTier } from '../../forms/capabilityOptions';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { pageHistory } from '../../tasks/records/generationTaskStore';
 import type { MessageReason } from '../../ui/Tone';
 import { type BuyerShowOptions, type BuyerShowSubject, buyerShowRequestKey } from './buyerShowTask';
 
@@ -49,6 +53,37 @@ export const buyerShowRowKey = (
     },
     files,
   );
+
+/**
+ * What a start with these rows asks for. A photo can be added again, in a row of its own: its set may be under way, or
+ * made. Equal rows are one order. A retry never makes a second set. `tasks` are the page's.
+ */
+export function planBuyerShowRows(
+  kind: 'waiting' | 'failed',
+  all: readonly BuyerShowRow[],
+  options: BuyerShowBatchOptions,
+  businessMode: BusinessMode,
+  journal: readonly PendingImageRequest[],
+  tasks?: readonly GenerationTask[],
+) {
+  const rows = all.filter(({ step }) => step === kind);
+  const keys = rows.map((row) => buyerShowRowKey(row, options, businessMode));
+  const plan = planOrder(keys, journal, pageHistory('buyer_show_batch', businessMode, tasks));
+  const isMissing = (key: string) => plan.pictures[keys.indexOf(key)]?.repeating === 'anew';
+  const asked = kind === 'failed' ? plan.asked.filter(isMissing) : plan.asked;
+  const others = rows.length - asked.length;
+  return {
+    asked,
+    note:
+      plan.note && others > 0 ? `本次只生成 ${asked.length} 个商品，其余 ${others} 个不重复生成` : plan.note,
+    ofKey: (key: string) => rows.filter((_, place) => keys[place] === key),
+    /** The rows that get no new request, each with the one that stands for it. */
+    earlier: rows.flatMap((row, place) => {
+      const task = plan.pictures[place]?.task;
+      return task && !asked.includes(keys[place] ?? '') ? { row, task } : [];
+    }),
+  };
+}
 
 /** Why these rows can't be sent; empty when they can. */
 export function buyerShowRunRefusal(

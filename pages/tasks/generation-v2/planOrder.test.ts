@@ -11,7 +11,7 @@ import { withRound } from '../records/pictureState';
 import type { TaskStatus } from '../records/requestStage';
 import { aPendingRequest } from '../testing/aPendingRequest';
 import { aTask } from '../testing/aTask';
-import { planOrder } from './planOrder';
+import { notUnderWay, planOrder } from './planOrder';
 
 const START = Date.parse('2026-12-26T09:00:00.000Z');
 beforeEach(() => {
@@ -68,6 +68,15 @@ test('requests that an earlier press left unsent are continued, whatever else is
   });
   // With full storage, the card of a sent request can be out of date.
   expect(planOrder(['c'], left, [entry('c', { status: '待确认报价' })])).toMatchObject({ isUnderWay: true });
+});
+
+test('a press at the moment when the last picture is finished does not pay for all of them again', () => {
+  const updatedAt = new Date(START).toISOString();
+  const tasks = tasksOf(['a:已完成 b:已完成']).map((task) => ({ ...task, updatedAt }));
+  const pressed = () => notUnderWay(planOrder(['a', 'b'], [], tasks).asked, [], tasks);
+  expect(pressed()).toEqual([]);
+  vi.setSystemTime(START + 2_000);
+  expect(pressed()).toEqual(['a', 'b']);
 });
 
 test('two photos that can not be told apart count once', () => {

@@ -1,3 +1,4 @@
+import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { type PictureState, pictureState } from '../records/pictureState';
 import { isUnsent, type PendingImageRequest } from './PendingImageRequest';
@@ -71,12 +72,24 @@ function noteOf(pictures: readonly PictureState[], count: number): string {
   return countOf('made') > 0 ? '图片已生成过，再次生成会重新扣点' : '';
 }
 
-/** Of the asked pictures, those that nothing has begun to make since the form was rendered. */
+/** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */
+const REACTION_MS = 1_000;
+
+function isJustMade({ repeating, task }: PictureState): boolean {
+  const age = surroundings.now() - Date.parse(task?.updatedAt ?? '');
+  return repeating === 'made' && age >= 0 && age < REACTION_MS;
+}
+
+/**
+ * Of the asked pictures, those that nothing has begun to make since the form was rendered. None when one of them was
+ * finished at this moment: the press meant to ask whether they are ready, and would pay for all of them anew.
+ */
 export function notUnderWay(
   asked: readonly string[],
   journal: readonly PendingImageRequest[],
   cards: readonly GenerationTask[],
 ): string[] {
   const requests = allRequests(journal, cards);
-  return asked.filter((key) => pictureState(key, requests).repeating !== 'wait');
+  const pictures = asked.map((key) => pictureState(key, requests));
+  return pictures.some(isJustMade) ? [] : asked.filter((_, place) => pictures[place]?.repeating !== 'wait');
 }

@@ -86,16 +86,10 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         const hasRow = (item: string) =>
           rows().some((row) => row.productName === item && row.step !== 'blocked');
 
-        // The photo of a waiting or failed row may have been made since, in a row of its own. A photo that was added
-        // again can have two failed rows, and a retry would make it twice.
-        const failed = new Set<string>();
-        for (const { id, step, productName } of rows()) {
-          const isOutdated = ['waiting', 'failed'].includes(step) && !items.includes(productName);
-          if (isOutdated || (step === 'failed' && failed.has(productName))) batch.removeRow(id);
-          else if (step === 'failed') failed.add(productName);
-        }
-        if (!hasUnsent())
-          batch.addRows(items.filter((item) => !hasRow(item)).map((item) => aPhoto(`${item}.png`)));
+        for (const { id, step, productName } of rows())
+          if (['waiting', 'failed'].includes(step) && !items.includes(productName)) batch.removeRow(id);
+        // All are chosen together again, also those that have a row.
+        if (!hasUnsent() && !items.every(hasRow)) batch.addRows(items.map((item) => aPhoto(`${item}.png`)));
         return batch.start(
           context(),
           hasUnsent() || rows().some(({ step }) => step === 'waiting') ? 'waiting' : 'failed',

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest';
+import { practicePages } from '../../../tests/practicePages';
+import { resultUrlsFromResponse } from '../../api/taskReply';
+import { memoryStorage } from '../../api/testing/openTestPage';
+import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
+import { BuyerShowBatch } from './BuyerShowBatch';
+
+const practice = practicePages();
+
+test('photos that are added again after a restart show their sets, and no later start pays for them', async () => {
+  const storage = memoryStorage();
+  const openPage = () => {
+    const { api, account } = practice.openPage(storage);
+    const batch = new BuyerShowBatch('domestic');
+    const { onEvent, onPreview } = batch;
+    const page = {
+      draftRevisionRef: { current: 0 },
+      allTaskPreviews: true,
+      // This host can't cut a collage.
+      prepareResult: async (_: unknown, reply: unknown) =>
+        resultUrlsFromResponse(reply).flatMap((url) => Array(4).fill(url)),
+      ...{ onEvent, onPreview },
+    };
+    const workflow = new GenerationV2Workflow({
+      apiClient: api,
+      businessMode: 'domestic',
+      pendingWorkflow: { page: 'buyer_show_batch', workspace: 'buyer_show' },
+      page: () => page,
+    });
+    workflow.start();
+    const leave = batch.followTasks();
+    batch.changeOptions({ category: '杯子', outputDir: '/out' });
+    return {
+      add: (...names: string[]) =>
+        batch.addRows(names.map((name) => new File([name], `${name}.png`, { type: 'image/png' }))),
+      async start(kind: 'waiting' | 'failed' = 'waiting') {
+        await expect.poll(() => workflow.getState().capability.available).toBe(true);
+        const runner = { ...workflow, ...workflow.getState() };
+        await batch.start({ apiClient: api, session: account, runner }, kind);
+        return batch.getState().rows.map(({ productName, step }) => `${productName}: ${step}`);
+      },
+      close() {
+        leave();
+        workflow.stop();
+      },
+    };
+  };
+
+  const first = openPage();
+  first.add('杯', '壶');
+  expect(await first.start()).toEqual(['杯: done', '壶: done']);
+  first.close();
+
+  const second = openPage();
+  second.add('杯', '盘', '壶', '盘');
+  expect(await second.start()).toEqual(['杯: done', '盘: done', '壶: done', '盘: done']);
+  await second.start();
+  second.close();
+  expect(await practice.submissions()).toMatchObject({ requests: 3 });
+});
