@@ -4,8 +4,8 @@ import styles from './Table.module.css';
 
 export interface TableColumn {
   label: string;
-  /** In pixels; columns without one share the rest. */
-  width?: number;
+  /** In pixels, or as a CSS length; columns without one share the rest. */
+  width?: number | string;
   /** `end` for numbers and actions. */
   align?: 'start' | 'end';
 }

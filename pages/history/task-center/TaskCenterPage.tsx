@@ -27,15 +27,19 @@ import {
 } from './taskVocabulary';
 import { useTaskCenter } from './useTaskCenter';
 
+/** A column's width in the smallest window and in the default one; between them it grows with the window. */
+const between = (smallest: number, usual: number): string =>
+  `clamp(${smallest}px, ${smallest}px + (100vw - 1100px) * ${(usual - smallest) / 340}, ${usual}px)`;
+
 const COLUMNS: readonly TableColumn[] = [
-  { label: '任务 ID', width: 112 },
+  { label: '任务 ID', width: between(68, 104) },
   { label: '类型 / 名称' },
-  { label: '状态', width: 124 },
-  { label: '创建时间', width: 164 },
-  { label: '耗时', width: 62 },
-  { label: '预计 / 实扣', width: 100, align: 'end' },
-  { label: '模型 / 能力', width: 100 },
-  { label: '失败原因', width: 136 },
+  { label: '状态', width: between(100, 124) },
+  { label: '创建时间', width: between(92, 164) },
+  { label: '耗时', width: between(48, 62) },
+  { label: '预计 / 实扣', width: between(84, 100), align: 'end' },
+  { label: '模型 / 能力', width: between(88, 100) },
+  { label: '失败原因', width: between(120, 148) },
 ];
 
 interface TaskCenterPageProps {
@@ -135,7 +139,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       <Table
         label="任务记录"
         columns={[...COLUMNS, { label: '操作', width: hasAgentRows ? 172 : 100, align: 'end' }]}
-        minWidth={1160}
+        minWidth={hasAgentRows ? 906 : 834}
         pinned="last"
         fills
         pictures
@@ -161,9 +165,6 @@ const oneLine = (text: string) => (
   </div>
 );
 
-/** The end tells ids apart, and other pages name a task by it. */
-const shortId = (id: string): string => (id.length > 10 ? `…${id.slice(-8)}` : id);
-
 function iconOf(row: TaskCenterRow) {
   if (isVideoTaskRow(row)) return Clapperboard;
   if (isAudioFile(row.resultUrl)) return AudioLines;
@@ -181,8 +182,9 @@ function factCells(row: TaskCenterRow) {
   const seconds = Number(row.duration);
   const kind = row.source === 'external_agent' ? `${row.type} · 外部助手` : row.type;
   return [
-    <div key="id" className={styles.line} title={row.taskId}>
-      {shortId(row.taskId) || '-'}
+    // The end tells ids apart, and other pages name a task by it.
+    <div key="id" className={styles.id} title={row.taskId}>
+      <bdi>{row.taskId || '-'}</bdi>
     </div>,
     <div key="name" className={styles.name}>
       <Picture src={Icon === Image ? row.resultUrl : undefined} alt="" icon={Icon} ratio="1" lazy />
@@ -192,7 +194,9 @@ function factCells(row: TaskCenterRow) {
       </div>
     </div>,
     <StatusChip key="status" label={row.statusText} tone={taskStatusTone[row.status]} />,
-    oneLine(localDateTimeText(row.createdAt)),
+    <span key="time" className={styles.time}>
+      {localDateTimeText(row.createdAt) || '-'}
+    </span>,
     Number.isNaN(seconds) || row.status === 'running' ? '-' : `${Math.round(seconds)} 秒`,
     <Fragment key="points">
       <span className={styles.estimate}>{estimatedPointsCell(row.type, row.estimatedPoints)} / </span>
