@@ -377,7 +377,7 @@ test('only the image whose save failed is saved again, and a redo that fails is 
   unwritable = '';
   await resaveSetRecords(designer);
   const { currentSetId, phase } = designer.state;
-  expect(saves.slice(2)).toMatchObject([{ subDirs: [`商品套图_${currentSetId}`], imageNumbers: [2] }]);
+  expect(saves.slice(2)).toMatchObject([{ subDirs: [`p_商品套图_${currentSetId}`], imageNumbers: [2] }]);
   expect([phase, storedTask(currentSetId)?.status]).toEqual(['all_success', '已完成']);
 
   void redoSetImage(designer, 1);

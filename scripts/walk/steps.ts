@@ -94,7 +94,7 @@ export const steps: WalkStep[] = [
       // This page follows its tasks only while it is shown.
       await inPage().getByText('已自动保存 1 张图片').nth(2).waitFor();
     },
-    files: pictures(3, 'result/(?!商品套图)'),
+    files: pictures(3, 'result/(?!.*商品套图)'),
   },
   {
     entry: '批量换装',

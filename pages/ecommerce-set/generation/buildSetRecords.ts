@@ -1,5 +1,6 @@
 import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
+import { fileBaseName } from '../../../contracts/values/safeFilePart';
 import { isoNow } from '../../base/isoNow';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -15,13 +16,30 @@ function startedSet({ state }: SetDesigner, { pictures, asked, isContinued }: Or
   return state.records.find(({ id }) => parentIds.includes(id));
 }
 
+const MAX_PRODUCT_NAME = 20;
+
+/** Begins the name of the set's folder, so it mustn't change while images are added to the set. */
+function productDetail(designer: SetDesigner, started: GenerationTask | undefined): { 商品?: string } {
+  const photo = designer.state.references.find(({ role }) => role === 'product');
+  const name = photo && [...fileBaseName(photo.fileName)].slice(0, MAX_PRODUCT_NAME).join('').trim();
+  const product = started ? started.details?.商品 : name;
+  return product ? { 商品: product } : {};
+}
+
 /** The fields that a set's records have on both routes. Each route adds its status and its request. */
 export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: string, modelLabel: string) {
   const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
   const started = startedSet(designer, plan);
   const now = isoNow();
   const modeLabel = imageSetModeLabel(mode);
-  const details = { 模式: modeLabel, 模型: modelLabel, 比例: ratio, 分辨率: resolution, 格式: format };
+  const details = {
+    ...productDetail(designer, started),
+    模式: modeLabel,
+    模型: modelLabel,
+    比例: ratio,
+    分辨率: resolution,
+    格式: format,
+  };
   const family = {
     generationBatchId: started?.id ?? newId,
     page: SET_PAGE,

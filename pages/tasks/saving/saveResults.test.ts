@@ -146,9 +146,9 @@ it.each([
   [{}, 2, {}],
   [{ ...aSet, generationResultIndexes: [0, 2] }, 2, { subDirs: ['商品套图_set'], imageNumbers: [1, 3] }],
   [
-    { ...aSet, id: 'set-3', generationBatchId: 'set:1', details: { 结果序号: '3/6' } },
+    { ...aSet, id: 'set-3', generationBatchId: 'set:1', details: { 结果序号: '3/6', 商品: '杯/壶' } },
     1,
-    { subDirs: ['商品套图_set_1'], imageNumbers: [3] },
+    { subDirs: ['杯_壶_商品套图_set_1'], imageNumbers: [3] },
   ],
 ])('files of a set: %j', (task, count, naming) => {
   expect(ecommerceSetSaveNaming(aTask(task), count)).toEqual(naming);

@@ -166,7 +166,7 @@ export function ecommerceSetSaveNaming(task: GenerationTask, count: number): Ima
   const ownNumber = Number(/^(\d+)\//.exec(details?.结果序号 ?? '')?.[1]);
   const isNumbered = count === 1 && batchId !== id && ownNumber > 0;
   return {
-    subDirs: [`商品套图_${safeFilePart(batchId)}`],
+    subDirs: [`${details?.商品 ? `${safeFilePart(details.商品)}_` : ''}商品套图_${safeFilePart(batchId)}`],
     imageNumbers: Array.from({ length: count }, (_, place) =>
       isNumbered ? ownNumber : (indexes?.[place] ?? place) + 1,
     ),
