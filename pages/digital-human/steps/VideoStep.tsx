@@ -17,6 +17,7 @@ import { videoPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
 import { formNumbers } from '../studioForm';
+import { taskOutcome } from '../tasks/DigitalHumanTask';
 import { formFields, PictureField } from './formFields';
 import { StepLayout } from './StepLayout';
 import { useVideoEstimate } from './useVideoEstimate';
@@ -164,7 +165,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
             task={task}
             name={task.id}
             title={`视频 ${index + 1}`}
-            meta={task.id || '等待任务编号'}
+            meta={task.id || (taskOutcome(task) === 'failed' ? '未受理' : '等待任务编号')}
             foot={
               <p className={styles.meta}>
                 预计点数：{pointsText(task.estimatedPoints)} · 最终扣点：{pointsText(task.chargedPoints)}

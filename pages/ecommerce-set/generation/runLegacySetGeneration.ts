@@ -16,12 +16,7 @@ import {
 } from '../../tasks/records/generationTaskStore';
 import { acquireBatchPollTask, releaseBatchPollTask } from '../../tasks/records/taskClaims';
 import { showSet } from '../records/followSetRecords';
-import {
-  SET_NOT_STORED_MESSAGE,
-  SET_PAGE,
-  SET_SAVED_MESSAGE,
-  SET_UNSAVED_MESSAGE,
-} from '../records/setRecords';
+import { SET_NOT_STORED_MESSAGE, SET_PAGE, SET_SAVED_MESSAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import { planSet, setImageKeys } from '../state/setDraft';
 import { SET_RUNNING_MESSAGE } from '../state/setMessages';
@@ -40,7 +35,7 @@ export const legacyChildTexts: Partial<LegacyPageTexts> = {
   }),
   accepted: () => ({ status: '生成中', progress: 50, message: '已提交，正在等待结果' }),
   saving: () => ({ status: '保存中', progress: 95, message: '生成完成，正在自动保存' }),
-  saved: ({ complete }) => ({ message: complete ? SET_SAVED_MESSAGE : SET_UNSAVED_MESSAGE }),
+  saved: ({ complete }) => (complete ? { message: SET_SAVED_MESSAGE } : {}),
 };
 
 /** One write for the whole set, read back: a set is sent completely or not at all. */

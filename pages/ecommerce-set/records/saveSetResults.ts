@@ -66,14 +66,16 @@ export async function autoSaveSetRecord(
   return complete;
 }
 
-/** False when a file could not be written. */
-async function resave(designer: SetDesigner, task: GenerationTask): Promise<boolean> {
+/** Says why a file could not be written; empty when all are. */
+async function resave(designer: SetDesigner, task: GenerationTask): Promise<string> {
   const images = imagesToSave(task);
   // Through the cards' save, so that recovery and journal learn of the files and don't save them again.
   const isOwnRequest = task.regenerateRequest && !task.details?.自动保存 && !task.details?.replaySourceTaskId;
-  if (!isOwnRequest) return autoSaveSetRecord(designer, task.id, images, true);
-  const { tone } = await saveCardResults({ task, images, target: 'own folder', isPartial: false });
-  return tone !== 'error';
+  if (!isOwnRequest) {
+    return (await autoSaveSetRecord(designer, task.id, images, true)) ? '' : SET_UNSAVED_MESSAGE;
+  }
+  const { text, tone } = await saveCardResults({ task, images, target: 'own folder', isPartial: false });
+  return tone === 'error' ? text : '';
 }
 
 /** Saves the shown set again: only the images whose save failed, if there are any. */
@@ -87,12 +89,11 @@ export async function resaveSetRecords(designer: SetDesigner): Promise<void> {
   const saved = chosen.filter((record) => imagesToSave(record).length > 0);
   const isCurrent = makeScopeGuard(designer.scope.accountScope);
   designer.set({ isResaving: true, saveNotice: null });
-  let failed = false;
-  for (const record of saved) if (isCurrent()) failed = !(await resave(designer, record)) || failed;
-  const text = failed ? SET_UNSAVED_MESSAGE : SET_SAVED_MESSAGE;
+  let failure = '';
+  for (const record of saved) if (isCurrent()) failure = (await resave(designer, record)) || failure;
   designer.set({
     isResaving: false,
-    saveNotice: { setId: parent.id, text, tone: failed ? 'error' : 'success' },
+    saveNotice: { setId: parent.id, text: failure || SET_SAVED_MESSAGE, tone: failure ? 'error' : 'success' },
   });
 }
 

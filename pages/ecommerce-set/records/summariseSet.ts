@@ -117,6 +117,12 @@ function wholeFailure(
     : { message: `${children.length} 张生成失败`, reason: 'other' };
 }
 
+/** With the reason, such as a full disk, unless the child has the words of an earlier version. */
+function unsavedText(child: GenerationTask | undefined): string {
+  const text = child ? recordMessage(child).text : '';
+  return text && text !== SET_UNSAVED_MESSAGE ? `图片已生成，预览已保留；${text}` : SET_UNSAVED_MESSAGE;
+}
+
 /** What a set's parent and the screen say, given its `setMembers`. */
 export function summariseSet(parent: GenerationTask, members: readonly GenerationTask[]): SetSummary {
   const route = members.some(({ generationRoute }) => generationRoute === 'v2') ? V2_ROUTE : LEGACY_ROUTE;
@@ -159,7 +165,7 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
   const isUnsaved = slots.some((slot) => slot.isUnsaved);
   const phase = outcomeOf(made.length, slots.length, isUnsaved);
   const say = (failure: (failed: number) => string) => {
-    if (isUnsaved) return SET_UNSAVED_MESSAGE;
+    if (isUnsaved) return unsavedText(children.find(hasSaveFailed));
     return failed > 0 ? failure(failed) : '全部生成完成';
   };
   const failure = made.length === 0 ? wholeFailure(children) : null;

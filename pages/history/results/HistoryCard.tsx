@@ -32,13 +32,13 @@ interface HistoryCardProps {
   entry: HistoryEntry;
   /** Width to height of the frame. */
   ratio: number;
-  /** "y" or "n" for each image, empty without redo. A text, so that an unchanged card is not rendered again. */
-  redoable: string;
+  /** Undefined where nothing can be made anew, such as a video. */
+  canRedo?: boolean;
   isSaving: boolean;
   isRedoing: boolean;
   isRedoBlocked: boolean;
   onPreview: (entry: HistoryEntry, index: number) => void;
-  onRedo: (entry: HistoryEntry, image: string) => void;
+  onRedo: (entry: HistoryEntry) => void;
   onSave: (entry: HistoryEntry) => void;
   onDismiss: (entry: HistoryEntry) => void;
 }
@@ -68,7 +68,7 @@ function reasonOf({ task, record, cells }: HistoryEntry): Partial<Message> {
 }
 
 export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
-  const { entry, ratio, redoable, isSaving, isRedoing, isRedoBlocked } = props;
+  const { entry, ratio, canRedo, isSaving, isRedoing, isRedoBlocked } = props;
   const { title, cells, images } = entry;
   const card = useRef<HTMLElement>(null);
   const redoText = isRedoing ? '重做中' : '单张重做';
@@ -76,7 +76,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   const tone = toneOf(entry, status);
   const isToldInFrame = images.length === 0 || tone === 'error';
   const told = reasonOf(entry);
-  const noRedo = redoable.includes('n') ? noRedoReason(entry) : '';
+  const noRedo = canRedo === false ? noRedoReason(entry) : '';
   const facts = [entry.task ? cells.workspace : cells.name, isToldInFrame ? '' : status];
   const [columns] = gridOf(images.length);
 
@@ -96,15 +96,15 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
         >
           <Picture src={image} alt={name} lazy />
         </button>
-        {redoable && (
+        {canRedo !== undefined && (
           <Button
             size="small"
             className={classNames(styles.onHover, styles.redo)}
             data-running={isRedoing || undefined}
             aria-label={`${redoText}：重新生成第 ${index + 1} 张图片`}
             tooltip="按这张图的原请求参数重新生成 1 张，原图保留"
-            disabled={redoable[index] === 'n' ? noRedo : isRedoBlocked}
-            onClick={() => props.onRedo(entry, image)}
+            disabled={noRedo || isRedoBlocked}
+            onClick={() => props.onRedo(entry)}
           >
             {redoText}
           </Button>

@@ -3,7 +3,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, type PlainRecord } from '../../../contracts/values/records';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { canReplayTask, isCollage } from '../../tasks/replay/canReplayTask';
+import { isCollage } from '../../tasks/replay/canReplayTask';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import { joinRecords, withServiceFacts } from '../joinRecords';
 import { type HistoryTableRow, localHistoryRow, serverHistoryRow } from './historyRows';
@@ -81,22 +81,6 @@ export function historyEntries(
 ): HistoryEntry[] {
   const { joined, others } = joinRecords(tasks, serverEntries);
   return [...tasks.map((task) => localEntry(task, joined.get(task))), ...others];
-}
-
-/** The task whose stored request makes this image anew. `tasks` are those of the page's business mode. */
-export function replaySourceForImage(
-  { task }: HistoryEntry,
-  image: string,
-  tasks: readonly GenerationTask[],
-): GenerationTask | undefined {
-  if (!task) return undefined;
-  const holdsImage = (child: GenerationTask) =>
-    child.generationBatchId === task.id &&
-    child.id !== task.id &&
-    [picturesOf(child), child.resultImages, child.generationOriginalResultImages].some((images) =>
-      images?.includes(image),
-    );
-  return [...tasks.filter(holdsImage), task].find((candidate) => canReplayTask(candidate, tasks));
 }
 
 export function noRedoReason({ task }: HistoryEntry): string {

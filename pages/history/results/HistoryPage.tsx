@@ -6,8 +6,9 @@ import type { ApiClient } from '../../api/ApiClient';
 import { useShown } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
 import { useSteadyPresses } from '../../tasks/cards/useSteadyPresses';
-import { withoutSplitSummaries } from '../../tasks/records/GenerationTask';
+import { withoutSummaries } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
+import { canReplayTask } from '../../tasks/replay/canReplayTask';
 import { Button } from '../../ui/Button';
 import { EmptyState } from '../../ui/EmptyState';
 import { HiddenHeading } from '../../ui/HiddenHeading';
@@ -19,7 +20,7 @@ import { PictureWall } from '../../ui/PictureWall';
 import { StatusLine } from '../../ui/StatusLine';
 import { useHandler } from '../../ui/useHandler';
 import { HistoryCard } from './HistoryCard';
-import { type HistoryEntry, historyEntries, replaySourceForImage } from './HistoryEntry';
+import { type HistoryEntry, historyEntries } from './HistoryEntry';
 import styles from './HistoryPage.module.css';
 import { HistoryStore } from './HistoryStore';
 import { historyFrame } from './historyFrame';
@@ -50,25 +51,19 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
   const { serverEntries, nextOffset, refreshNotice, notice, savingKeys, redoKey, dismissedKeys } =
     useSelector(store);
   const tasks = useDeferredValue(
-    useTasks((all) => withoutSplitSummaries(all.filter((task) => task.businessMode === businessMode))),
+    useTasks((all) => withoutSummaries(all.filter((task) => task.businessMode === businessMode))),
   );
   const holdStray = useSteadyPresses('button');
   const [preview, setPreview] = useState<{ entry: HistoryEntry; index: number }>();
   const openPreview = useHandler((entry: HistoryEntry, index: number) => setPreview({ entry, index }));
-  const redo = useHandler((entry: HistoryEntry, image: string) => {
-    const source = replaySourceForImage(entry, image, tasks);
-    if (source) void store.redoSingleImage(entry, source);
-  });
   const entries = useMemo(() => historyEntries(tasks, serverEntries), [tasks, serverEntries]);
   const visible = useMemo(
     () => entries.filter(({ key }) => !dismissedKeys.includes(key)),
     [entries, dismissedKeys],
   );
   const dismissedCount = entries.length - visible.length;
-  const redoable = (entry: HistoryEntry) =>
-    entry.offersRedo
-      ? entry.images.map((image) => (replaySourceForImage(entry, image, tasks) ? 'y' : 'n')).join('')
-      : '';
+  const canRedo = ({ task, images, offersRedo }: HistoryEntry) =>
+    offersRedo && images.length > 0 ? task !== undefined && canReplayTask(task, tasks) : undefined;
 
   return (
     <Page className={styles.page}>
@@ -120,12 +115,12 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
               <HistoryCard
                 entry={entry}
                 ratio={ratio}
-                redoable={redoable(entry)}
+                canRedo={canRedo(entry)}
                 isSaving={savingKeys.includes(entry.key)}
                 isRedoing={redoKey === entry.key}
                 isRedoBlocked={redoKey !== '' || !access_token}
                 onPreview={openPreview}
-                onRedo={redo}
+                onRedo={store.redoSingleImage}
                 onSave={store.resaveEntry}
                 onDismiss={store.dismiss}
               />

@@ -121,13 +121,13 @@ export class HistoryStore {
     this.change({ savingKeys: this.getState().savingKeys.filter((key) => key !== entry.key), notice });
   };
 
-  redoSingleImage = async ({ key }: HistoryEntry, source: GenerationTask): Promise<void> => {
-    if (this.getState().redoKey) return;
+  redoSingleImage = async ({ key, task }: HistoryEntry): Promise<void> => {
+    if (!task || this.getState().redoKey) return;
     this.change({
       redoKey: key,
       notice: { text: '正在按原请求重新生成 1 张，原结果已保留', tone: 'working' },
     });
-    const notice = await this.redo(source).catch(failureMessage);
+    const notice = await this.redo(task).catch(failureMessage);
     this.change({ redoKey: '', notice });
   };
 

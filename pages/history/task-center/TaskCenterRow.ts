@@ -6,6 +6,7 @@ import type { PlainRecord } from '../../../contracts/values/records';
 import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { readablePrompt, recordKindLabel, taskKindLabel } from '../../tasks/records/recordLabels';
+import { recordMessage } from '../../tasks/records/recordMessage';
 import { stageOf } from '../../tasks/records/requestStage';
 import { publicTaskFailureMessage } from '../../tasks/records/taskDisplay';
 import { failureReasonText } from './failureReasonText';
@@ -46,7 +47,10 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
   const { id, page } = task;
   const status = STAGE_CLASSES[stageOf(task)];
   const type = taskKindLabel(task);
+  // Records of earlier versions hold what the service said.
   const describeFailure = isVideoTaskType(type) ? videoFailure : failureReasonText;
+  const failure = () =>
+    task.reason ? recordMessage(task).text || '任务失败' : describeFailure(task.message || '任务失败');
   return {
     id: `local-${id}`,
     taskId: task.taskId || id,
@@ -60,7 +64,7 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
     chargedPoints: recordText(task, ['chargedPoints'], '-'),
     model: imageModelDisplayName(task.selectedClientModel || task.details?.model) || '-',
     upstream: '-',
-    failureReason: status === 'failed' ? describeFailure(task.message || '任务失败') : '',
+    failureReason: status === 'failed' ? failure() : '',
     resultUrl: task.resultImages?.[0] ?? '',
     page,
     source: 'local',

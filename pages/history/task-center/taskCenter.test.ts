@@ -55,6 +55,7 @@ test('a task that is here and at the service has one row, with what each knows b
   writeGenerationTasks([
     aTask({ ...own, id: 'a', taskId: 'image_a', status: '保存失败' }),
     aTask({ ...own, id: 'lost', status: '提交已停止等待' }),
+    // Sums up the others, so it has no row.
     aTask({ ...own, id: 'set', title: '套图', chargedPoints: '4', status: '已完成' }),
     aTask({ ...own, id: 'other', taskId: 'image_other', status: '已完成' }),
     ...[1, 2].map((part) => aTask({ ...own, id: `part-${part}`, taskId: 'image_parts', status: '已完成' })),
@@ -76,7 +77,6 @@ test('a task that is here and at the service has one row, with what each knows b
   expect(shown).toEqual([
     ['杯子', 'image_a', '保存失败', '1.5', '9'],
     ['杯子', 'image_lost', '已完成', '1.5', '9'],
-    ['套图', 'set', '已完成', '-', '-'],
     ['杯子', 'image_other', '已完成', '2', '-'],
     ['杯子', 'image_parts', '已完成', '2', '-'],
     ['杯子', 'image_parts', '已完成', '2', '-'],

@@ -1,12 +1,8 @@
 import type { PlainRecord } from '../../../contracts/values/records';
 import { parseServerTime } from '../../../contracts/values/stamps';
-import { type GenerationTask, withoutSplitSummaries } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
 import { joinRecords, withServiceFacts } from '../joinRecords';
 import { localTaskRow, serverTaskRow, type TaskCenterRow } from './TaskCenterRow';
-
-/** A press whose requests have records of their own: its points are the sum of theirs. */
-const isSummary = ({ id, taskId }: GenerationTask, tasks: readonly GenerationTask[]): boolean =>
-  !taskId && tasks.some((task) => task.generationBatchId === id && task.id !== id);
 
 function joinedRow(task: GenerationTask, record: PlainRecord, service: TaskCenterRow): TaskCenterRow {
   const row = localTaskRow(withServiceFacts(task, record));
@@ -34,11 +30,9 @@ export function taskCenterRows(
 ): TaskCenterRow[] {
   const entries = records.map((record, position) => ({ record, row: serverTaskRow(record, position) }));
   const { joined, others } = joinRecords(tasks, entries);
-  const own = withoutSplitSummaries(tasks).map((task) => {
+  const own = withoutSummaries(tasks).map((task) => {
     const entry = joined.get(task);
-    if (entry) return joinedRow(task, entry.record, entry.row);
-    const row = localTaskRow(task);
-    return isSummary(task, tasks) ? { ...row, estimatedPoints: '-', chargedPoints: '-' } : row;
+    return entry ? joinedRow(task, entry.record, entry.row) : localTaskRow(task);
   });
   return [...own, ...others.map(({ row }) => row)].sort((a, b) => timeOf(b) - timeOf(a));
 }

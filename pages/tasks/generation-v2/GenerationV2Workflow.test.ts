@@ -448,7 +448,8 @@ describe('four tiles of one picture', () => {
     const workflow = open({ prepareResult }, DETAIL);
     await press(workflow, collage()).done;
     await seconds(1);
-    const words = { status: '保存失败', message: '本地保存部分失败：已保存 3/4；边缘已裁切' };
+    const message = '本地保存部分失败：已保存 3/4；磁盘空间不足，请清理空间或重新选择目录；边缘已裁切';
+    const words = { status: '保存失败', message };
     expect(loadGenerationTasks()).toMatchObject([words]);
     const onEvent = vi.fn();
     workflow.stop();

@@ -94,7 +94,12 @@ function noteMissing(
 /** A client that was closed while it sent the request has left another status. */
 const recovering = (entry: PendingImageRequest): PendingImageRequest => ({ ...entry, status: '等待恢复' });
 
-const REFUSED = { generationSubmissionState: 'rejected', status: '生成失败', progress: 0 } as const;
+const REFUSED = {
+  generationSubmissionState: 'rejected',
+  status: '生成失败',
+  progress: 0,
+  chargedPoints: '0',
+} as const;
 
 /** Without a task id, the task can be found only by the request id. */
 async function lookUp(

@@ -92,10 +92,17 @@ export function isUnsettled(task: GenerationTask): boolean {
 /** The record of a whole press. It sends nothing; its requests name it in `details.parentRequestId`. */
 export const isSplitSummary = ({ details }: GenerationTask): boolean => details?.taskRole === 'split_summary';
 
-/** Leaves out the summaries whose requests are listed themselves. */
-export function withoutSplitSummaries(tasks: readonly GenerationTask[]): GenerationTask[] {
-  const listed = new Set(tasks.map(({ details }) => details?.parentRequestId));
-  return tasks.filter((task) => !isSplitSummary(task) || !listed.has(task.id));
+/** Of the record that stands for a whole press or image set, if the request is part of one. */
+const summaryIdOf = ({ id, generationBatchId, details }: GenerationTask): string | undefined =>
+  details?.parentRequestId ?? (generationBatchId === id ? undefined : generationBatchId);
+
+/**
+ * Leaves out the summaries whose requests are listed themselves: their pictures would be there twice, and be saved
+ * twice.
+ */
+export function withoutSummaries(tasks: readonly GenerationTask[]): GenerationTask[] {
+  const summarised = new Set(tasks.map(summaryIdOf));
+  return tasks.filter(({ id, taskId }) => taskId || !summarised.has(id));
 }
 
 /** Its pictures are made and paid for, and not all of them are files yet. */

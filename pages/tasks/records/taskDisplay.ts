@@ -1,4 +1,4 @@
-import { asksToWait, customerMessage, sanitizeTaskMessage } from '../../../contracts/errors/customerMessage';
+import { asksToWait, customerMessage } from '../../../contracts/errors/customerMessage';
 import {
   isTaskUnavailable,
   SERVICE_UNAVAILABLE_MESSAGE,
@@ -45,8 +45,11 @@ const SUBMISSION_LABELS: { readonly [status: string]: string } = {
   任务回执待核对: '结果待确认',
 };
 
+/** The client looks the request up by itself, so its user has nothing to restore or to check. */
+const lookupLabel = (status: string): string => (/核对|待恢复/.test(status) ? '正在恢复连接' : status);
+
 export const submissionStatusLabel = (status: string): string =>
-  SUBMISSION_LABELS[status] ?? sanitizeTaskMessage(status);
+  SUBMISSION_LABELS[status] ?? lookupLabel(status);
 
 /** The status that is stored for a word of the service. */
 export function statusFromService(word: string): TaskStatus {
@@ -60,7 +63,7 @@ const QUOTE_WORDS = /^(?:报价中|待确认报价|报价变化|报价失败|已
 
 /** The word for a status that users see, whoever wrote it: the service or a page. */
 export function publicTaskStatus(status: string): string {
-  const word = sanitizeTaskMessage(status);
+  const word = lookupLabel(status);
   if (word !== status || QUOTE_WORDS.test(status)) return word;
   if (status.includes('保存') && status.includes('失败'))
     return status.includes('部分') ? '保存部分失败' : '保存失败';

@@ -138,9 +138,13 @@ export function saveOutcomeMessage(
   outcome: SaveOutcome & { processingNotice?: string },
   unit = '个结果',
 ): string {
-  const { complete, savedCount, expectedCount, failureMessage, processingNotice } = outcome;
-  const partial = savedCount > 0 ? partialSaveMessage(savedCount, expectedCount) : failureMessage;
-  const message = complete ? `已自动保存 ${savedCount} ${unit}` : partial;
+  const { complete, savedCount, expectedCount, failures, processingNotice } = outcome;
+  const cause = failureMessage(failures[0]);
+  // Without room for them, another try fails too.
+  const partial =
+    partialSaveMessage(savedCount, expectedCount) + (cause.reason === 'storage' ? `；${cause.text}` : '');
+  const unsaved = savedCount > 0 ? partial : outcome.failureMessage;
+  const message = complete ? `已自动保存 ${savedCount} ${unit}` : unsaved;
   return processingNotice ? `${message}；${processingNotice}` : message;
 }
 
