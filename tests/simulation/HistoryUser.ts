@@ -1,12 +1,9 @@
-import {
-  type HistoryEntry,
-  historyEntries,
-  replaySourceForImage,
-} from '../../pages/history/results/HistoryEntry';
+import { type HistoryEntry, historyEntries } from '../../pages/history/results/HistoryEntry';
 import { HistoryStore } from '../../pages/history/results/HistoryStore';
 import { cardState } from '../../pages/tasks/cards/cardState';
-import type { GenerationTask } from '../../pages/tasks/records/GenerationTask';
+import { type GenerationTask, withoutSummaries } from '../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../pages/tasks/records/generationTaskStore';
+import { canReplayTask } from '../../pages/tasks/replay/canReplayTask';
 import type { SignIn } from './Flow';
 import type { World } from './world/World';
 
@@ -31,8 +28,7 @@ export class HistoryUser {
   /** The button of the history card in place of the task card's. */
   redo = (task: GenerationTask): void => {
     const entry = this.entryOf(task);
-    const source = entry && replaySourceForImage(entry, entry.images[0] ?? '', loadGenerationTasks());
-    if (source) void this.page.redoSingleImage(entry, source);
+    if (entry?.task && canReplayTask(entry.task)) void this.page.redoSingleImage(entry);
   };
 
   resaveAny(): void {
@@ -50,7 +46,7 @@ export class HistoryUser {
   }
 
   private entries(): HistoryEntry[] {
-    return historyEntries(loadGenerationTasks(), this.page.getState().serverEntries);
+    return historyEntries(withoutSummaries(loadGenerationTasks()), this.page.getState().serverEntries);
   }
 
   private entryOf({ id }: GenerationTask): HistoryEntry | undefined {
@@ -60,10 +56,7 @@ export class HistoryUser {
   private resave(entry: HistoryEntry | undefined): void {
     if (!entry || this.page.getState().savingKeys.includes(entry.key)) return;
     this.world.log(`the user saves ${entry.key} again`);
-    const id = String(entry.task ? entry.task.id : entry.record.client_request_id);
-    // The entry of a whole press holds the pictures of its requests.
-    const parts = loadGenerationTasks().filter(({ details }) => details?.parentRequestId === id);
-    this.world.resaved.push(id, ...parts.map((task) => task.id));
+    this.world.resaved.push(String(entry.task ? entry.task.id : entry.record.client_request_id));
     void this.page.resaveEntry(entry);
   }
 }

@@ -15,6 +15,8 @@ interface ProgressState {
 export class PackageProgress {
   private readonly store = createStore<ProgressState>(() => ({ message: noMessage, log: [] }));
 
+  private reportFailure?: Message;
+
   getState = this.store.getState;
   subscribe = this.store.subscribe;
 
@@ -24,6 +26,13 @@ export class PackageProgress {
   tell = (text: string, tone: Tone = 'neutral'): void => this.store.setState({ message: { text, tone } });
 
   showFailure = (error: unknown): void => this.store.setState({ message: failureMessage(error) });
+
+  /** Of the report files; null takes back what was said of them. */
+  showReportFailure = (error: unknown): void => {
+    if (error) this.showFailure(error);
+    else if (this.reportFailure === this.getState().message) this.store.setState({ message: noMessage });
+    this.reportFailure = error ? this.getState().message : undefined;
+  };
 
   log = (text: string, tone: Tone): void =>
     this.store.setState(({ log }) => {

@@ -108,7 +108,7 @@ test.each(['legacy', 'image_gpt_2_5'] as const)(
 );
 
 const keepReports = () =>
-  onTestFinished(keepLegacyReports('domestic', (error) => expect(error).toBeUndefined()));
+  onTestFinished(keepLegacyReports('domestic', (failure) => expect(failure).toBeNull()));
 
 test('a picture that could not be saved counts once it is; a refused one fails, and is the only one ordered again', async () => {
   const sent: string[] = [];

@@ -128,12 +128,12 @@ const REPORTED_KEY = 'orvx.package.reported.v1';
 const MOST_PACKAGES = 200;
 
 /**
- * Keeps the files of the legacy models' packages up to date, also when the recovery ends a request. Returns the
- * function that stops it.
+ * Keeps the files of the legacy models' packages up to date, also when the recovery ends a request. `onWrite` gets the
+ * failure, or null once the files are written after all. Returns the function that stops it.
  */
 export function keepLegacyReports(
   businessMode: BusinessMode,
-  onFailure: (error: unknown) => void,
+  onWrite: (failure: unknown) => void,
 ): () => void {
   const key = scopedStorageKey(REPORTED_KEY);
   const read = () => Object.entries(asPlainObject(readStoredJson(key)));
@@ -154,7 +154,13 @@ export function keepLegacyReports(
       reported.set(folder, state);
       const newest = [...new Map([...read(), ...reported])].slice(-MOST_PACKAGES);
       writeIfRoom(key, JSON.stringify(Object.fromEntries(newest)));
-      await writeReport(folder, group, steps).catch(onFailure);
+      const failure = await writeReport(folder, group, steps).then(
+        () => null,
+        (error) => error,
+      );
+      // The next change of a task tries again.
+      if (failure) reported.delete(folder);
+      onWrite(failure);
     }
   }
   const onChange = () => {

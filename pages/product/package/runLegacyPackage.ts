@@ -78,7 +78,7 @@ export async function runLegacyPackage(
   const failed = outcomes.filter(({ step }) => step === 'failed').length;
   const open = outcomes.length - saved - failed;
   const notes = [
-    failed > 0 && `${failed} 个任务失败，其余任务已继续执行`,
+    failed > 0 && `${failed} 个任务失败${failed < outcomes.length ? '，其余任务已继续执行' : ''}`,
     open > 0 && `${open} 个任务正在恢复连接，结果会自动保存，请勿重复生成`,
   ].filter(Boolean);
   if (notes.length === 0) progress.log('一键商品素材包已完成', 'success');

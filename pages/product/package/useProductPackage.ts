@@ -74,7 +74,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const isOwn = isOfPage('product_package', businessMode);
   const records = useTasks((all) => all.filter(isOwn));
   useEffect(() => retainTasks(newestRun), []);
-  useEffect(() => keepLegacyReports(businessMode, progress.showFailure), [businessMode, progress]);
+  useEffect(() => keepLegacyReports(businessMode, progress.showReportFailure), [businessMode, progress]);
 
   const {
     products,

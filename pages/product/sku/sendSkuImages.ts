@@ -63,16 +63,20 @@ export interface SkuRunReport {
   message: Message;
   /** Of the first quantity that the service accepted. */
   taskId: string;
+  /** The message is about files that are still being retried. */
+  isUnsaved: boolean;
 }
 
 /** What the page says of a run: the first thing that went wrong, else how far all quantities have come. */
 function runReport(ids: readonly string[], outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
   const taskId = ids.map((id) => storedTask(id)?.taskId).find(Boolean) ?? '';
+  const failed = outcomes.find(({ step }) => step === 'failed' || step === 'unsaved');
+  const isUnsaved = failed?.step === 'unsaved';
   const report = (text: string, tone: Message['tone'], reason?: Message['reason']) => ({
     taskId,
+    isUnsaved,
     message: { text, tone, reason },
   });
-  const failed = outcomes.find(({ step }) => step === 'failed' || step === 'unsaved');
   if (failed) return report(failed.message, 'error', failed.reason);
   const open = outcomes.find(({ step }) => step !== 'accepted' && step !== 'saved');
   if (open) return report(open.message, 'warning');

@@ -6,7 +6,7 @@ import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { notUnderWay, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -22,7 +22,13 @@ import { prepareSkuImages, type SkuOrder, sendSkuImages } from './sendSkuImages'
 import { skuPictures } from './skuImageRequest';
 import { SKU_MAX_REFERENCES } from './skuPresets';
 
-const noResults = { message: noMessage, taskId: '', hasPreviews: false, isV2Selected: false };
+const noResults = {
+  message: noMessage,
+  taskId: '',
+  isUnsaved: false,
+  hasPreviews: false,
+  isV2Selected: false,
+};
 
 /** The form of the SKU page, and what becomes of its requests. */
 export function useSkuImages({ businessMode, apiClient, session }: ProductPageProps) {
@@ -56,6 +62,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     const keys = pictures.map(({ key }) => key);
     return planOrder(keys, runner.pending, pageHistory('sku_image', businessMode, tasks));
   }, [pictures, runner.pending, businessMode, tasks]);
+
+  const isSavedSince = results.isUnsaved && !tasks.some(isUnsaved);
 
   const isV2 = form.model === 'image_gpt_2_5';
   // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
@@ -116,7 +124,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
         ? left.map(({ details }) => Number(details?.['SKU 数量']))
         : (plan.isUnderWay ? pictures : ofKeys(plan.asked)).map(({ quantity }) => quantity),
     note: left.length > 0 ? '' : plan.note,
-    status: pageOrRunnerMessage(results.message, runner),
+    status: pageOrRunnerMessage(isSavedSince ? noMessage : results.message, runner),
     taskLine:
       isV2 && runner.busy ? '正在处理原请求' : results.taskId ? publicTaskCode(results.taskId) : '等待生成',
     change,
