@@ -47,7 +47,10 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
         {status !== 'idle' && <StatusChip label={runtimeStatusLabel(status)} tone={tone} />}
       </header>
       {result && status === 'failed' && (
-        <StatusLine message={{ text: runtime.message, tone: 'error', reason: runtime.reason }} />
+        <StatusLine
+          message={{ text: runtime.message, tone: 'error', reason: runtime.reason }}
+          className={styles.notice}
+        />
       )}
       <div className={styles.columns}>
         {result ? (
