@@ -16,6 +16,7 @@ import { type BatchDraft, readBatchDraft } from './batchDraft';
 import { batchGroups } from './batchGroups';
 import { batchLineBody } from './batchLineBody';
 import { batchLineKeys, batchLineRequest } from './batchLineRequest';
+import { previewRows } from './batchRows';
 import { planBatchLines } from './planBatchLines';
 import { startBatchRun } from './startBatchRun';
 
@@ -45,6 +46,13 @@ test('photos are multiplied by templates; filled scripts take the images in rota
     '视频任务 01 a.jpg',
     '视频任务 03 b.jpg',
     '视频任务 04 a.jpg',
+  ]);
+  // The table also shows which image an empty script would take.
+  expect(previewRows(form, 0).map(({ line }) => line?.file.name)).toEqual([
+    'a.jpg',
+    'b.jpg',
+    'b.jpg',
+    'a.jpg',
   ]);
 });
 
