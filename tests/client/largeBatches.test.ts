@@ -171,7 +171,8 @@ describe.runIf(process.env.ORVX_LONG_TESTS)('large batches', { timeout: 900_000 
     await fillStorage();
     expect(savedFiles().length).toBeLessThan(150 * 9);
     await client.page.getByText('批量任务已全部完成，共 150 条').waitFor(SLOW);
-    await client.page.keyboard.press('Escape');
+    await client.page.waitForTimeout(2_500);
+    await button('知道了').click();
     await button('开始批量生成').click();
     await inPage().getByText('本地存储空间不足').waitFor();
     await client.kill();

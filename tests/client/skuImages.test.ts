@@ -42,6 +42,8 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     await expect.poll(files, { timeout: 30_000 }).toHaveLength(2);
     expect(await sent()).toEqual([PAID_ONCE, PAID_ONCE]);
 
+    // A press at the moment of the end doesn't order the finished pictures again.
+    await client.page.waitForTimeout(2_500);
     await order('taskFailed');
     await button(/生成 SKU 图$/).click();
     await expect.poll(files, { timeout: 30_000 }).toHaveLength(3);

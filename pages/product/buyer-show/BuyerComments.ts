@@ -1,7 +1,11 @@
 import { createStore } from 'zustand/vanilla';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
+import { scopedStorageKey } from '../../base/accountScope';
+import { readStoredJson } from '../../base/readStoredJson';
 import { makeClientRequestId } from '../../base/requestIds';
+import { writeIfRoom } from '../../base/writeIfRoom';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type Message, noMessage } from '../../ui/Tone';
 import { copyWithNotice } from '../copywriting/copyWithNotice';
@@ -24,9 +28,18 @@ const newCard: BuyerCommentCard = {
   actionMessage: noMessage,
 };
 
-/** The comment drafts of one page, by the id of their picture task. They live in memory only. */
+const KEY = 'orvx.buyerShow.comments.v1';
+/** As many as the page shows sets. */
+const MOST = 30;
+
+/**
+ * The comments of one page, by the id of their picture task. They are paid for, and the service has no list of them, so
+ * the texts are kept as the user has edited them.
+ */
 export class BuyerComments {
-  private readonly store = createStore<Readonly<Record<string, BuyerCommentCard>>>(() => ({}));
+  /** A comment also reaches its owner's storage when another account has signed in meanwhile. */
+  private readonly key = scopedStorageKey(KEY);
+  private readonly store = createStore(() => this.stored());
   private readonly registrations = new Map<string, BuyerShowSubject>();
 
   getState = this.store.getState;
@@ -70,5 +83,21 @@ export class BuyerComments {
 
   private change(taskId: string, changes: Partial<BuyerCommentCard>): void {
     this.store.setState((cards) => ({ [taskId]: { ...newCard, ...cards[taskId], ...changes } }));
+    if (changes.body === undefined) return;
+    const { [taskId]: _, ...others } = this.texts();
+    const newest = [...Object.entries(others), [taskId, changes.body]].slice(-MOST);
+    writeIfRoom(this.key, JSON.stringify(Object.fromEntries(newest)));
+  }
+
+  private texts() {
+    return asPlainObject(readStoredJson(this.key));
+  }
+
+  private stored(): Readonly<Record<string, BuyerCommentCard>> {
+    const cards = Object.entries(this.texts()).map(([taskId, body]) => {
+      const card: BuyerCommentCard = { ...newCard, status: 'succeeded', body: String(body) };
+      return [taskId, card];
+    });
+    return Object.fromEntries(cards);
   }
 }

@@ -44,6 +44,7 @@ function skuTask(order: SkuOrder, id: string, pictures: readonly SkuPicture[]): 
     outputDir: order.outputDir.trim(),
     selectedClientModel: model,
     targetOutputSize: resolution,
+    ...(only && { resultFiles: { baseName: `${order.businessMode}_sku_image_${only.quantity}件` } }),
     details: {
       模型: model === 'image_gpt_2_5' ? 'Vessa3.5' : imageModelDisplayName(model),
       'SKU 数量': pictures.map(({ quantity }) => quantity).join('、'),
@@ -112,7 +113,6 @@ export function sendSkuImages(
     const submission = submitLegacyPageRequest({
       api,
       task: { ...task, createdAt: run.createdAt, details: { ...task.details, ...split } },
-      files: { baseName: `${businessMode}_sku_image_${picture.quantity}件` },
       async prepare(say) {
         say(stage('上传素材', 20, '正在上传商品图'));
         const product = await upload(order.productFile, 'product');

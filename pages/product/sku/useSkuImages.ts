@@ -69,6 +69,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
   const left = form.productFile ? [] : runner.pending.filter(isUnsent);
   const isContinued = plan.isContinued || left.length > 0;
+  // After a restart the cards show what was made before.
+  const shownTaskId = results.taskId || tasks.find(({ taskId }) => taskId)?.taskId;
   const isBusy = isPressed || ((isV2 || left.length > 0) && runner.busy);
   const ofKeys = (keys: readonly string[]) => pictures.filter(({ key }) => keys.includes(key));
 
@@ -125,8 +127,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
         : (plan.isUnderWay ? pictures : ofKeys(plan.asked)).map(({ quantity }) => quantity),
     note: left.length > 0 ? '' : plan.note,
     status: pageOrRunnerMessage(isSavedSince ? noMessage : results.message, runner),
-    taskLine:
-      isV2 && runner.busy ? '正在处理原请求' : results.taskId ? publicTaskCode(results.taskId) : '等待生成',
+    taskLine: isV2 && runner.busy ? '正在处理原请求' : shownTaskId ? publicTaskCode(shownTaskId) : '等待生成',
     change,
     chooseProduct(files: readonly File[]) {
       const [productFile] = acceptedImageFiles(files);

@@ -75,7 +75,7 @@ test('a press at the moment when the last picture is finished does not pay for a
   const tasks = tasksOf(['a:已完成 b:已完成']).map((task) => ({ ...task, updatedAt }));
   const pressed = () => notUnderWay(planOrder(['a', 'b'], [], tasks).asked, [], tasks);
   expect(pressed()).toEqual([]);
-  vi.setSystemTime(START + 2_000);
+  vi.setSystemTime(START + 3_000);
   expect(pressed()).toEqual(['a', 'b']);
 });
 

@@ -73,7 +73,7 @@ function noteOf(pictures: readonly PictureState[], count: number): string {
 }
 
 /** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */
-const REACTION_MS = 1_000;
+const REACTION_MS = 2_000;
 
 function isJustMade({ repeating, task }: PictureState): boolean {
   const age = surroundings.now() - Date.parse(task?.updatedAt ?? '');

@@ -21,6 +21,8 @@ export function BatchCompletionDialog({ message, outputDir, onClose }: BatchComp
       description={message}
       closeLabel="关闭完成提示"
       onClose={onClose}
+      // It can open under an impatient click, which would close it unseen.
+      buttonsOnly
       footer={
         <Button look="strong" wide onClick={onClose}>
           知道了
