@@ -27,6 +27,7 @@ import { isAt, REPEATING, stageOf } from '../../tasks/records/requestStage';
 import { picturesOf } from '../../tasks/saving/taskPictures';
 import { type Message, noMessage } from '../../ui/Tone';
 import {
+  BUYER_ROWS_ORDERED,
   type BuyerShowBatchOptions,
   type BuyerShowRow,
   buyerShowRowKey,
@@ -246,7 +247,7 @@ export class BuyerShowBatch {
           images: images.length === 4 ? images : [],
         });
       }
-      if (asked.length === 0) throw new UserRefusal('这些商品已提交过，结果会自动更新；本次未提交');
+      if (asked.length === 0) return this.tell(BUYER_ROWS_ORDERED, 'neutral');
       const build: BuildRequests = async (wanted) => {
         const first = wanted.flatMap((key) => ofKey(key)[0] ?? []);
         const tasks = await this.prepare(context, first);

@@ -50,7 +50,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   );
   const hasUnsent = !isRunning && pending.some(isUnsent);
   const obstacle = isLocked || (capability.available ? '' : capability.message);
-  const startCount = plan.asked.length || waiting;
+  const startCount = plan.asked.length;
   const startLabel = hasUnsent ? '继续生成' : startCount > 0 ? `开始生成 ${startCount} 个任务` : '开始生成';
   const importPhotos = (files: File[]) => {
     const photos = acceptedImageFiles(files);

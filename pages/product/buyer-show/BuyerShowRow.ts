@@ -34,6 +34,8 @@ export interface BuyerShowBatchOptions extends BuyerShowOptions {
   readonly outputDir: string;
 }
 
+export const BUYER_ROWS_ORDERED = '这些商品已提交过，结果会自动更新，不重复提交';
+
 export const isRowEditable = ({ step }: BuyerShowRow): boolean => step === 'waiting' || step === 'failed';
 
 /** Names the set of photos that the row asks for. */
@@ -71,11 +73,16 @@ export function planBuyerShowRows(
   const plan = planOrder(keys, journal, pageHistory('buyer_show_batch', businessMode, tasks));
   const isMissing = (key: string) => plan.pictures[keys.indexOf(key)]?.repeating === 'anew';
   const asked = kind === 'failed' ? plan.asked.filter(isMissing) : plan.asked;
-  const others = rows.length - asked.length;
+  function noteOf(): string {
+    const others = rows.length - asked.length;
+    if (others === 0) return plan.note;
+    return asked.length > 0
+      ? `本次只生成 ${asked.length} 个商品，其余 ${others} 个不重复生成`
+      : BUYER_ROWS_ORDERED;
+  }
   return {
     asked,
-    note:
-      plan.note && others > 0 ? `本次只生成 ${asked.length} 个商品，其余 ${others} 个不重复生成` : plan.note,
+    note: noteOf(),
     ofKey: (key: string) => rows.filter((_, place) => keys[place] === key),
     /** The rows that get no new request, each with the one that stands for it. */
     earlier: rows.flatMap((row, place) => {
