@@ -10,6 +10,9 @@ import { listLength, StoredList } from './StoredList';
 import { writeJournal } from './storageReserve';
 import { pageWide } from './surroundings';
 
+/** Thrown with `notSaved`. */
+export class JournalNotSaved extends UserRefusal {}
+
 export interface JournalOptions<Entry> {
   /** A string gets the usual account suffix. A function must put the account into the key itself. */
   key: string | ((scope: AccountScope) => string);
@@ -53,7 +56,7 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
   const hasDuplicates = (entries: readonly Entry[]) => new Set(entries.map(idOf)).size < entries.length;
 
   function validated(entry: Entry, scope: AccountScope): Entry {
-    if (validate(entry, scope) === false) throw new UserRefusal(messages.notSaved, { reason: 'storage' });
+    if (validate(entry, scope) === false) throw new JournalNotSaved(messages.notSaved, { reason: 'storage' });
     return entry;
   }
 
@@ -88,14 +91,14 @@ export function createJournal<Entry>(options: JournalOptions<Entry>): Journal<En
     });
     const stored = next.map(([entry]) => entry);
     const texts = next.map(([, text]) => text);
-    if (hasDuplicates(stored)) throw new UserRefusal(messages.notSaved, { reason: 'storage' });
+    if (hasDuplicates(stored)) throw new JournalNotSaved(messages.notSaved, { reason: 'storage' });
     const knownIds = new Set([...snapshot.texts.keys()].map(idOf));
     const addsRequest = stored.some((entry) => !knownIds.has(idOf(entry)));
     const isOverLimit = listLength(texts) > limit.characters || stored.length > (limit.entries ?? Infinity);
     // Only for new requests: those in the list grow by their task ids and results, or they could never end.
     if (isOverLimit && addsRequest) throw new UserRefusal(messages.full, { reason: 'storage' });
     if (!writeJournal(addsRequest, () => snapshot.list.write(texts)))
-      throw new UserRefusal(messages.notSaved, { reason: 'storage' });
+      throw new JournalNotSaved(messages.notSaved, { reason: 'storage' });
     snapshot.texts = new Map(next);
     return stored;
   }

@@ -146,23 +146,29 @@ test('a double click sends one analysis, also when its reply says nothing', asyn
   expect(sent(ANALYZE)).toHaveLength(2);
 });
 
-test('a lost analysis is never sent again, and blocks an equal one for twenty minutes, across a restart', async () => {
-  service.answers[ANALYZE] = [0, {}];
-  const first = signIn();
-  editSetItem(first, 2, '手写的提示词');
-  await startSetAnalysis(first);
-  await pass(10 * 60_000);
-  first.stop();
+test.each<[string, [number, object]]>([
+  ['no reply', [0, {}]],
+  ['the reply of another request', [200, { task_id: 't9', client_request_id: 'another' }]],
+])(
+  'an analysis with %s is never sent again, and blocks an equal one for twenty minutes, across a restart',
+  async (_, answer) => {
+    service.answers[ANALYZE] = answer;
+    const first = signIn();
+    editSetItem(first, 2, '手写的提示词');
+    await startSetAnalysis(first);
+    await pass(10 * 60_000);
+    first.stop();
 
-  const designer = signIn();
-  await startSetAnalysis(designer);
-  await pass(9 * 60_000);
-  expect(designer.state.statusLine).toMatch(/^提交结果尚未确认.*\d\d:\d\d 后可重新提交$/);
-  expect(setFormStatus(designer.state)).toMatchObject({ canAnalyse: false, isBusy: false });
-  await pass(75_000);
-  expect(setFormStatus(designer.state).canAnalyse).toBe(true);
-  expect([sent(ANALYZE).length, designer.state.items[1]?.prompt]).toEqual([1, '手写的提示词']);
-});
+    const designer = signIn();
+    await startSetAnalysis(designer);
+    await pass(9 * 60_000);
+    expect(designer.state.statusLine).toMatch(/^提交结果尚未确认.*\d\d:\d\d 后可重新提交$/);
+    expect(setFormStatus(designer.state)).toMatchObject({ canAnalyse: false, isBusy: false });
+    await pass(75_000);
+    expect(setFormStatus(designer.state).canAnalyse).toBe(true);
+    expect([sent(ANALYZE).length, designer.state.items[1]?.prompt]).toEqual([1, '手写的提示词']);
+  },
+);
 
 test.each([
   [FINISHED, 'analysis_success'],

@@ -70,6 +70,12 @@ export class BatchRunners {
     this.legacy.invalidateQuote();
   }
 
+  /** Stops continued requests too, which no change of the draft does. */
+  stopOrders(): void {
+    this.v2.stopOrder();
+    this.legacy.invalidateQuote();
+  }
+
   /** The stored requests that have not left, queued ones included. */
   unsent(): GenerationTask[] {
     return [
@@ -144,7 +150,7 @@ export class BatchRunners {
     build: () => Promise<PendingImageRequest[]>,
     handoff: BatchHandoff,
   ): Promise<void> {
-    if (isV2(model)) await this.v2.beginQuote(build, { draftKey: batchId, batchHandoff: handoff });
+    if (isV2(model)) await this.v2.sendBatch(batchId, build, handoff);
     else await this.legacy.submitTasks(build, handoff);
   }
 

@@ -16,6 +16,22 @@ test.each([
   expect(taskOutcome(readTask(kind, { data: { status: 'FAILED', ...fields } }))).toBe(outcome);
 });
 
+test('a video that gets the reply of another request is found by its own request id', async () => {
+  localStorage.clear();
+  beginAccountScope({ actor_user_id: 1 });
+  const items: PlainRecord[] = [];
+  const client = {
+    listDigitalHumanHistory: async () => ({ items }),
+    async submitDigitalHumanTask({ client_request_id }: PlainRecord) {
+      items.push({ task_id: 'own', client_request_id });
+      return { task_id: 'foreign', client_request_id: 'another' };
+    },
+  };
+  const tracker = new TaskTracker(client as unknown as ApiClient, () => {});
+  await new TaskSubmitter(tracker).submit('video', [{ body: { script_text: '口播' } }]);
+  expect(tracker.getState().video.map(({ id }) => id)).toEqual(['own']);
+});
+
 test('a video without a reply is not ordered again when its photo is uploaded anew', async () => {
   localStorage.clear();
   beginAccountScope({ actor_user_id: 1 });

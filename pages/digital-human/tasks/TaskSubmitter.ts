@@ -1,4 +1,5 @@
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { isForOtherRequest } from '../../../contracts/errors/unknownOutcome';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
@@ -94,10 +95,9 @@ export class TaskSubmitter {
     const { client } = this.tracker;
     const asSent = readTask(kind, body);
     if (kind === 'video') this.tracker.upsertTask({ ...asSent, progress: '2', step: '等待服务端接收' });
-    const task = {
-      ...mergeTaskRecords(asSent, readTask(kind, await callsOf(client)[kind].submit(body))),
-      requestId: entry.clientRequestId,
-    };
+    const reply = await callsOf(client)[kind].submit(body);
+    if (isForOtherRequest(reply, entry.clientRequestId)) throw new Error('The reply is for another request');
+    const task = { ...mergeTaskRecords(asSent, readTask(kind, reply)), requestId: entry.clientRequestId };
     if (!task.id) throw new Error('The reply names no task');
     this.tracker.upsertTask(task);
     this.close(entry);

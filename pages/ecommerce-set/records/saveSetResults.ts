@@ -6,6 +6,7 @@ import {
   patchGenerationTaskAfterSave,
   storedTask,
 } from '../../tasks/records/generationTaskStore';
+import { isPartlyMade, isSetSaveAt, SET_SAVE } from '../../tasks/records/requestStage';
 import { claimTaskSave } from '../../tasks/records/taskClaims';
 import {
   ecommerceSetSaveNaming,
@@ -39,19 +40,18 @@ export async function autoSaveSetRecord(
   const release = claimTaskSave(designer.scope.accountScope, record);
   if (!release) return true;
   const outputDir = record.outputDir || designer.state.outputDir;
-  patchGenerationTask(id, { outputDir, details: { ...record.details, 自动保存: '保存中' } });
+  patchGenerationTask(id, { outputDir, details: { ...record.details, ...SET_SAVE.saving } });
   const baseName = `ecommerce_set_${id.replace(/[^\w-]/g, '_')}`;
   const outcome = await saveOnce(record, images, { outputDir, baseName, byUser: force }).finally(release);
   const { complete, previewImages } = outcome;
   const patch = (changes: Partial<GenerationTask>) =>
     patchGenerationTaskAfterSave(id, record.ownerKey ?? '', designer.scope, changes);
-  if (!complete && record.details?.自动保存 === '成功') {
+  if (!complete && isSetSaveAt(record, 'saved')) {
     // A copy that fails doesn't undo the first save.
     patch({ outputDir: record.outputDir, details: record.details });
     return false;
   }
-  const isPartial = (record.details?.生成状态 ?? record.status) === '部分成功';
-  const savedStatus = isPartial ? '部分成功' : '已完成';
+  const savedStatus = isPartlyMade(record) ? '部分成功' : '已完成';
   patch({
     status: complete ? savedStatus : '保存失败',
     message: complete ? SET_SAVED_MESSAGE : SET_UNSAVED_MESSAGE,
@@ -60,7 +60,7 @@ export async function autoSaveSetRecord(
     details: {
       ...record.details,
       ...savedPathDetails(outputDir, outcome),
-      自动保存: complete ? '成功' : '失败',
+      ...SET_SAVE[complete ? 'saved' : 'unsaved'],
     },
   });
   return complete;

@@ -2,6 +2,7 @@ import { type CardStep, cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { recordMessage } from '../../tasks/records/recordMessage';
+import { isSetSaveAt } from '../../tasks/records/requestStage';
 import type { EcommerceSetItemResult } from '../replies/mapSetItemResults';
 
 /** A set is a parent record, which sends nothing, and one child per image, each an ordinary request. */
@@ -50,7 +51,7 @@ export const imagesToSave = (record: GenerationTask): string[] =>
     : (record.resultImages ?? []);
 
 export const hasSaveFailed = (record: GenerationTask): boolean =>
-  cardState(record).step === 'unsaved' || record.details?.自动保存 === '失败';
+  cardState(record).step === 'unsaved' || isSetSaveAt(record, 'unsaved');
 
 const FAILED_STEPS: readonly CardStep[] = ['failed', 'cancelled', 'stopped'];
 

@@ -3,6 +3,7 @@ import { cardState } from '../../tasks/cards/cardState';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { asRecorded, recordMessage } from '../../tasks/records/recordMessage';
+import { SET_SAVE } from '../../tasks/records/requestStage';
 import type { MessageReason } from '../../ui/Tone';
 import type { EcommerceSetItemResult, SetItemResults } from '../replies/mapSetItemResults';
 import type { DesignerPhase } from '../state/designerPhase';
@@ -169,7 +170,7 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     return failed > 0 ? failure(failed) : '全部生成完成';
   };
   const failure = made.length === 0 ? wholeFailure(children) : null;
-  const details = { ...parent.details, ...(made.length > 0 && { 自动保存: isUnsaved ? '失败' : '成功' }) };
+  const details = { ...parent.details, ...(made.length > 0 && SET_SAVE[isUnsaved ? 'unsaved' : 'saved']) };
   return {
     changes: {
       ...facts,

@@ -1,7 +1,7 @@
 import { buildSetAnalysisRequest } from '../../../contracts/ecommerce-set/buildSetAnalysisRequest';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
-import { isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
+import { isForOtherRequest, isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -45,12 +45,13 @@ async function submit(designer: SetDesigner, clientRequestId: string): Promise<S
       buildSetAnalysisRequest(designer.state, clientRequestId),
     );
     const reply = await withTimeout(LOST_REQUEST_MS, sending);
+    if (isForOtherRequest(reply, clientRequestId)) return { kind: 'unknown', error: reply };
     if (isFailedSetReply(reply)) return { kind: 'failed', failure: reply };
     if (hasAnalysisResult(reply)) return { kind: 'finished', reply };
     const taskId = setTaskIdOf(reply);
     return taskId ? { kind: 'accepted', taskId } : { kind: 'unknown' };
   } catch (error) {
-    const mayBeCharged = isRetryableSetFailure(error) || isUnknownSubmitOutcome(error, true);
+    const mayBeCharged = isRetryableSetFailure(error) || isUnknownSubmitOutcome(error, true, clientRequestId);
     if (!mayBeCharged) return { kind: 'failed', failure: error };
     const taskId = setTaskIdOf(errorPayloadOrSelf(error));
     return taskId ? { kind: 'accepted', taskId } : { kind: 'unknown', error };

@@ -5,7 +5,7 @@ import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type CardState, cardState } from '../../tasks/cards/cardState';
 import type { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
-import { notUnderWay, type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
+import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import type { WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import { followLegacyPageTask, type LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
@@ -41,17 +41,14 @@ export interface BatchRoutes<Source> {
   v2(sources: Source[]): Promise<PendingImageRequest[]>;
 }
 
+type BatchRunner = Pick<GenerationV2Workflow, 'beginQuote' | 'recoverPending'> &
+  Pick<WorkflowState, 'busy' | 'pending'>;
+
 interface PictureBatchState {
   /** The submission in progress; the form keeps its texts from the press meanwhile. */
   readonly pressed: OrderPlan | null;
   readonly message: Message;
 }
-
-const sourcesFor = <Source>({ sources, keys }: BatchForm<Source>, asked: readonly string[]): Source[] =>
-  sources.filter((_, place) => {
-    const key = keys[place] ?? '';
-    return asked.includes(key) && keys.indexOf(key) === place;
-  });
 
 /** The presses of a form that generates many pictures at once: each asks only for the pictures that are missing. */
 export class PictureBatch<Source> {
@@ -88,7 +85,7 @@ export class PictureBatch<Source> {
     pending: readonly PendingImageRequest[],
     tasks?: readonly GenerationTask[],
   ): { pictures: AskedPicture<Source>[]; next: OrderPlan } {
-    const next = planOrder(keys, pending, pageHistory(...this.place, tasks));
+    const next = planOrder(keys, pending, pageHistory(...this.place, tasks), sources.length === 0);
     const pictures = sources.map((source, place) => {
       const task = next.pictures[place]?.task;
       return task ? { source, state: cardState(task) } : { source };
@@ -110,18 +107,32 @@ export class PictureBatch<Source> {
     const asked = notUnderWay(shown.asked, v2.pending, pageHistory(...this.place));
     if (asked.length === 0) return false;
     this.pressedKeys = form.keys;
-    this.store.setState({ pressed: { ...shown, asked }, message: noMessage });
+    const sourcesFor = (keys: readonly string[]) => picturesFor(keys, form.sources, form.keys);
     const build = (keys: readonly string[]) =>
       // The upload message is outdated once the requests are made.
-      routes.v2(sourcesFor(form, keys)).finally(() => this.tell(noMessage));
-    const sent = form.isV2
-      ? v2.beginQuote(build, { asked, outputDir: form.outputDir })
-      : whileOrdered(this.place, asked, () => this.sendLegacy(sourcesFor(form, asked), routes));
-    void withMinimumDuration<unknown>(sent).finally(() => this.store.setState({ pressed: null }));
+      routes.v2(sourcesFor(keys)).finally(() => this.tell(noMessage));
+    this.whilePressed({ ...shown, asked }, () =>
+      form.isV2
+        ? v2.beginQuote(build, { asked, outputDir: form.outputDir })
+        : whileOrdered(this.place, asked, () => this.sendLegacy(sourcesFor(asked), routes)),
+    );
+    return true;
+  }
+
+  /** Sends what earlier presses of a form that is empty now have prepared. False when there is nothing. */
+  continueLeft(shown: OrderPlan, v2: BatchRunner): boolean {
+    if (shown.left.length === 0) return false;
+    const ids = shown.left.map(({ id }) => id);
+    if (!this.getState().pressed && !v2.busy) this.whilePressed(shown, () => v2.recoverPending(ids));
     return true;
   }
 
   tell = (message: Message): void => this.store.setState({ message });
+
+  private whilePressed(pressed: OrderPlan, send: () => Promise<unknown>): void {
+    this.store.setState({ pressed, message: noMessage });
+    void withMinimumDuration(send()).finally(() => this.store.setState({ pressed: null }));
+  }
 
   private async sendLegacy(sources: Source[], { legacy }: BatchRoutes<Source>): Promise<void> {
     const answers = await legacy(sources);

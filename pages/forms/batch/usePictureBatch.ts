@@ -105,6 +105,10 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
         setIsAnswer(false);
       } else if (!batch.getState().pressed && !runner.busy) batch.tell({ text: underWay, tone: 'warning' });
     },
+    /** The form is empty, and the next press continues what was left from before a restart. */
+    hasLeft: next.left.length > 0,
+    /** False when nothing was left. */
+    continueLeft: () => batch.continueLeft(next, runner),
     cancelUnsent: answered(runner.cancelPending),
     resave: shown ? answered(runner.saveSelected) : undefined,
     restore: useHandler((task: GenerationTask, images: string[]) => {

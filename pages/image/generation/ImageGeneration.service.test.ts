@@ -98,6 +98,16 @@ test('a double click orders once, and a form that changes before its request is 
   page.close();
 });
 
+test('an order that is cancelled while it is prepared says so, and costs nothing', async () => {
+  const page = openPage(memoryStorage(), NEWEST);
+  const order = page.press();
+  await page.generation.cancelUnsent();
+  await order;
+  expect(page.generation.getState().message.text).toBe('已取消未提交的生成请求');
+  expect(await practice.submissions()).toMatchObject({ requests: 0 });
+  page.close();
+});
+
 test('a request that a restart kept from leaving waits, and the same form continues it', async () => {
   await practice.order('priceChanged');
   const storage = memoryStorage();

@@ -73,8 +73,8 @@ export class ImageGeneration {
   constructor(api: ApiClient, businessMode: BusinessMode) {
     this.api = api;
     this.businessMode = businessMode;
-    const onError = (message: Message) => this.change({ message });
-    const page = { draftRevisionRef: { current: 0 }, onEvent: showProgress, onError };
+    const onNotice = (message: Message) => this.change({ message });
+    const page = { draftRevisionRef: { current: 0 }, onEvent: showProgress, onNotice };
     this.vessa35 = new GenerationV2Workflow({
       apiClient: api,
       businessMode,
@@ -135,10 +135,7 @@ export class ImageGeneration {
     this.change({ isSending: false });
   };
 
-  cancelUnsent = async (): Promise<void> => {
-    await this.vessa35.cancelPending();
-    this.change({ message: this.vessa35.getState().message });
-  };
+  cancelUnsent = (): Promise<void> => this.vessa35.cancelPending();
 
   /** Saves the selected pictures again, into their task's folder, or `folder` when it has none. */
   saveSelected = async (folder: string): Promise<void> => {
@@ -183,7 +180,7 @@ export class ImageGeneration {
     const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
     const open = unansweredFor([key], known);
     if (open) {
-      void this.vessa35.askNow(open.id);
+      void this.vessa35.recoverPending([open.id]);
       return this.tell('这份图片任务正在处理，结果会自动更新', 'working');
     }
     if (order.form.model === 'image_gpt_2_5') return this.sendVessa35(order, key);

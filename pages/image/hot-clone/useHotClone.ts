@@ -56,6 +56,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   ]);
 
   function missing(): Missing | undefined {
+    if (batch.hasLeft) return undefined;
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
     if (!product) return { text: '请先上传你自己的商品或服装图片', field: 'images' };
     return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;
@@ -91,7 +92,7 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
       setOutputDir(chosen);
     },
     generate() {
-      if (!product) return;
+      if (batch.continueLeft() || !product) return;
       const orderOf = (files: readonly File[]): CloneOrder => ({
         ...form,
         title,

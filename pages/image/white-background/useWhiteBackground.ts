@@ -55,6 +55,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     setForm((current) => ({ ...current, ...changes }));
   };
   function missing(): Missing | undefined {
+    if (batch.hasLeft) return undefined;
     if (photos.length === 0) return { text: '请先上传商品图', field: 'photos' };
     return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;
   }
@@ -83,6 +84,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
       setOutputDir(folder);
     },
     generate() {
+      if (batch.continueLeft()) return;
       const refusal = outputFolderRefusal(outputDir);
       if (refusal) return batch.tell({ text: refusal, tone: 'warning' });
       const orderOf = (files: readonly File[]): WhiteOrder => ({

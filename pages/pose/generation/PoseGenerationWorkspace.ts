@@ -165,7 +165,7 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
   /** Stops the batches under way, and cancels every request that has not left. */
   cancelUnsubmitted = (): Promise<void> => {
     this.stopVersion += 1;
-    this.runners.invalidateQuotes();
+    this.runners.stopOrders();
     this.set({ message: noMessage });
     return this.cancelWhenIdle(this.runners.unsent().map(({ id }) => id));
   };

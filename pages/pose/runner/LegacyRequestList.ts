@@ -1,11 +1,11 @@
-import { errorText, UserRefusal } from '../../../contracts/errors/customerMessage';
+import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { isSameJson } from '../../../contracts/values/records';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { JournalNotSaved } from '../../base/createJournal';
 import { isoNow } from '../../base/isoNow';
 import {
   checkLegacyRecord,
-  LEGACY_JOURNAL_NOT_SAVED,
   type LegacyPendingRequest,
   type LegacyRunnerPage,
   legacyJournal,
@@ -104,7 +104,7 @@ export class LegacyRequestList {
       this.hasStorageFailed = false;
       return stored;
     } catch (error) {
-      if (errorText(error) === LEGACY_JOURNAL_NOT_SAVED) this.hasStorageFailed = true;
+      if (error instanceof JournalNotSaved) this.hasStorageFailed = true;
       throw error;
     }
   }

@@ -21,6 +21,9 @@ export interface BatchRow {
   line?: BatchLine;
 }
 
+/** Where the table has a word of its own for a stored status. */
+const ROW_WORDS: { readonly [status: string]: string } = { 上传素材: '上传中' };
+
 const VESSA_35_RULE = '一张母图分成 9 张';
 
 function statusText(task: GenerationTask, step: CardStep, word: string): string {
@@ -28,7 +31,8 @@ function statusText(task: GenerationTask, step: CardStep, word: string): string 
   const saved = paths.filter(Boolean).length;
   if (saved > 0 && step === 'done') return `已保存 ${saved} 个结果`;
   if (saved > 0 && step === 'unsaved') return `保存失败 ${saved}/${paths.length}`;
-  return task.status === '上传素材' ? '上传中' : task.status || word;
+  const { status = '' } = task;
+  return ROW_WORDS[status] ?? (status || word);
 }
 
 /** `line` is the form's, when it still has it. */

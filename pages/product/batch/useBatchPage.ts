@@ -4,9 +4,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import { isFirstOfItsKey, notUnderWay, type OrderPlan, planOrder } from '../../tasks/generation-v2/planOrder';
+import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -90,8 +88,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const keys = useMemo(() => batchLineKeys(form, used, lines), [form, used, lines]);
   const tasks = useTasks((all) => all.filter(isOfPage('batch', businessMode)));
   const plan = useMemo(
-    () => planOrder(keys, runner.pending, pageHistory('batch', businessMode, tasks)),
-    [keys, runner.pending, businessMode, tasks],
+    () => planOrder(keys, runner.pending, pageHistory('batch', businessMode, tasks), form.files.length === 0),
+    [keys, runner.pending, businessMode, tasks, form.files],
   );
   const table = useBatchTable({ form, lines, plan, tasks, templateCount: templates.ticked.length });
 
@@ -104,12 +102,11 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     edit((current) => ({ ...current, draft: { ...current.draft, ...changes } }));
 
   const askedLines = (asked: readonly string[]): AskedLine[] =>
-    lines
-      .map((line, place) => ({ line, place, key: keys[place] ?? '' }))
-      .filter(({ key, place }) => asked.includes(key) && isFirstOfItsKey(key, place, keys));
-
-  // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
-  const left = form.files.length === 0 ? runner.pending.filter(isUnsent) : [];
+    picturesFor(
+      asked,
+      lines.map((line, place) => ({ line, place, key: keys[place] ?? '' })),
+      keys,
+    );
 
   async function startV2(): Promise<void> {
     const refusal = detailGpt25Refusal(session, form, runner.capability);
@@ -131,8 +128,9 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     }
   }
 
+  const { left } = plan;
   const usesRunner = isV2 || left.length > 0;
-  const v2Label = plan.isContinued || left.length > 0 ? '继续生成' : '开始生成';
+  const v2Label = plan.isContinued ? '继续生成' : '开始生成';
   const videoObstacle = kind === 'video' ? videoModels.message : '';
   return {
     form,
@@ -174,7 +172,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       press(async () => {
         setMessage(noMessage);
         try {
-          if (left.length > 0) await continueUnsent(runner);
+          if (left.length > 0) await runner.recoverPending(left.map(({ id }) => id));
           else await (isV2 ? startV2() : startLegacy());
         } catch (error) {
           setMessage(failureMessage(error));

@@ -15,7 +15,6 @@ import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
-import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
 import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
@@ -50,7 +49,10 @@ interface BatchState {
 export interface BatchContext {
   apiClient: UploadApi;
   session: Pick<AccountSession, 'actor_user_name'>;
-  runner: Pick<GenerationRunner, 'beginQuote' | 'cancelPending' | 'capability' | 'pending'>;
+  runner: Pick<
+    GenerationRunner,
+    'beginQuote' | 'recoverPending' | 'cancelPending' | 'capability' | 'pending'
+  >;
 }
 
 const EVENT_STEPS: Record<TaskLifecycleEvent['state'], RowStep> = {
@@ -231,7 +233,7 @@ export class BuyerShowBatch {
     let ids = unsent.map(({ id }) => id);
     // A continued request whose price had changed is as unsent as the others.
     this.changeRowsOf(ids, { step: 'submitting' });
-    if (unsent.length > 0) await continueUnsent(context.runner);
+    if (unsent.length > 0) await context.runner.recoverPending(ids);
     else {
       const { rows, options } = this.getState();
       const journal = this.journal();

@@ -4,9 +4,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
 import { EVENT_TONES } from '../../tasks/generation-v2/messageTones';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
@@ -64,14 +62,12 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   const tasks = useTasks((all) => all.filter(isOfPage('buyer_show', businessMode)));
   const key = useMemo(() => buyerShowKey(form, businessMode), [form, businessMode]);
   const plan = useMemo(
-    () => planOrder([key], pending, pageHistory('buyer_show', businessMode, tasks)),
-    [key, pending, businessMode, tasks],
+    () => planOrder([key], pending, pageHistory('buyer_show', businessMode, tasks), !form.productFile),
+    [key, pending, businessMode, tasks, form.productFile],
   );
-  // After a restart the form is empty; what it has prepared needs no form.
-  const hasLeft = !form.productFile && pending.some(isUnsent);
 
   function obstacle(): string {
-    if (hasLeft) return '';
+    if (plan.left.length > 0) return '';
     if (plan.isUnderWay) return '这份任务正在处理，结果会自动更新';
     const ratios = capabilityTier(capability, form.resolution)?.ratioOptions ?? [];
     const isOffered = ratios.some(({ value }) => value === form.ratio);
@@ -108,7 +104,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     runner,
     isBusy: isPressed || runner.busy,
     obstacle: obstacle(),
-    submitLabel: hasLeft || plan.isContinued ? '继续生成' : '生成 4 张买家秀',
+    submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
     note: plan.note,
     status: pageOrRunnerMessage(notice, runner),
     change,
@@ -125,9 +121,9 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       setOutputDir(folder);
     },
     generate() {
-      if (hasLeft) {
+      if (plan.left.length > 0) {
         clearNotice();
-        return void press(() => continueUnsent(runner));
+        return void press(() => runner.recoverPending(plan.left.map(({ id }) => id)));
       }
       const { productFile } = form;
       if (!productFile) return tell('请上传商品图', 'warning');

@@ -3,7 +3,8 @@ import { resultUrlsFromResponse } from '../../api/taskReply';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import type { BuildRequests } from '../../tasks/generation-v2/chooseRequests';
 import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
-import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
+import { picturesFor } from '../../tasks/generation-v2/planOrder';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
 import type { GenerationRunner } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { sliceMotherImage } from '../../tasks/saving/sliceResults';
@@ -43,14 +44,14 @@ function packageRefusal(order: PackageOrder, runners: PackageRunners): string {
     : '';
 }
 
+interface StepOrder {
+  runner: GenerationRunner;
+  quote(): ReturnType<GenerationRunner['beginQuote']>;
+}
+
 /** Prices the pictures of all steps, and sends them if every one has a price. */
-async function quoteAndConfirm(
-  orders: readonly { runner: GenerationRunner; asked: readonly string[]; build: BuildRequests }[],
-  onPriced: () => void,
-): Promise<void> {
-  const reviews = await Promise.all(
-    orders.map(({ runner, asked, build }) => runner.beginQuote(build, { asked, quoteOnly: true })),
-  );
+async function quoteAndConfirm(orders: readonly StepOrder[], onPriced: () => void): Promise<void> {
+  const reviews = await Promise.all(orders.map(({ quote }) => quote()));
   if (!reviews.every((review) => review?.failures.length === 0)) {
     throw new UserRefusal('整包费用核算未全部通过，尚未提交生成');
   }
@@ -59,10 +60,15 @@ async function quoteAndConfirm(
 }
 
 /** Sends what earlier presses have prepared, whatever is in the form. */
-export function continuePackages(runners: PackageRunners, onPriced: () => void): Promise<void> {
-  const orders = Object.values(runners).flatMap((runner) => {
-    const asked = runner.pending.filter(isUnsent).flatMap(({ details }) => details?.pictureKey ?? []);
-    return asked.length > 0 ? [{ runner, asked, build: async () => [] }] : [];
+export function continuePackages(
+  runners: PackageRunners,
+  left: readonly PendingImageRequest[],
+  onPriced: () => void,
+): Promise<void> {
+  const orders = Object.values(runners).flatMap((runner): StepOrder[] => {
+    const ids = runner.pending.filter((entry) => left.includes(entry)).map(({ id }) => id);
+    const quote = () => runner.recoverPending(ids, { quoteOnly: true });
+    return ids.length > 0 ? [{ runner, quote }] : [];
   });
   return quoteAndConfirm(orders, onPriced);
 }
@@ -86,11 +92,14 @@ export async function beginPackageGeneration(
   }
   const build: BuildRequests = (keys) =>
     Promise.all(press.requests.filter(({ key }) => keys.includes(key)).map(prepare));
-  const orders = selectedSteps(order).flatMap((step) => {
-    const isAsked = ({ key, ...picture }: PackagePlan['pictures'][number]) =>
-      picture.step === step && press.asked.includes(key);
-    const asked = [...new Set(plan.pictures.filter(isAsked).map(({ key }) => key))];
-    return asked.length > 0 ? [{ runner: runners[step], asked, build }] : [];
+  const keys = plan.pictures.map(({ key }) => key);
+  const chosen = picturesFor(press.asked, plan.pictures, keys);
+  const orders = selectedSteps(order).flatMap((step): StepOrder[] => {
+    const runner = runners[step];
+    const asked = chosen.filter((picture) => picture.step === step).map(({ key }) => key);
+    return asked.length > 0
+      ? [{ runner, quote: () => runner.beginQuote(build, { asked, quoteOnly: true }) }]
+      : [];
   });
   await quoteAndConfirm(orders, onPriced);
 }

@@ -4,7 +4,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import { isFirstOfItsKey, notUnderWay } from '../../tasks/generation-v2/planOrder';
+import { notUnderWay, picturesFor } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { createSharedUploads } from '../createSharedUploads';
@@ -42,11 +42,10 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
     isV2
       ? [batchId, place, step, ...(quantity ? [quantity] : [])].join('-')
       : makeClientRequestId(`${businessMode}-package-${PACKAGE_FILE_NAMES[step]}`);
-  const isNew = ({ key }: PackagePicture, index: number) =>
-    asked.includes(key) && !prepared.includes(key) && isFirstOfItsKey(key, index, keys);
-  const requests = pictures
-    .filter(isNew)
-    .map((picture): NewPackageRequest => ({ ...picture, id: idOf(picture) }));
+  const missing = asked.filter((key) => !prepared.includes(key));
+  const requests = picturesFor(missing, pictures, keys).map(
+    (picture): NewPackageRequest => ({ ...picture, id: idOf(picture) }),
+  );
 
   /** The pictures that a package lacks go to the others. */
   function earlierFolder(item: PackageProductItem): string | undefined {

@@ -3,7 +3,6 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -102,8 +101,9 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   // biome-ignore lint/correctness/useExhaustiveDependencies: the journals are listed one by one
   const plan = useMemo(() => {
     const keys = pictures.map(({ key }) => key);
-    return planOrder(keys, journals.flat(), pageHistory('product_package', businessMode, records));
-  }, [pictures, businessMode, records, ...journals]);
+    const history = pageHistory('product_package', businessMode, records);
+    return planOrder(keys, journals.flat(), history, products.length === 0);
+  }, [pictures, products, businessMode, records, ...journals]);
   const rows = useMemo(() => {
     const hasPackage = (item: PackageProductItem) =>
       plan.pictures.some(
@@ -128,13 +128,12 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     edit((current) => ({ ...current, [step]: { ...current[step], ...changes } }));
   }
 
-  // After a restart the form is empty; what it has prepared needs no form.
-  const hasLeft = products.length === 0 && journals.flat().some(isUnsent);
+  const hasLeft = plan.left.length > 0;
 
   async function runV2(order: PackageOrder): Promise<void> {
     const onPriced = () => progress.tell('整包请求已准备好，正在提交生成', 'working');
     progress.begin();
-    if (hasLeft) await continuePackages(runners, onPriced);
+    if (hasLeft) await continuePackages(runners, plan.left, onPriced);
     else await beginPackageGeneration({ api: apiClient, runners, onPriced }, order, { pictures, plan });
     progress.tell('');
     setLastRoot(order.outputRoot);
@@ -158,7 +157,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     message,
     log,
     rows,
-    next: { ...nextPackagePress({ pictures, plan }), isContinued: plan.isContinued || hasLeft },
+    next: nextPackagePress({ pictures, plan }),
     hasHistory: records.length > 0,
     selectedTaskId: selected?.task.id,
     edit,

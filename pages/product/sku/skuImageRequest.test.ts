@@ -34,7 +34,7 @@ test.each([
   ],
   [
     { model: 'image_gpt_2_5', resolution: '2K' },
-    { resolution: '2K', reference_mode: 'lighting', business_mode: 'cross', sku_quantity: 7 },
+    { resolution: '2K', reference_mode: 'auto', business_mode: 'cross', sku_quantity: 7 },
   ],
 ])('builds the request for %j', (choice, body) => {
   expect(buildSkuImageRequest({ ...input, ...choice })).toMatchObject(body);

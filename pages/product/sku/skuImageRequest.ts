@@ -36,6 +36,8 @@ export function buildSkuImageRequest(input: SkuImageRequestInput): PlainRecord {
     task_type: 'sku_image',
     sku_quantity: input.skuQuantity,
     template_id: input.templateId,
+    // Without references the choice means nothing, and must not make another order of it.
+    reference_mode: referenceImageUrls.length > 0 ? input.referenceMode : 'auto',
     aspect_ratio: input.aspectRatio,
   };
   if (model === 'image_gpt_2_5') {
@@ -44,7 +46,6 @@ export function buildSkuImageRequest(input: SkuImageRequestInput): PlainRecord {
       ...picture,
       business_mode: wireBusinessMode(input.businessMode),
       resolution,
-      reference_mode: input.referenceMode,
       product_image_ref: { url: productImageUrl },
       reference_image_refs: referenceImageUrls.map((url) => ({ url })),
     };
@@ -56,11 +57,7 @@ export function buildSkuImageRequest(input: SkuImageRequestInput): PlainRecord {
     throw new UserRefusal('Vessa2.5 不支持 4:5 比例');
   const tier = model === 'image_gpt' ? SKU_SIZE_TIER : resolution;
   if (!['1K', '2K', '4K'].includes(tier)) throw new UserRefusal('SKU 图片分辨率不合法');
-  const settings = {
-    ...picture,
-    reference_mode: referenceImageUrls.length > 0 ? input.referenceMode : 'auto',
-    size_tier: tier,
-  };
+  const settings = { ...picture, size_tier: tier };
   return {
     ...request,
     business_mode: input.businessMode,

@@ -2,9 +2,7 @@ import { useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
-import { continueUnsent } from '../../tasks/generation-v2/continueUnsent';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import { notUnderWay, planOrder } from '../../tasks/generation-v2/planOrder';
+import { notUnderWay, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
@@ -58,21 +56,21 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     () => skuPictures({ ...form, businessMode }, skuQuantities(form)),
     [form, businessMode],
   );
-  const plan = useMemo(() => {
-    const keys = pictures.map(({ key }) => key);
-    return planOrder(keys, runner.pending, pageHistory('sku_image', businessMode, tasks));
-  }, [pictures, runner.pending, businessMode, tasks]);
+  const keys = useMemo(() => pictures.map(({ key }) => key), [pictures]);
+  const isEmpty = !form.productFile;
+  const plan = useMemo(
+    () => planOrder(keys, runner.pending, pageHistory('sku_image', businessMode, tasks), isEmpty),
+    [keys, runner.pending, businessMode, tasks, isEmpty],
+  );
 
   const isSavedSince = results.isUnsaved && !tasks.some(isUnsaved);
 
   const isV2 = form.model === 'image_gpt_2_5';
-  // After a restart the form is empty; what it has prepared for Vessa 3.5 needs no form.
-  const left = form.productFile ? [] : runner.pending.filter(isUnsent);
-  const isContinued = plan.isContinued || left.length > 0;
+  const { left, isContinued } = plan;
   // After a restart the cards show what was made before.
   const shownTaskId = results.taskId || tasks.find(({ taskId }) => taskId)?.taskId;
   const isBusy = isPressed || ((isV2 || left.length > 0) && runner.busy);
-  const ofKeys = (keys: readonly string[]) => pictures.filter(({ key }) => keys.includes(key));
+  const picturesOf = (asked: readonly string[]) => picturesFor(asked, pictures, keys);
 
   function obstacle(): string {
     if (left.length > 0) return '';
@@ -100,7 +98,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     const showStage = (text: string) => isAnswered || store.setState({ message: { text, tone: 'working' } });
     store.setState(noResults);
     showStage('正在准备 SKU 图片任务');
-    const { answered, ended } = sendSkuImages(apiClient, order, ofKeys(asked), showStage);
+    const { answered, ended } = sendSkuImages(apiClient, order, picturesOf(asked), showStage);
     store.setState(await answered);
     isAnswered = true;
     void ended.then((end) => store.setState({ ...end, hasPreviews: end.message.tone === 'success' }));
@@ -124,8 +122,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     next:
       left.length > 0
         ? left.map(({ details }) => Number(details?.['SKU 数量']))
-        : (plan.isUnderWay ? pictures : ofKeys(plan.asked)).map(({ quantity }) => quantity),
-    note: left.length > 0 ? '' : plan.note,
+        : (plan.isUnderWay ? pictures : picturesOf(plan.asked)).map(({ quantity }) => quantity),
+    note: plan.note,
     status: pageOrRunnerMessage(isSavedSince ? noMessage : results.message, runner),
     taskLine: isV2 && runner.busy ? '正在处理原请求' : shownTaskId ? publicTaskCode(shownTaskId) : '等待生成',
     change,
@@ -143,13 +141,13 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       change({ referenceFiles: referenceFiles.toSpliced(place ?? referenceFiles.length, 1, ...taken) });
     },
     generate() {
-      if (left.length > 0) return void press(byRunner(() => continueUnsent(runner)));
+      if (left.length > 0) return void press(byRunner(() => runner.recoverPending(left.map(({ id }) => id))));
       const { productFile } = form;
       const refusal = skuFormRefusal(form, runner.capability) || outputFolderRefusal(form.outputDir);
       if (refusal || !productFile) return refuse(refusal);
       const order = { ...form, productFile, businessMode, operator: session.actor_user_name || '当前账号' };
       const sendV2 = byRunner(() =>
-        runner.beginQuote((keys) => prepareSkuImages(apiClient, order, ofKeys(keys)), {
+        runner.beginQuote((missing) => prepareSkuImages(apiClient, order, picturesOf(missing)), {
           asked: plan.asked,
           outputDir: form.outputDir.trim(),
         }),

@@ -143,7 +143,8 @@ test('a request that its page still tries to save is over once the user has save
   });
   host.refuse(...images);
   workflow.start();
-  await workflow.beginQuote(async () => [aPendingRequest()]);
+  const details = { pictureKey: 'cup' };
+  await workflow.beginQuote(async () => [aPendingRequest({ details })], { asked: ['cup'] });
   await vi.advanceTimersByTimeAsync(10_000);
   const [task] = loadGenerationTasks();
   expect(task?.status).toBe('保存失败');

@@ -6,7 +6,7 @@ import type { GenerationV2Body } from '../../../contracts/generation-v2/buildGen
 import type { PlainRecord } from '../../../contracts/values/records';
 import capabilities from '../../../service/capabilities/generation-v2.json';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
-import { beginAccountScope } from '../../base/accountScope';
+import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { wait } from '../../base/wait';
 import { loadGenerationTasks } from '../records/generationTaskStore';
 import { acquireBatchPollTask, claimTaskSave, releaseBatchPollTask } from '../records/taskClaims';
@@ -14,12 +14,13 @@ import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
 import { aLookup, aReceipt, aResult, imageCalls } from '../testing/imageCalls';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 import { pauseBetweenSteps } from './ImageRequestFollower';
+import { mergePendingImageRequests } from './imageJournal';
 import type { ImageWorkflow } from './imageWorkflows';
 import type { PendingImageRequest } from './PendingImageRequest';
 import type { WorkflowPage } from './WorkflowState';
 
 const ID = 'poster-1';
-const inForm = { details: { generationDraftKey: 'form' } };
+const inForm = { details: { pictureKey: 'form' } };
 let api: ReturnType<typeof imageCalls>;
 let storage: ReturnType<typeof memoryStorage>;
 /** Every picture handed to the host, with its folder. */
@@ -69,8 +70,15 @@ function open(page: Partial<WorkflowPage> = {}, pendingWorkflow: ImageWorkflow =
 
 const press = (workflow: GenerationV2Workflow, request = aPendingRequest(inForm)) => {
   const build = vi.fn(async () => [request]);
-  return { build, done: workflow.beginQuote(build, { draftKey: 'form' }) };
+  return { build, done: workflow.beginQuote(build, { asked: ['form'] }) };
 };
+
+/** Orders a picture for each key, which is also the id of its request. */
+const order = (workflow: GenerationV2Workflow, asked: string[], fields: Partial<PendingImageRequest> = {}) =>
+  workflow.beginQuote(
+    async (keys) => keys.map((key) => aPendingRequest({ id: key, details: { pictureKey: key }, ...fields })),
+    { asked },
+  );
 
 const seconds = (count: number) => vi.advanceTimersByTimeAsync(count * 1000);
 
@@ -124,12 +132,14 @@ const loseReply = () =>
 
 test('a picture whose request had no answer at the click is not ordered again by an answer that comes just then', async () => {
   const workflow = open();
-  const cup = { details: { pictureKey: 'cup' } };
-  const order = (id: string) =>
-    workflow.beginQuote(async () => [aPendingRequest({ ...cup, id })], { pictureKeys: ['cup'] });
+  const pressFor = (id: string) =>
+    workflow.beginQuote(async () => [aPendingRequest({ ...inForm, id })], {
+      asked: ['form'],
+      allowsAnother: true,
+    });
   loseReply();
   api.lookupGenerationV2Request.mockResolvedValue(aLookup(ID, 'accepting'));
-  await order(ID);
+  await pressFor(ID);
   await seconds(40);
 
   api.getGenerationV2Capabilities.mockImplementationOnce(async () => {
@@ -140,7 +150,7 @@ test('a picture whose request had no answer at the click is not ordered again by
   api.lookupGenerationV2Request.mockResolvedValue(
     aLookup(ID, 'accepted', { task_id: `v2_${ID}`, query_path }),
   );
-  const second = order('again');
+  const second = pressFor('again');
   await seconds(70);
   await second;
   expect(loadGenerationTasks()).toMatchObject([{ id: ID, taskId: `v2_${ID}` }]);
@@ -234,34 +244,29 @@ test('a hanging connection disables the form for a minute, not permanently', asy
   });
 });
 
-test('held for the user, requests are sent when he says so', async () => {
+test('priced requests that are held for the user outlive edits of the form, and leave when the user says so', async () => {
   const workflow = open();
-  const review = await workflow.beginQuote(async () => [aPendingRequest()], { quoteOnly: true });
+  const hold = () =>
+    workflow.beginQuote(async () => [aPendingRequest(inForm)], { asked: ['form'], quoteOnly: true });
+  const review = await hold();
   expect(workflow.getState().review).toEqual(review);
-  workflow.invalidateQuote();
+  await workflow.cancelPending();
   await workflow.confirmQuote();
   expect(workflow.getState().message.text).toBe('本次准备已失效，请重新点击生成');
-  await workflow.recoverPending([ID], { quoteOnly: true });
+  await hold();
+  workflow.invalidateQuote();
   await workflow.confirmQuote();
   expect(workflow.getState()).toMatchObject({ review: null, pending: [{ taskId: `v2_${ID}` }] });
 });
 
-test('single pictures of an image set are made side by side, each once', async () => {
-  const workflow = open({}, { page: 'ecommerce_set_designer', workspace: 'poster' });
-  const single = (key: string) => {
-    const details = { ecommerceRegenerationKey: key };
-    const page = 'ecommerce_set_designer';
-    const request = aPendingRequest({ id: key, page, generationBatchId: 'set', details });
-    return workflow.beginQuote(async () => [request], { independentKey: key });
-  };
-  await Promise.all([single('a'), single('a'), single('b')]);
-  expect(workflow.getState().pending.map(({ taskId }) => taskId)).toEqual(['v2_a', 'v2_b']);
-  await single('b');
-  expect(workflow.getState().message.text).toBe('这张图片仍有处理中任务，系统会继续查询原请求');
-  const poster = open();
-  await poster.beginQuote(async () => [aPendingRequest()], { independentKey: 'c' });
-  expect(poster.getState().message.text).toBe('当前工作流不支持独立单张请求');
-  expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
+test('requests that an earlier version left unsent are sent as they are, whatever happens to the form', async () => {
+  const left = ['a', 'b'].map((id) => aPendingRequest({ id, details: { generationDraftKey: 'form' } }));
+  mergePendingImageRequests('domestic', left, currentAccountScope(), POSTER);
+  const workflow = open();
+  const sent = workflow.recoverPending(['a', 'b']);
+  workflow.invalidateQuote();
+  await sent;
+  expect(workflow.getState().pending).toMatchObject([{ taskId: 'v2_a' }, { taskId: 'v2_b' }]);
 });
 
 test.each([
@@ -357,8 +362,7 @@ test('once accepted, a task is claimed while others of the same click are in fli
     await wait(1_000);
     return aReceipt('a') as never;
   });
-  const requests = ['a', 'b'].map((id) => aPendingRequest({ id, generationBatchId: 'both' }));
-  void open().beginQuote(async () => requests);
+  void order(open(), ['a', 'b']);
   await seconds(0.5);
   expect(['a', 'b', 'v2_b'].map(acquireBatchPollTask)).toEqual([false, false, false]);
 });
@@ -366,9 +370,7 @@ test('once accepted, a task is claimed while others of the same click are in fli
 test('the page counts the pictures of the whole batch, and each card its own', async () => {
   api.queryTask.mockImplementation(async (taskId: string) => aResult(taskId.replace('v2_', '')) as never);
   const workflow = open();
-  await workflow.beginQuote(async () =>
-    ['a', 'b'].map((id) => aPendingRequest({ id, generationBatchId: 'both' })),
-  );
+  await order(workflow, ['a', 'b'], { generationBatchId: 'both' });
   await seconds(20);
   expect(workflow.getState()).toMatchObject({ pending: [], message: { text: '已自动保存 2 张图片' } });
   expect(loadGenerationTasks().map(({ message }) => message)).toEqual(Array(2).fill('已自动保存 1 张图片'));
@@ -398,9 +400,9 @@ test('while its user saves a request from its card, the page waits with its own 
 });
 
 test('requests that wait for their turn are asked about once, however often the page looks at its list', async () => {
-  const requests = ['a', 'b', 'c', 'd', 'e', 'f'].map((id) => aPendingRequest({ id, generationBatchId: id }));
+  const ids = ['a', 'b', 'c', 'd', 'e', 'f'];
   const earlier = open();
-  await earlier.beginQuote(async () => requests);
+  await order(earlier, ids);
   await seconds(1);
   earlier.stop();
   const asked: string[] = [];
@@ -413,7 +415,7 @@ test('requests that wait for their turn are asked about once, however often the 
   // Every page operation ends by re-reading the journal.
   await workflow.saveSelected();
   await seconds(2);
-  expect(asked.sort()).toEqual(requests.map(({ id }) => `v2_${id}`));
+  expect(asked.sort()).toEqual(ids.map((id) => `v2_${id}`));
 });
 
 test('two pages with the same request save its pictures once', async () => {

@@ -6,7 +6,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
-import { noMessage } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
 import { mirrorPendingRecord, storedTask, writeTogether } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
@@ -15,14 +15,10 @@ import { advanceImageRequest } from './advanceImageRequest';
 import { batchMessage } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
 import {
-  assertNotSent,
   type BuildRequests,
   buildBatchRequests,
-  chooseFormRequests,
   choosePictureRequests,
-  chooseSingleRequest,
   pressedPictures,
-  singlePictureKey,
 } from './chooseRequests';
 import {
   createImageRequestCoordinator,
@@ -61,18 +57,15 @@ export class GenerationV2Workflow {
   private readonly list: ImageRequestList;
   private readonly context: ImageRequestContext;
   private readonly capabilities: CapabilityWatch;
-  private readonly coordinator: ImageRequestCoordinator;
   private readonly follower: ImageRequestFollower;
   private isStarted = false;
   private operation: 'none' | 'preparing' | 'sending' | 'other' = 'none';
-  /** The last order with `asked`. Once it is priced, edits of the form don't stop it. */
-  private order: { isPriced: boolean; isCancelled: boolean } | null = null;
+  /** The last order, but for batches. */
+  private order = { isCancelled: false };
   /** It made the review that waits for `confirmQuote`. */
-  private reviewer: ImageRequestCoordinator;
+  private reviewer: ImageRequestCoordinator | null = null;
   /** Requests cancelled while they were being prepared. */
   private givenUp: { ids?: readonly string[] } | null = null;
-  /** The single pictures that are being prepared. */
-  private readonly singles = new Set<string>();
   /** Requests of batches that wait in the page's send queue. */
   private readonly queued = new Set<string>();
   private readonly preview: ResultPreview;
@@ -101,12 +94,6 @@ export class GenerationV2Workflow {
     this.capabilities = new CapabilityWatch(api, capabilityWorkflowOf(workflow), (capability) =>
       this.change({ capability }),
     );
-    this.coordinator = createImageRequestCoordinator({
-      ...this.context,
-      readCapabilities: this.capabilities.read,
-      isDraftCurrent: (revision) => revision === page().draftRevisionRef.current,
-    });
-    this.reviewer = this.coordinator;
     this.follower = new ImageRequestFollower((id) => this.takeStep(id));
   }
 
@@ -130,85 +117,96 @@ export class GenerationV2Workflow {
 
   refreshCapability = (): Promise<boolean> => this.capabilities.checkAnew();
 
-  /**
-   * Prices the requests that `build` makes and sends them. A form whose earlier requests were never sent continues
-   * with these.
-   */
-  beginQuote = (build: BuildRequests, options: QuoteOptions = {}): Promise<QuoteReview | undefined> => {
-    const { draftKey, pictureKeys = [], quoteOnly, independentKey, batchHandoff } = options;
-    if (batchHandoff) return this.handOffBatch(build, batchHandoff, draftKey);
-    if (independentKey) return this.makeSingle(build, independentKey);
-    if (options.asked) return this.orderPictures(build, options.asked, options);
-    this.order = null;
-    const { businessMode, workflow } = this.list;
-    const order = async () => {
-      assertNotSent(this.list, options);
-      const revision = this.page().draftRevisionRef.current;
+  /** Prices and sends the pictures that a press asks for. `build` makes the requests that earlier presses haven't made. */
+  beginQuote = (build: BuildRequests, options: QuoteOptions): Promise<QuoteReview | undefined> => {
+    const { asked, outputDir, allowsAnother, quoteOnly } = options;
+    const choose = async () => {
+      // Decided at the press: an answer that comes a moment later doesn't turn an impatient press into a new order.
+      const keys = pressedPictures(this.list, asked, allowsAnother);
       await this.assertAvailable();
-      const requests = await chooseFormRequests(this.list, build, draftKey);
-      return this.quoteAndSend(this.coordinator, requests, revision, quoteOnly);
+      return choosePictureRequests(this.list, build, keys, outputDir);
     };
-    return this.operate('preparing', () => whileOrdered([workflow.page, businessMode], pictureKeys, order));
+    return this.sendOrder(asked, choose, { quoteOnly, dependsOnForm: true });
   };
 
   confirmQuote = async (): Promise<void> => {
     await this.operate('preparing', async () => {
       const { review } = this.state;
-      if (!review) throw new UserRefusal('本次准备已失效，请重新点击生成');
+      if (!review || !this.reviewer) throw new UserRefusal('本次准备已失效，请重新点击生成');
       await this.send(this.reviewer, review);
     });
   };
 
-  /** Queries sent requests at once. When none of them was sent, quotes and sends them. */
-  recoverPending = async (
+  /** Queries sent requests at once. When none of them was sent, prices and sends them as they are. */
+  recoverPending = (
     ids?: readonly string[],
-    { quoteOnly }: { quoteOnly?: boolean } = {},
-  ): Promise<QuoteReview | undefined> => {
-    const requests = this.chosen(ids).filter((entry) => !this.isSingle(entry));
-    const sent = requests.filter((entry) => !isUnsent(entry));
-    if (sent.length > 0) {
-      void this.follower.followAnew(sent.map(({ id }) => id));
-      if (quoteOnly && sent.length < requests.length) {
-        this.change({
-          message: { text: '原请求受理状态尚未确认，系统会继续查询；尚未提交其他生成', tone: 'working' },
-        });
-      }
-      return undefined;
-    }
-    const revision = this.page().draftRevisionRef.current;
-    if (requests.length === 0) return undefined;
-    return this.operate('preparing', () =>
-      this.quoteAndSend(this.coordinator, requests, revision, quoteOnly),
-    );
-  };
+    { quoteOnly }: Pick<QuoteOptions, 'quoteOnly'> = {},
+  ): Promise<QuoteReview | undefined> =>
+    this.attempt(() => {
+      const requests = this.chosen(ids);
+      const sent = requests.filter((entry) => !isUnsent(entry));
+      if (sent.length > 0) void this.follower.followAnew(sent.map(({ id }) => id));
+      if (sent.length > 0 || requests.length === 0) return undefined;
+      const keys = requests.flatMap(({ details }) => details?.pictureKey ?? []);
+      return this.sendOrder(keys, async () => requests, { quoteOnly });
+    });
 
-  /** Polls or looks up a sent request at once. */
-  askNow = (id: string): Promise<void> => this.follower.followAnew([id]);
+  /**
+   * Prices and sends a new batch of the outfit or pose page. The form is free once the batch is priced; its requests
+   * leave when `handoff` gives them their turn.
+   */
+  sendBatch = async (batchId: string, build: BuildRequests, handoff: BatchHandoff): Promise<void> => {
+    const { draftRevisionRef } = this.page();
+    let isQuoted = false;
+    const coordinator = createImageRequestCoordinator({
+      ...this.context,
+      readCapabilities: this.capabilities.read,
+      isDraftCurrent: (revision) =>
+        handoff.isCurrent() && (isQuoted || revision === draftRevisionRef.current),
+    });
+    const review = await this.operate('preparing', async () => {
+      const revision = draftRevisionRef.current;
+      const requests = await buildBatchRequests(this.list, build, batchId);
+      const quoted = await this.quoteBatch(coordinator, requests, revision);
+      isQuoted = true;
+      for (const { id } of quoted.tasks) this.queued.add(id);
+      return quoted;
+    });
+    if (!review) return;
+    try {
+      await handoff.enqueue(() => this.deliver(coordinator, review));
+    } finally {
+      for (const { id } of review.tasks) this.queued.delete(id);
+      await this.takeUp();
+    }
+  };
 
   /** Cancels unsent requests. Sent ones may cost points and are polled to their end. */
   cancelPending = (ids?: readonly string[]): Promise<void> =>
     this.attempt(async () => {
       if (!this.list.isCurrent) return;
       if (this.operation !== 'preparing' && this.cancellable(ids).length === 0) {
-        return this.change({
-          message: { text: '已发出的任务不能放弃，系统会继续查询结果', tone: 'warning' },
-        });
+        return this.tell({ text: '已发出的任务不能放弃，系统会继续查询结果', tone: 'warning' });
       }
-      if (this.order) this.order.isCancelled = true;
-      this.invalidateQuote();
+      this.stopOrder();
       this.change({ review: null });
       if (this.operation === 'none') {
         await this.operate('other', async () => this.dropUnsent(ids));
       } else {
         this.givenUp = { ids };
-        this.change({ message: { text: '已停止后续提交，正在结束当前准备操作', tone: 'working' } });
+        this.tell({ text: '已停止后续提交，正在结束当前准备操作', tone: 'working' });
       }
     });
 
-  /** The form has changed: nothing that is being prepared for it may be sent. */
+  /** The form has changed: nothing that is being prepared for it may be sent. Priced requests may. */
   invalidateQuote = (): void => {
     this.page().draftRevisionRef.current += 1;
-    if (!this.order?.isPriced) this.change({ review: null });
+  };
+
+  /** Nothing more is sent of the current order. */
+  stopOrder = (): void => {
+    this.order.isCancelled = true;
+    this.invalidateQuote();
   };
 
   selectTask = (task: GenerationTask, images = task.resultImages ?? []): void => {
@@ -254,11 +252,14 @@ export class GenerationV2Workflow {
     try {
       return await step();
     } catch (error) {
-      const message = failureMessage(error);
-      this.change({ message });
-      if (this.list.isCurrent) this.page().onError?.(message);
+      this.tell(failureMessage(error));
       return undefined;
     }
+  }
+
+  private tell(message: Message): void {
+    this.change({ message });
+    if (this.list.isCurrent) this.page().onNotice?.(message);
   }
 
   /** One operation at a time. */
@@ -273,7 +274,13 @@ export class GenerationV2Workflow {
     }
     this.operation = operation;
     this.change({ busy: true, message: noMessage });
-    const result = await this.attempt(step);
+    const result = await this.attempt(() =>
+      step().catch((error) => {
+        // The cancellation says what became of it.
+        if (!this.givenUp || operation === 'other') throw error;
+        return undefined;
+      }),
+    );
     const { givenUp } = this;
     this.givenUp = null;
     if (givenUp) await this.attempt(() => this.dropUnsent(givenUp.ids));
@@ -314,8 +321,7 @@ export class GenerationV2Workflow {
       const pending = this.list.read();
       this.change({ pending });
       const waiting = pending.filter(
-        (entry) =>
-          this.operation === 'none' && !this.isSingle(entry) && !this.queued.has(entry.id) && isUnsent(entry),
+        (entry) => this.operation === 'none' && !this.queued.has(entry.id) && isUnsent(entry),
       );
       const untold = waiting
         .map(asWaiting)
@@ -330,10 +336,8 @@ export class GenerationV2Workflow {
     return this.list.read().filter(({ id }) => !ids || ids.includes(id));
   }
 
-  private isSingle = (entry: GenerationTask): boolean => this.singles.has(singlePictureKey(entry));
-
   private cancellable(ids?: readonly string[]): PendingImageRequest[] {
-    return this.chosen(ids).filter((entry) => isUnsent(entry) && !this.isSingle(entry));
+    return this.chosen(ids).filter((entry) => isUnsent(entry));
   }
 
   private dropUnsent(ids?: readonly string[]): void {
@@ -342,49 +346,38 @@ export class GenerationV2Workflow {
       '已取消生成',
       this.context.texts?.cancelled ?? '未提交生成，已取消此请求',
     );
-    this.change({ review: null, message: { text: '已取消未提交的生成请求', tone: 'neutral' } });
-  }
-
-  private quote(
-    coordinator: ImageRequestCoordinator,
-    requests: readonly PendingImageRequest[],
-    revision: number,
-  ): Promise<QuoteReview> {
     this.change({ review: null });
-    return coordinator.quote(requests, revision).catch((error) => {
-      // A retry would be refused every time, so the next click makes new requests.
-      if (error instanceof ApiRequestError && FAULTY_REQUEST.includes(error.status)) {
-        this.list.drop(this.chosen(requests.map(({ id }) => id)), '报价失败', error.message);
-      }
-      throw error;
-    });
+    this.tell({ text: '已取消未提交的生成请求', tone: 'neutral' });
   }
 
-  private orderPictures(
-    build: BuildRequests,
-    asked: readonly string[],
-    { outputDir, quoteOnly, allowsAnother }: QuoteOptions,
+  /**
+   * Prices the chosen requests and sends those that got a price, or holds them for `confirmQuote`. Until they are
+   * priced, an edit of the form stops them if they depend on it.
+   */
+  private sendOrder(
+    pictureKeys: readonly string[],
+    choose: () => Promise<PendingImageRequest[]>,
+    { quoteOnly = false, dependsOnForm = false },
   ): Promise<QuoteReview | undefined> {
     const { list, page } = this;
-    const order = { isPriced: false, isCancelled: false };
-    const isFormCurrent = (revision: number) => revision === page().draftRevisionRef.current;
+    const order = { isCancelled: false };
+    let isFormNeeded = dependsOnForm;
     const coordinator = createImageRequestCoordinator({
       ...this.context,
       readCapabilities: this.capabilities.read,
-      isDraftCurrent: (revision) => !order.isCancelled && (order.isPriced || isFormCurrent(revision)),
+      isDraftCurrent: (revision) =>
+        !order.isCancelled && (!isFormNeeded || revision === page().draftRevisionRef.current),
       isEachAlone: true,
     });
     const send = async () => {
       this.order = order;
-      const keys = pressedPictures(list, asked, allowsAnother);
       const revision = page().draftRevisionRef.current;
-      await this.assertAvailable();
-      const requests = await choosePictureRequests(list, build, keys, outputDir);
+      const requests = await choose();
       this.change({ review: null });
       const review = await coordinator.quote(requests, revision);
-      order.isPriced = true;
-      this.dropFaulty(review.failures);
+      isFormNeeded = false;
       const [failure] = review.failures;
+      for (const { entry, error } of review.failures) this.dropFaulty([entry], error);
       if (failure && review.tasks.length === 0) throw failure.error;
       if (quoteOnly) {
         this.reviewer = coordinator;
@@ -397,66 +390,25 @@ export class GenerationV2Workflow {
       return undefined;
     };
     return this.operate('preparing', () =>
-      whileOrdered([list.workflow.page, list.businessMode], asked, send),
+      whileOrdered([list.workflow.page, list.businessMode], pictureKeys, send),
     );
   }
 
-  /** The service would refuse these prices every time, so the next press makes new requests. */
-  private dropFaulty(failures: QuoteReview['failures']): void {
-    for (const { entry, error } of failures) {
-      if (error instanceof ApiRequestError && FAULTY_REQUEST.includes(error.status))
-        this.list.drop([entry], '报价失败', error.message);
-    }
-  }
-
-  /** Once the batch is priced, later edits of the form don't stop it; only the hand-off does. */
-  private async handOffBatch(
-    build: BuildRequests,
-    handoff: BatchHandoff,
-    batchId?: string,
-  ): Promise<undefined> {
-    const { draftRevisionRef } = this.page();
-    let isQuoted = false;
-    const coordinator = createImageRequestCoordinator({
-      ...this.context,
-      readCapabilities: this.capabilities.read,
-      isDraftCurrent: (revision) =>
-        handoff.isCurrent() && (isQuoted || revision === draftRevisionRef.current),
-    });
-    const review = await this.operate('preparing', async () => {
-      const revision = draftRevisionRef.current;
-      const quoted = await this.quote(
-        coordinator,
-        await buildBatchRequests(this.list, build, batchId),
-        revision,
-      );
-      isQuoted = true;
-      for (const { id } of quoted.tasks) this.queued.add(id);
-      return quoted;
-    });
-    if (!review) return;
-    try {
-      await handoff.enqueue(() => this.deliver(coordinator, review));
-    } finally {
-      for (const { id } of review.tasks) this.queued.delete(id);
-      await this.takeUp();
-    }
-  }
-
-  private async quoteAndSend(
+  private quoteBatch(
     coordinator: ImageRequestCoordinator,
     requests: readonly PendingImageRequest[],
     revision: number,
-    quoteOnly = false,
-  ): Promise<QuoteReview | undefined> {
-    const review = await this.quote(coordinator, requests, revision);
-    if (quoteOnly) {
-      this.reviewer = coordinator;
-      this.change({ review });
-      return review;
-    }
-    await this.send(coordinator, review);
-    return undefined;
+  ): Promise<QuoteReview> {
+    return coordinator.quote(requests, revision).catch((error) => {
+      this.dropFaulty(this.chosen(requests.map(({ id }) => id)), error);
+      throw error;
+    });
+  }
+
+  /** The service would refuse these prices every time, so the next press makes new requests. */
+  private dropFaulty(requests: readonly PendingImageRequest[], error: unknown): void {
+    if (error instanceof ApiRequestError && FAULTY_REQUEST.includes(error.status))
+      this.list.drop(requests, '报价失败', error.message);
   }
 
   private send(coordinator: ImageRequestCoordinator, review: QuoteReview): Promise<void> {
@@ -474,23 +426,6 @@ export class GenerationV2Workflow {
     });
     const ids = tasks.map(({ id }) => id);
     await this.follower.whileSending(ids, () => coordinator.confirm(reviewKey));
-  }
-
-  private async makeSingle(build: BuildRequests, key: string): Promise<undefined> {
-    if (!this.list.isCurrent || this.singles.has(key)) return;
-    this.singles.add(key);
-    await this.attempt(async () => {
-      const coordinator = createImageRequestCoordinator({
-        ...this.context,
-        readCapabilities: this.capabilities.read,
-        isDraftCurrent: () => true,
-        concerns: (entry) => singlePictureKey(entry) === key,
-      });
-      const requests = await chooseSingleRequest(this.list, build, key);
-      await this.deliver(coordinator, await this.quote(coordinator, requests, 0));
-    });
-    this.singles.delete(key);
-    await this.takeUp();
   }
 
   /** Reports a change to the request's card, the balance and the page. */

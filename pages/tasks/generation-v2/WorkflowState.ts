@@ -11,8 +11,8 @@ export interface WorkflowPage extends PreviewOptions {
   /** Raised by the page whenever its form changes. */
   draftRevisionRef: { current: number };
   onEvent?(event: TaskLifecycleEvent): void;
-  /** Receives the failures that become `message`, for a page that shows nothing else of it. */
-  onError?(message: Message): void;
+  /** Receives failures and cancellations, for a page that shows nothing else of `message`. */
+  onNotice?(message: Message): void;
   prepareResult?: PrepareResult;
 }
 
@@ -37,26 +37,18 @@ export interface BatchHandoff {
 export interface QuoteOptions {
   /**
    * The keys of the pictures that a press asks for, see `planOrder`. Each gets one request: the one that an earlier
-   * press left unsent, else a new one. Replaces `draftKey` and `pictureKeys`.
+   * press left unsent, else a new one.
    */
-  asked?: readonly string[];
-  /** With `asked`: where the files go, also those of requests from an earlier press. */
+  asked: readonly string[];
+  /** Where the files go, also those of requests from an earlier press. */
   outputDir?: string;
   /**
-   * With `asked`, for pages with one picture a press: a press while the picture is generated asks for another one, and
-   * only an unanswered request refuses it.
+   * For pages with one picture a press: a press while the picture is generated asks for another one, and only an
+   * unanswered request refuses it.
    */
   allowsAnother?: boolean;
-  /** Identifies the form: the `details.generationDraftKey` of its requests. */
-  draftKey?: string;
-  /** The `details.pictureKey` of the requests that the form asks for. */
-  pictureKeys?: readonly string[];
-  /** Hold the priced requests until `confirmQuote`. */
+  /** Hold the priced requests until `confirmQuote`. Edits of the form don't drop them, `cancelPending` does. */
   quoteOnly?: boolean;
-  /** Identifies one picture of an image set. It runs in parallel with other operations. */
-  independentKey?: string;
-  /** For outfit and pose batches; `draftKey` is then the batch id. */
-  batchHandoff?: BatchHandoff;
 }
 
 export const emptyState: WorkflowState = {

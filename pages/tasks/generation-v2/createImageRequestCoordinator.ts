@@ -75,14 +75,11 @@ export function createImageRequestCoordinator(
     /** Whether the form is still as it was at this revision. */
     isDraftCurrent(revision: number): boolean;
     readCapabilities(): Promise<GenerationV2Capabilities>;
-    /** Which stored requests can block new ones; all when absent. */
-    concerns?(entry: PendingImageRequest): boolean;
-    /** Each request is priced and sent whatever becomes of the others. */
+    /** Each request is priced and sent whatever becomes of the others. Else nothing is sent unless all have a price. */
     isEachAlone?: boolean;
   },
 ) {
   const { api, list, report, texts, isDraftCurrent, readCapabilities, isEachAlone } = context;
-  const { concerns = () => true } = context;
   let held: (QuoteReview & { revision: number }) | null = null;
   let isBusy = false;
   const isPose = list.workflow.page === 'pose_generation';
@@ -141,17 +138,8 @@ export function createImageRequestCoordinator(
     if (page === 'outfit_batch' && list.read().some(hasSamePair)) {
       throw new UserRefusal('该换装组合仍在处理中，系统会继续查询原任务');
     }
-    // The unsent rest of an outfit or pose batch may be sent after its other requests.
-    const isBatchBlocked = !isEachAlone && page !== 'outfit_batch' && page !== 'pose_generation';
-    const isTheirs = (sent: PendingImageRequest) =>
-      entries.some(
-        ({ id, generationBatchId: batch }) =>
-          id === sent.id || (isBatchBlocked && batch === sent.generationBatchId),
-      );
-    if (
-      entries.some(isSent) ||
-      list.read().some((entry) => isSent(entry) && concerns(entry) && isTheirs(entry))
-    ) {
+    const isOneOfThem = ({ id }: PendingImageRequest) => entries.some((entry) => entry.id === id);
+    if (entries.some(isSent) || list.read().some((entry) => isSent(entry) && isOneOfThem(entry))) {
       throw new UserRefusal('本批原请求仍在自动恢复，不能重复提交同一批次');
     }
   }

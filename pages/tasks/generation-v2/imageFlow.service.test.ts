@@ -4,8 +4,8 @@ import { practicePages } from '../../../tests/practicePages';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { makeClientRequestId } from '../../base/requestIds';
 import type { PageStorage } from '../../base/surroundings';
-import type { GenerationTask } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
+import { isAt } from '../records/requestStage';
 import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 
@@ -21,33 +21,28 @@ function openPage(storage: PageStorage, killedAt?: number) {
     page: () => ({ draftRevisionRef }),
   });
   workflow.start();
-  const press = (draftKey = 'form') =>
+  const press = () =>
     workflow.beginQuote(
-      async () => [
-        aPendingRequest({ id: makeClientRequestId('poster'), details: { generationDraftKey: draftKey } }),
+      async ([pictureKey = '']) => [
+        aPendingRequest({ id: makeClientRequestId('poster'), details: { pictureKey } }),
       ],
-      { draftKey },
+      { asked: ['cup'] },
     );
   return { workflow, press, host };
 }
 
-const isNowhere = ({ message }: GenerationTask) => Boolean(message?.startsWith('暂未查到原请求'));
-
-/**
- * Clicks until there is a picture, as a user would, and changes the form when the card says that the service
- * doesn't know the request.
- */
+/** Clicks until there is a picture, as a user would. A picture whose file is missing is made and paid for. */
 async function pressUntilSaved({ press, host }: ReturnType<typeof openPage>): Promise<void> {
   while (host.files.length === 0) {
-    await press(loadGenerationTasks().some(isNowhere) ? 'another form' : undefined);
+    if (!loadGenerationTasks().some((task) => isAt(task, 'saving', 'unsaved'))) await press();
     await wait(20);
   }
 }
 
 const settled = ({ workflow }: ReturnType<typeof openPage>) =>
   vi.waitFor(() => {
-    const open = loadGenerationTasks().filter((task) => task.status !== '已完成');
-    expect(open.filter((task) => !isNowhere(task))).toEqual([]);
+    const open = loadGenerationTasks().filter((task) => !isAt(task, 'saved'));
+    expect(open.filter((task) => !isAt(task, 'missing'))).toEqual([]);
     expect(workflow.getState()).toMatchObject({ pending: open.map(({ id }) => ({ id })), busy: false });
   }, 10_000);
 

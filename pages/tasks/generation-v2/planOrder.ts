@@ -15,6 +15,11 @@ export interface OrderPlan {
   isUnderWay: boolean;
   /** Which pictures are left out, or paid for although they exist. */
   note: string;
+  /**
+   * The form is empty, as after a restart, and these requests of earlier presses were never sent. The press sends them
+   * with `recoverPending`, whatever else is in the form.
+   */
+  left: readonly PendingImageRequest[];
 }
 
 /** The journal decides about the requests in it: with full storage, a card can be missing or out of date. */
@@ -30,34 +35,50 @@ export const allRequests = (
 };
 
 /** Two pictures with the same key are one. An empty key means that the form can't be ordered yet. */
-export const isFirstOfItsKey = (key: string, place: number, keys: readonly string[]): boolean =>
+const isFirstOfItsKey = (key: string, place: number, keys: readonly string[]): boolean =>
   key === '' || keys.indexOf(key) === place;
+
+/** Of a form's pictures, one for each asked key. `keys` names the pictures, in the same order. */
+export const picturesFor = <Picture>(
+  asked: readonly string[],
+  pictures: readonly Picture[],
+  keys: readonly string[],
+): Picture[] =>
+  pictures.filter((_, place) => {
+    const key = keys[place] ?? '';
+    return asked.includes(key) && isFirstOfItsKey(key, place, keys);
+  });
 
 /**
  * A press asks for the pictures that are missing. When none is missing or under way, it asks for all of them anew.
  * `keys` name the form's pictures (`requestKey`), `journal` are the page's Vessa 3.5 requests and `cards` its
- * `pageHistory`.
+ * `pageHistory`. `isEmpty`: the form has no photo, so it can only continue what was left.
  */
 export function planOrder(
   keys: readonly string[],
   journal: readonly PendingImageRequest[],
   cards: readonly GenerationTask[],
+  isEmpty = false,
 ): OrderPlan {
   const requests = allRequests(journal, cards);
   const pictures = keys.map((key) => pictureState(key, requests));
   const isAt = (place: number, repeating: PictureState['repeating']) =>
     pictures[place]?.repeating === repeating;
+  const unsent = journal.filter(isUnsent);
+  if (isEmpty && unsent.length > 0)
+    return { pictures, asked: [], isContinued: true, isUnderWay: false, note: '', left: unsent };
   const single = keys.filter(isFirstOfItsKey);
   const missing = single.filter((key) => isAt(keys.indexOf(key), 'anew'));
   const isAnew = missing.length === 0 && !pictures.some(({ repeating }) => repeating === 'wait');
   const asked = isAnew ? single : missing;
-  const prepared = journal.filter(isUnsent).map(({ details }) => details?.pictureKey);
+  const prepared = unsent.map(({ details }) => details?.pictureKey);
   return {
     pictures,
     asked,
     isContinued: asked.length > 0 && asked.every((key) => prepared.includes(key)),
     isUnderWay: keys.length > 0 && asked.length === 0,
     note: noteOf(pictures, asked.length),
+    left: [],
   };
 }
 

@@ -1,6 +1,6 @@
 import { type GenerationTask, isSplitSummary, isUnfinished, isUnsaved } from '../records/GenerationTask';
 import { loadGenerationTasks } from '../records/generationTaskStore';
-import { isAt } from '../records/requestStage';
+import { isAt, isReconnecting } from '../records/requestStage';
 import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { isQuiet, neverSentTexts } from './needsLegacyRecovery';
 
@@ -28,7 +28,7 @@ function splitTaskWords(children: readonly GenerationTask[], count: number): Tas
   const open = children.length - ended;
   if (open > 0) {
     const progress = Math.min(95, 55 + Math.round((ended / count) * 35));
-    const isWaiting = children.some(({ status }) => status === '等待恢复' || status === '正在恢复连接');
+    const isWaiting = children.some(isReconnecting);
     const submitted = children.filter(({ taskId }) => taskId).length;
     const step = ended > 0 ? texts.ended(`${ended}/${count}`) : texts.submitted(`${submitted}/${count}`);
     if (!isWaiting) return { status: '生成中', progress, message: step };

@@ -21,7 +21,6 @@ export interface LegacyPendingRequest extends GenerationTask {
   details: Record<string, string>;
 }
 
-export const LEGACY_JOURNAL_NOT_SAVED = '本地任务记录保存失败，已停止后续提交；请检查磁盘空间';
 export const RUNNER_SWITCHED = '账号或页面已切换，请在原账号恢复换装任务';
 
 export const isLegacyTaskId = (id: unknown): id is string => isNonBlankText(id) && !/^v2_/i.test(id);
@@ -91,7 +90,7 @@ export const legacyJournal = (businessMode: BusinessMode, page: LegacyRunnerPage
     messages: {
       unreadable: '批量换装原请求无法读取，请保留本地数据并联系支持；为避免重复扣点暂不新建任务',
       full: '未完成换装请求已达1000项，暂不能提交新任务；旧任务仍会继续查询',
-      notSaved: LEGACY_JOURNAL_NOT_SAVED,
+      notSaved: '本地任务记录保存失败，已停止后续提交；请检查磁盘空间',
       accountSwitched: RUNNER_SWITCHED,
     },
   });

@@ -17,6 +17,7 @@ import { isStoredImage } from './isStoredImageList';
 import { areTasksLost, clearTasksLost } from './lostTasks';
 import { keepMadePictures, madePictures } from './madePictures';
 import { withChanges, withReason } from './recordMessage';
+import { isSetSaveAt } from './requestStage';
 import { cachedResultImagesForTask, MAX_RESULT_IMAGES } from './resultImageCache';
 import {
   holdTaskList,
@@ -226,7 +227,7 @@ export function patchGenerationTaskAfterSave(
       task.id === id &&
       task.ownerKey === ownerKey &&
       task.storageAccountScope === scope.accountScope &&
-      task.details?.自动保存 === '保存中',
+      isSetSaveAt(task, 'saving'),
   );
   if (!stored) return false;
   if (!isCurrentAccountScope(scope)) {

@@ -140,6 +140,25 @@ export function stageOf(task: GenerationTask): RequestStage {
 export const isAt = (task: GenerationTask, ...stages: RequestStage[]): boolean =>
   stages.includes(stageOf(task));
 
-/** The service has delivered some of the pictures, and no more will come. */
-export const isPartlyMade = ({ status }: GenerationTask): boolean =>
-  status === '部分完成' || status === '部分成功';
+/**
+ * The service has delivered some of the pictures, and no more will come. A record of a whole image set keeps this apart
+ * while its images are being saved.
+ */
+export function isPartlyMade({ status, details }: GenerationTask): boolean {
+  const outcome = details?.生成状态 ?? status;
+  return outcome === '部分完成' || outcome === '部分成功';
+}
+
+/** The service doesn't answer about it now, and the client goes on asking. */
+export const isReconnecting = ({ status }: GenerationTask): boolean =>
+  status === '等待恢复' || status === '正在恢复连接';
+
+/** The details of a record that holds a whole image set, which is saved apart from its request. */
+export const SET_SAVE = {
+  saving: { 自动保存: '保存中' },
+  saved: { 自动保存: '成功' },
+  unsaved: { 自动保存: '失败' },
+} as const;
+
+export const isSetSaveAt = ({ details }: GenerationTask, step: keyof typeof SET_SAVE): boolean =>
+  details?.自动保存 === SET_SAVE[step].自动保存;

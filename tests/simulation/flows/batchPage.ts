@@ -7,7 +7,7 @@ import {
 } from '../../../pages/product/batch/buildDetailGpt25Lines';
 import { planBatchLines } from '../../../pages/product/batch/planBatchLines';
 import { startBatchRun } from '../../../pages/product/batch/startBatchRun';
-import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
+import { picturesFor, planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { LegacyVideoRecovery } from '../../../pages/tasks/recovery/LegacyVideoRecovery';
 import { aPhoto } from '../forms/photoPages';
@@ -49,11 +49,8 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
           const { beginQuote, pending } = runner();
           const plan = planOrder(keys, pending, pageHistory('batch', 'domestic'));
           if (plan.isUnderWay) return;
-          const linesOf = (asked: readonly string[]) =>
-            lines.flatMap((line, place) => {
-              const key = keys[place] ?? '';
-              return asked.includes(key) ? [{ line, place, key }] : [];
-            });
+          const named = lines.map((line, place) => ({ line, place, key: keys[place] ?? '' }));
+          const linesOf = (asked: readonly string[]) => picturesFor(asked, named, keys);
           if (!usesVessa35(form)) return startBatchRun(api, session, form, [], linesOf(plan.asked)).submitted;
           return beginQuote((asked) => buildDetailGpt25Lines(api, session, form, linesOf(asked)), {
             asked: plan.asked,

@@ -76,7 +76,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
     const { onEvent, onPreview } = batch;
     const unfollow = batch.followTasks();
     const workflow = { page: 'buyer_show_batch', workspace: 'buyer_show' } as const;
-    const { runner, hasUnsent, close } = startRunner(signIn, workflow, { ...results, onEvent, onPreview });
+    const { runner, unsent, close } = startRunner(signIn, workflow, { ...results, onEvent, onPreview });
     const context = () => ({ apiClient: signIn.api, session: signIn.session, runner: runner() });
     const rows = () => batch.getState().rows;
     batch.changeOptions({ category: '杯子', outputDir: '/buyer' });
@@ -89,10 +89,11 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         for (const { id, step, productName } of rows())
           if (['waiting', 'failed'].includes(step) && !items.includes(productName)) batch.removeRow(id);
         // All are chosen together again, also those that have a row.
-        if (!hasUnsent() && !items.every(hasRow)) batch.addRows(items.map((item) => aPhoto(`${item}.png`)));
+        if (unsent().length === 0 && !items.every(hasRow))
+          batch.addRows(items.map((item) => aPhoto(`${item}.png`)));
         return batch.start(
           context(),
-          hasUnsent() || rows().some(({ step }) => step === 'waiting') ? 'waiting' : 'failed',
+          unsent().length > 0 || rows().some(({ step }) => step === 'waiting') ? 'waiting' : 'failed',
         );
       },
       unfinished() {
@@ -104,7 +105,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
           )
           .map(({ productName, step }) => `the row of ${productName} stays ${step}`);
       },
-      hasUnsent,
+      unsent,
       edit() {},
       cancel: () =>
         void (batch.getState().run === 'idle' ? batch.cancelUnsent(context()) : batch.stop(context())),

@@ -1,6 +1,6 @@
 import type { SetModel } from '../../../contracts/ecommerce-set/setModels';
 import { changeSetCount, changeSetModel, editSetItem } from '../../../pages/ecommerce-set/form/formActions';
-import { uploadSetReferences } from '../../../pages/ecommerce-set/form/referenceActions';
+import { removeReference, uploadSetReferences } from '../../../pages/ecommerce-set/form/referenceActions';
 import { generateSet } from '../../../pages/ecommerce-set/generation/generateSet';
 import { redoBlockReason, redoSetImage } from '../../../pages/ecommerce-set/generation/redoSetImage';
 import { cancelUnsentRequests } from '../../../pages/ecommerce-set/generation/startSetV2Generation';
@@ -129,6 +129,9 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
       addPhotoForLater();
       if (status().isBusy || designer.state.isUploading) return;
       if (!status().hasProduct) return addPhoto();
+      // With the next product's photo in the form, a press would order another set.
+      const [, later] = designer.state.references;
+      if (later) return removeReference(designer, later.id);
       if (wish.hasSet) return finishSet();
       if (designer.state.model !== wish.model) changeSetModel(designer, wish.model);
       if (designer.state.count !== wish.count) changeSetCount(designer, wish.count);

@@ -1,5 +1,6 @@
 import {
   beginPackageGeneration,
+  continuePackages,
   type PackageRunners,
   preparePackageResult,
 } from '../../../pages/product/package/beginPackageGeneration';
@@ -91,6 +92,9 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
       const onEach = (action: 'edit' | 'cancel' | 'close') => () => {
         for (const each of started) each[action]();
       };
+      const runners = () =>
+        Object.fromEntries(started.map(({ step, runner }) => [step, runner()])) as PackageRunners;
+      const unsent = () => started.flatMap((each) => each.unsent());
       const stopReports = keepLegacyReports('domestic', () => {});
       return {
         waitsFor: (task) => isUnanswered(task) || isRunning(task),
@@ -105,12 +109,15 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
           );
           if (plan.isUnderWay) return;
           if (!isV2) return runLegacyPackage(api, order, { pictures, plan }, new PackageProgress());
-          const runners = Object.fromEntries(
-            started.map(({ step, runner }) => [step, runner()]),
-          ) as PackageRunners;
-          return beginPackageGeneration({ api, runners, onPriced() {} }, order, { pictures, plan });
+          return beginPackageGeneration({ api, runners: runners(), onPriced() {} }, order, {
+            pictures,
+            plan,
+          });
         },
-        hasUnsent: () => started.some(({ hasUnsent }) => hasUnsent()),
+        unsent,
+        async continueUnsent() {
+          await continuePackages(runners(), unsent(), () => {});
+        },
         edit: onEach('edit'),
         cancel: onEach('cancel'),
         close() {

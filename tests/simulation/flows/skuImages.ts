@@ -1,7 +1,7 @@
 import { emptySkuForm, skuModelChange } from '../../../pages/product/sku/SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from '../../../pages/product/sku/sendSkuImages';
 import { skuPictures } from '../../../pages/product/sku/skuImageRequest';
-import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
+import { picturesFor, planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { aPhoto } from '../forms/photoPages';
 import { isRunning, isUnanswered } from '../items/ItemUser';
@@ -25,6 +25,8 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
           const order: SkuOrder = {
             ...emptySkuForm,
             ...skuModelChange(model),
+            // Without references it changes nothing.
+            referenceMode: chance.pick(['auto', 'lighting']),
             productFile: aPhoto(`product-${version}.png`),
             outputDir: '/sku',
             businessMode: 'domestic',
@@ -35,9 +37,9 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
           const keys = pictures.map(({ key }) => key);
           const { asked, isUnderWay } = planOrder(keys, pending, pageHistory('sku_image', 'domestic'));
           if (isUnderWay) return;
-          const ofKeys = (wanted: readonly string[]) => pictures.filter(({ key }) => wanted.includes(key));
-          if (!isV2) return sendSkuImages(signIn.api, order, ofKeys(asked)).answered;
-          return beginQuote((wanted) => prepareSkuImages(signIn.api, order, ofKeys(wanted)), {
+          const picturesOf = (wanted: readonly string[]) => picturesFor(wanted, pictures, keys);
+          if (!isV2) return sendSkuImages(signIn.api, order, picturesOf(asked)).answered;
+          return beginQuote((wanted) => prepareSkuImages(signIn.api, order, picturesOf(wanted)), {
             asked,
             outputDir: '/sku',
           });

@@ -26,7 +26,7 @@ const FORGOTTEN_AFTER_MS = 40 * 3_600_000;
 
 /** The texts that identify a card's request. */
 const textOf = (task: GenerationTask): string =>
-  [task.details?.generationDraftKey, pictureName(task), task.regenerateRequest?.payload.prompt].join();
+  [pictureName(task), task.regenerateRequest?.payload.prompt].join();
 
 export type Replay = (task: GenerationTask, signIn: SignIn) => void;
 

@@ -26,7 +26,7 @@ export const legacyForm: MakeForm = (api) => {
           outputDir: '/poster',
           outputCount: String(count),
           status: '上传素材',
-          details: { generationDraftKey: prompt, pictureKey: prompt },
+          details: { pictureKey: prompt },
         }),
         async prepare(say) {
           await wait(1_000);

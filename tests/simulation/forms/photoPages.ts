@@ -7,7 +7,8 @@ import type { FilledBatch } from './batchForm';
 import { namePicture } from './pictureNames';
 import { promptOf, type Wish } from './Wish';
 
-export const aPhoto = (name: string, lastModified = 0): File =>
+/** Each time that a photo is chosen, its date can be another one. */
+export const aPhoto = (name: string, lastModified = surroundings.now()): File =>
   Object.assign(new File([], name, { type: 'image/png', lastModified }), {
     // Without the real time that reading a file takes.
     slice: () => ({ arrayBuffer: async () => new ArrayBuffer(0) }),
@@ -18,7 +19,7 @@ let pastes = 0;
 /** The user uploads a photo again, takes it from the library or pastes it: its date changes, and a pasted name too. */
 const chosenAgain = (name: string): File => {
   const now = surroundings.now();
-  return aPhoto(Math.random() < 0.3 ? `pasted-image-${now}-${++pastes}${name}` : name, now);
+  return aPhoto(Math.random() < 0.3 ? `pasted-image-${now}-${++pastes}${name}` : name);
 };
 
 function namedKey(key: string, wish: Wish, photo: File): string {

@@ -4,7 +4,6 @@ import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/Generat
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
 import { sliceMotherImage } from '../../../pages/tasks/saving/sliceResults';
 import { aPendingRequest } from '../../../pages/tasks/testing/aPendingRequest';
-import { isUnanswered } from '../items/ItemUser';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
 
@@ -33,25 +32,25 @@ export const workflowForm =
     });
     let shown = '';
     return {
-      waitsFor: (task) => !task.details?.replaySourceTaskId || isUnanswered(task),
+      waitsFor: () => true,
       open: () => workflow.start(),
       close: () => workflow.stop(),
       press(wish) {
-        const draftKey = promptOf(wish);
-        if (shown && shown !== draftKey) workflow.invalidateQuote();
-        shown = draftKey;
-        const build = async () => {
+        const prompt = promptOf(wish);
+        if (shown && shown !== prompt) workflow.invalidateQuote();
+        shown = prompt;
+        const build = async ([pictureKey = '']: readonly string[]) => {
           await wait(1_000);
           const id = makeClientRequestId(pendingWorkflow.page);
           const { page, workspace } = pendingWorkflow;
           return [
             aPendingRequest(
-              { id, page, details: { generationDraftKey: draftKey, pictureKey: draftKey } },
-              { workspace, prompt: draftKey, ...(isCollage && { params: collage }) },
+              { id, page, details: { pictureKey } },
+              { workspace, prompt, ...(isCollage && { params: collage }) },
             ),
           ];
         };
-        void workflow.beginQuote(build, { draftKey, pictureKeys: [draftKey] });
+        void workflow.beginQuote(build, { asked: [prompt] });
       },
       edit: () => workflow.invalidateQuote(),
       cancel: () => void workflow.cancelPending(),

@@ -1,7 +1,7 @@
 import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
 import { type GenerationTask, isSplitSummary } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
-import { REQUEST_NOT_FOUND } from '../../../pages/tasks/records/requestStage';
+import { isAt } from '../../../pages/tasks/records/requestStage';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowHistory, FlowSession, SignIn } from '../Flow';
@@ -15,8 +15,10 @@ export interface ItemPage {
   waitsFor?(task: GenerationTask): boolean;
   /** What the page shows as open besides its cards. */
   unfinished?(): string[];
-  /** The page offers to cancel requests. */
-  hasUnsent(): boolean;
+  /** The page offers to cancel these requests. */
+  unsent(): readonly GenerationTask[];
+  /** The paid button of the empty form: it sends them. */
+  continueUnsent?(): Promise<unknown>;
   /** The user changes a value and changes it back. */
   edit(): void;
   /** The user gives up what was not sent yet. */
@@ -43,8 +45,7 @@ export const isUnanswered = ({
 
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
-/** A generation-v2 request that never arrived is looked up for good. */
-const isLost = ({ message }: GenerationTask): boolean => message === REQUEST_NOT_FOUND;
+const isLost = (task: GenerationTask): boolean => isAt(task, 'missing');
 const isUnderWay = (task: GenerationTask): boolean =>
   !isLost(task) && UNDER_WAY.includes(cardState(task).step);
 
@@ -91,9 +92,14 @@ export class ItemUser implements FlowSession {
     if (this.isPressed) return;
     const covered = cards.filter(isUnderWay).map(this.order.itemOfCard);
     const items = [...this.memory.missing].filter((item) => !covered.includes(item));
-    if (this.page.hasUnsent() && chance.happens(0.3)) {
+    const unsent = this.page.unsent().map(this.order.itemOfCard);
+    const isWanted = unsent.every((item, place) => items.includes(item) && unsent.indexOf(item) === place);
+    if (unsent.length > 0 && chance.happens(0.3)) {
       log('the user cancels what was not sent');
       this.page.cancel();
+    } else if (unsent.length > 0 && isWanted && this.page.continueUnsent && chance.happens(0.5)) {
+      log(`the user continues ${unsent.join()} in an empty form`);
+      this.hold(this.page.continueUnsent());
     } else if (items.length > 0) {
       log(`the user wants ${items.join()}`);
       this.memory.last = {
@@ -153,9 +159,13 @@ export class ItemUser implements FlowSession {
     const { chance, time } = this.world;
     if (chance.happens(0.2))
       time.after(chance.between(0, 4_000), () => this.signIn.isCurrent() && this.distract());
+    this.hold(this.page.press(items, version));
+  }
+
+  /** The button is busy until the page has answered. */
+  private hold(pressed: Promise<unknown>): void {
     this.isPressed = true;
-    void this.page
-      .press(items, version)
+    void pressed
       .catch((error) => this.world.log(`  the page says: ${error}`))
       .finally(() => {
         this.isPressed = false;

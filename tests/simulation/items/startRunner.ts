@@ -19,10 +19,12 @@ export function startRunner(
     page: () => page,
   });
   workflow.start();
+  const unsent = () => workflow.getState().pending.filter(isUnsent);
   return {
     /** What the page would have in its next render. */
     runner: (): GenerationRunner => ({ ...workflow, ...workflow.getState() }),
-    hasUnsent: () => workflow.getState().pending.some(isUnsent),
+    unsent,
+    continueUnsent: () => workflow.recoverPending(unsent().map(({ id }) => id)),
     edit: workflow.invalidateQuote,
     cancel: () => void workflow.cancelPending(),
     close: () => workflow.stop(),

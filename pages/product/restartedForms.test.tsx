@@ -1,0 +1,97 @@
+// @vitest-environment happy-dom
+import { act } from 'react';
+import { createRoot, type Root } from 'react-dom/client';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { ApiRequestError } from '../../contracts/errors/ApiRequestError';
+import capabilities from '../../service/capabilities/generation-v2.json';
+import { openTestPage } from '../api/testing/openTestPage';
+import { beginAccountScope } from '../base/accountScope';
+import { surroundings } from '../base/surroundings';
+import { fakeSaving } from '../tasks/testing/fakeSaving';
+import { imageCalls } from '../tasks/testing/imageCalls';
+import { useBuyerShow } from './buyer-show/useBuyerShow';
+import type { ProductPageProps } from './ProductPageProps';
+import { useSkuImages } from './sku/useSkuImages';
+
+vi.mock('../api/uploads/uploads', () => ({
+  uploadFiles: async (_: unknown, files: File[]) => files.map(({ name }) => `https://files.example/${name}`),
+}));
+
+const session = { access_token: 't', actor_user_id: 1 };
+const productFile = new File(['cup'], 'cup.png', { type: 'image/png' });
+
+interface Form {
+  submitLabel: string;
+  obstacle: string;
+  generate(): void;
+  fillIn(): unknown;
+}
+
+let page: Form;
+
+function SkuForm(props: ProductPageProps) {
+  const form = useSkuImages(props);
+  const fillIn = () => form.change({ productFile, model: 'image_gpt_2_5', outputDir: '/out' });
+  page = { ...form, fillIn };
+  return null;
+}
+
+function BuyerShowForm(props: ProductPageProps) {
+  const form = useBuyerShow(props);
+  const fillIn = () => {
+    form.change({ productFile, productName: '杯子' });
+    return form.chooseFolder();
+  };
+  page = { ...form, fillIn };
+  return null;
+}
+
+let api: ReturnType<typeof imageCalls>;
+let root: Root;
+const pass = (milliseconds: number) =>
+  act(async () => void (await vi.advanceTimersByTimeAsync(milliseconds)));
+const use = (step: () => unknown) => act(async () => void (await step()));
+
+async function openPage(Page: typeof SkuForm): Promise<void> {
+  root = createRoot(document.createElement('div'));
+  await act(async () =>
+    root.render(<Page title="" businessMode="domestic" apiClient={api as never} session={session} />),
+  );
+  await pass(100);
+}
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
+  openTestPage();
+  beginAccountScope(session);
+  fakeSaving({ selectDirectory: async () => '/out' });
+  api = imageCalls(capabilities);
+});
+afterEach(async () => {
+  await act(async () => root.unmount());
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+test.each([
+  ['SKU', SkuForm],
+  ['买家秀', BuyerShowForm],
+])('after a restart, the empty form of %s continues what was never sent', async (_, Page) => {
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await openPage(Page);
+  await use(() => page.fillIn());
+  await use(() => page.generate());
+  await pass(3_000);
+  await act(async () => root.unmount());
+
+  api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
+  openTestPage(surroundings.storage);
+  beginAccountScope(session);
+  await openPage(Page);
+  expect(page).toMatchObject({ submitLabel: '继续生成', obstacle: '' });
+  await use(() => page.generate());
+  await pass(3_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledOnce();
+  expect(page.submitLabel).not.toBe('继续生成');
+});
