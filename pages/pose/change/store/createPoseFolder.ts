@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
 import { surroundings } from '../../../base/surroundings';
 import { noMessage } from '../../../ui/Tone';
+import { hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
 import { poseErrorText } from '../submit/poseErrors';
 import {
   createPoseFolderBatchStore,
@@ -18,7 +19,7 @@ import { runPoseFolderBatch } from '../submit/runPoseFolderBatch';
 import { scanPoseFolder } from '../submit/scanPoseFolder';
 import type { PoseContext } from './createPoseContext';
 import type { PoseState } from './PoseState';
-import { chosenPoseSources, modeDraft } from './poseDraft';
+import { chosenPoseSources, knownStatuses, modeDraft } from './poseDraft';
 import { cardsOfPlan, upsertPoseTaskCards } from './poseTaskCards';
 
 export type PoseFolder = ReturnType<typeof createPoseFolder>;
@@ -134,6 +135,10 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
         api,
         plan,
         photos,
+        isBeingMade(draft) {
+          const others = get().journal.filter(({ batchId }) => batchId !== plan.batchId);
+          return hasPendingDuplicatePose(others, draft, knownStatuses(get()));
+        },
         store,
         onChange,
       }).finally(() => {

@@ -184,6 +184,24 @@ test('a folder job without an answer is never sent again, and frees the plan aft
   expect(state()).toMatchObject({ plan: null, journal: [{ status: 'submit_unknown' }] });
 });
 
+test('a new folder batch does not order what another one is still making', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder([photo]);
+  await press();
+  workspace.folder.startNewPoseBatch();
+  await workspace.folder.readPoseFolder([photo]);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(1);
+  expect(state().plan?.jobs).toMatchObject([
+    { status: 'failed', error: expect.stringContaining('正在处理') },
+  ]);
+  api.queryPoseTask = async (mainTaskId) => ({ mainTaskId, status: 'failed', subTasks: [] });
+  await pass(5_000);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(2);
+});
+
 test('a folder job without an answer stays open when the login ends before its lookup', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   workspace.form.setFolderMode(true);

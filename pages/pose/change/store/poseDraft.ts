@@ -3,12 +3,10 @@ import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilit
 import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
-import { hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
+import { DUPLICATE_REFUSAL, hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
 import { isPlanAccepted, type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
 import { poseSourceOfKey } from '../submit/poseSources';
 import type { PoseState } from './PoseState';
-
-export const DUPLICATE_REFUSAL = '原任务正在处理或待人工核查，请勿重复生成；可选择其他图片或姿势';
 
 export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
 

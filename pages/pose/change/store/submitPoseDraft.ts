@@ -3,7 +3,7 @@ import { withMinimumDuration } from '../../../base/withMinimumDuration';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
-import { hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
+import { DUPLICATE_REFUSAL, hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
 import { failureFields, RECONNECTING } from '../submit/poseErrors';
 import { pickSmartPoseSources, type SmartPoseSource } from '../submit/poseSources';
 import {
@@ -17,7 +17,6 @@ import type { PoseFolder } from './createPoseFolder';
 import type { PoseTracker } from './createPoseTracker';
 import {
   canSubmitPose,
-  DUPLICATE_REFUSAL,
   isFolderBatch,
   knownStatuses,
   modeDraft,

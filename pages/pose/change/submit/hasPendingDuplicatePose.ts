@@ -5,6 +5,8 @@ import { poseEntryStage } from './poseEntryStage';
 import type { PosePendingEntry } from './posePendingJournal';
 import { poseSourceKey } from './poseSources';
 
+export const DUPLICATE_REFUSAL = '原任务正在处理或待人工核查，请勿重复生成；可选择其他图片或姿势';
+
 const SETTINGS = ['mode', 'customerAssetId', 'modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
 
 function isInFlight(entry: PosePendingEntry, statuses: ReadonlyMap<string, string>) {

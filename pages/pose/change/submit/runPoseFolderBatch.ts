@@ -1,7 +1,9 @@
 import { UserRefusal } from '../../../../contracts/errors/customerMessage';
+import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
 import type { ApiClient } from '../../../api/ApiClient';
 import { settleWithConcurrency } from '../../../base/runWithConcurrency';
 import { surroundings } from '../../../base/surroundings';
+import { DUPLICATE_REFUSAL } from './hasPendingDuplicatePose';
 import { poseErrorText } from './poseErrors';
 import {
   jobAfterEntry,
@@ -16,6 +18,8 @@ interface FolderRun extends PoseSubmitter {
   api: PoseSubmitter['api'] & Pick<ApiClient, 'uploadPoseAsset'>;
   plan: PoseFolderBatch;
   photos: readonly PoseFolderPhoto[];
+  /** Whether a request of another batch, or of a single photo, is making the same picture. */
+  isBeingMade(draft: PoseChangeDraft): boolean;
   /** Before anything is sent. The journal keeps what becomes of each job, so no later step rewrites the plan. */
   store(plan: PoseFolderBatch): void;
   onChange(plan: PoseFolderBatch, changedIndex: number): void;
@@ -64,9 +68,17 @@ export async function runPoseFolderBatch(run: FolderRun): Promise<PoseFolderBatc
       const customerAssetId = await customerAssetOf(photoKey);
       const { batchId, modelId, sizeTier, generationMode, aspectRatio, conditionKind } = plan;
       const settings = { modelId, sizeTier, generationMode, aspectRatio, conditionKind };
+      const draft: PoseChangeDraft = {
+        ...settings,
+        mode: 'image',
+        customerAssetId,
+        count: 1,
+        poseSources: [job.source],
+      };
+      if (run.isBeingMade(draft)) throw new UserRefusal(DUPLICATE_REFUSAL);
       const receipt = await sendPoseRequest(
         run,
-        { ...settings, mode: 'image', clientRequestId, customerAssetId, count: 1, poseSources: [job.source] },
+        { ...draft, clientRequestId },
         { batchId, batchIndex, folderPhotoKey: photoKey, folderPhotoName: files.get(photoKey)?.name },
         (status) => change({ status }),
       );
