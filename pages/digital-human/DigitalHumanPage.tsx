@@ -46,10 +46,9 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
   const { step, options, loadingOptions, optionsError } = useSelector(studio);
   const accessToken = session.access_token;
   const media = useMemo(() => ({ accessToken, onFailure: () => setMediaFailed(true) }), [accessToken]);
+  useEffect(() => studio.tracker.start(), [studio]);
   useEffect(() => {
-    if (!active) return;
-    void studio.loadDigitalHumanOptions();
-    return studio.tracker.start();
+    if (active) void studio.loadDigitalHumanOptions();
   }, [studio, active]);
 
   const acknowledge = () => setMediaFailed(false);

@@ -41,20 +41,31 @@ async function loadCapabilities(designer: SetDesigner): Promise<void> {
   if (isCurrent()) designer.set({ capabilities: parseSetCapabilities(reply) });
 }
 
+/** Saves the images of ordered sets and keeps the records of the sets up to date. Returns its stop. */
+export function followSets(designer: SetDesigner): () => void {
+  endChildlessParents(designer);
+  const stopRecords = followSetRecords(designer);
+  designer.poster.start();
+  designer.wholeSet.start();
+  return () => {
+    designer.endOperations();
+    designer.poster.stop();
+    designer.wholeSet.stop();
+    stopRecords();
+  };
+}
+
 /** Restores the page and starts all that goes on while it is mounted, shown or not. Returns its stop. */
 export function startSetDesigner(designer: SetDesigner): () => void {
-  endChildlessParents(designer);
   const stops = [
     followOutputFolder(designer),
     keepPromptDraft(designer),
     designer.store.subscribe(() => applyRatioFallback(designer)),
-    followSetRecords(designer),
     watchCurrentRequest(designer),
   ];
   recoverPendingOnMount(designer);
+  stops.unshift(followSets(designer));
   showUnfinishedSet(designer);
-  designer.poster.start();
-  designer.wholeSet.start();
   stops.push(
     repeat(designer, PARKED_SWEEP_MS, checkLostRequest),
     repeat(designer, PARKED_SWEEP_MS, sweepParkedRequests),
@@ -62,9 +73,6 @@ export function startSetDesigner(designer: SetDesigner): () => void {
   );
   void loadCapabilities(designer);
   return () => {
-    designer.endOperations();
-    designer.poster.stop();
-    designer.wholeSet.stop();
     for (const stop of stops) stop();
     designer.state.references.forEach(releaseThumbnail);
   };

@@ -15,6 +15,7 @@ import { bindPlatformAccountSession } from './bindPlatformAccountSession';
 import {
   changeBusinessMode,
   firstNavigation,
+  keep,
   type Navigation,
   navigate,
   type Place,
@@ -134,6 +135,9 @@ export class Shell {
 
   /** Skips the checks of `navigateTo`: for development pages only. */
   showPlace = (place: Place): void => this.moveTo(show(this.state.navigation, place));
+
+  /** Mounts a page whose work must go on, without showing it. */
+  keepPage = (place: Place): void => this.change({ navigation: keep(this.state.navigation, place) });
 
   changeBusinessMode = (businessMode: BusinessMode): void =>
     this.moveTo(changeBusinessMode(this.state.navigation, businessMode));

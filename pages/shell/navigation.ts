@@ -67,6 +67,12 @@ export const show = (state: Navigation, place: Place): Navigation => ({
   kept: keepShown(state.kept, workspace(place)),
 });
 
+/** Mounts a page without showing it. */
+export const keep = (state: Navigation, place: Place): Navigation => ({
+  ...state,
+  kept: keepWorkspaces(state.kept, [workspace(place)]),
+});
+
 const lists = (catalogue: readonly FeatureCatalogueSection[], page: PageKey) =>
   catalogue.some(({ items }) => items.some(({ key }) => key === page));
 

@@ -96,6 +96,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   start(): void {
     try {
       this.#drafts.load();
+      this.#schedulePoll();
       void this.#load();
     } catch (error) {
       this.#showFailure(error);
@@ -110,12 +111,9 @@ export class AgentRuntime implements AgentWorkspaceState {
     this.#localSteps.abort();
   }
 
-  /** Polling and the canvas hand-off need the page to be shown. Open streams go on either way. */
+  /** While the page is hidden, only conversations with unfinished work are followed. */
   setShown(isShown: boolean): void {
     this.#isShown = isShown;
-    this.#cancelPoll();
-    if (!isShown) return;
-    this.#schedulePoll();
     void this.#takeHandoff();
   }
 
@@ -356,7 +354,7 @@ export class AgentRuntime implements AgentWorkspaceState {
     try {
       const running = Object.values(turns).filter((turn) => !isTurnFinished(turn));
       const waiting = [...pendingMessages.read(this.#scope), ...running].map((one) => one.conversationId);
-      for (const id of new Set([activeId, ...waiting, ...this.#results.retry()]))
+      for (const id of new Set([this.#isShown ? activeId : '', ...waiting, ...this.#results.retry()]))
         if (id) void this.#refresh(id);
     } catch (error) {
       this.#showFailure(error);

@@ -1,11 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createStore } from 'zustand/vanilla';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import capabilities from '../../../service/capabilities/generation-v2.json';
+import { pendingMessages } from '../../agents/runtime/pendingMessages';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
-import { beginAccountScope } from '../../base/accountScope';
+import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
+import { PendingRunJournal } from '../../canvas/runs/PendingRunJournal';
+import { pendingJournal } from '../../digital-human/tasks/pendingJournal';
 import { mergePendingImageRequests } from '../../tasks/generation-v2/imageJournal';
+import { storedTask, writeGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { aPendingRequest, POSTER } from '../../tasks/testing/aPendingRequest';
+import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { aResult, imageCalls } from '../../tasks/testing/imageCalls';
 import { firstNavigation, show } from '../navigation';
@@ -22,6 +28,15 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
+const session = { access_token: 'token', actor_user_id: 1 };
+const openShell = () =>
+  Object.assign(
+    createStore(() => ({ navigation: firstNavigation }) as ShellState),
+    { keepPage: vi.fn() },
+  );
+const follow = (api: object, shell: ReturnType<typeof openShell>) =>
+  followOpenRequests(api as ApiClient, session, shell);
+
 test('an accepted picture is followed while only the home page is open, and left to its own page', async () => {
   const host = fakeSaving();
   const api = imageCalls(capabilities);
@@ -33,23 +48,59 @@ test('an accepted picture is followed while only the home page is open, and left
   } as const;
   const request = aPendingRequest(accepted, { quote_fingerprint: 'price' });
   mergePendingImageRequests('domestic', [request], undefined, POSTER);
-  const shell = createStore(() => ({ navigation: firstNavigation }) as ShellState);
+  const shell = openShell();
   const queriesWithin = async (seconds: number) => {
     api.queryTask.mockClear();
     await vi.advanceTimersByTimeAsync(seconds * 1_000);
     return api.queryTask.mock.calls.length;
   };
 
-  followOpenRequests(api as unknown as ApiClient, shell);
+  follow(api, shell);
   expect(await queriesWithin(10)).toBeGreaterThan(2);
   shell.setState({ navigation: show(firstNavigation, { businessMode: 'domestic', page: 'poster' }) });
-  followOpenRequests(api as unknown as ApiClient, shell);
+  follow(api, shell);
   expect(await queriesWithin(10)).toBe(0);
 
   // The code that prepares a page's pictures loads in real time.
   vi.useRealTimers();
   shell.setState({ navigation: firstNavigation });
   api.queryTask.mockImplementation(async () => aResult('poster-1'));
-  followOpenRequests(api as unknown as ApiClient, shell);
+  follow(api, shell);
   await expect.poll(() => host.saved).toHaveLength(1);
+});
+
+test('the other kinds of work go on too: sets end, lost requests are looked up, the agent is opened hidden', async () => {
+  vi.useRealTimers();
+  const set = { page: 'ecommerce_set_designer', businessMode: 'domestic', ownerKey: '1' } as const;
+  const resultImages = ['https://r.test/1.png'];
+  const image = { id: 'set-1', generationBatchId: 'set', taskId: 'task', details: { 结果序号: '1/1' } };
+  writeGenerationTasks([
+    aTask({ ...set, id: 'set', generationBatchId: 'set', status: '生成中', outputCount: '1' }),
+    aTask({ ...set, ...image, status: '已完成', resultImages }),
+  ]);
+  const scope = currentAccountScope();
+  const voice = { kind: 'tts', clientRequestId: 'voice', signature: 's', body: {}, createdAt: 1 } as const;
+  pendingJournal.put(voice, scope);
+  const request = { expected_revision: 1, client_op_id: 'run' };
+  new PendingRunJournal('board:1', scope).put({
+    nodeId: 'card',
+    request,
+    snapshot: { editor: {}, references: [] },
+  });
+  const body = { text: '海报', client_request_id: 'message', references: [], context: {} };
+  pendingMessages.put({ conversationId: 'chat', body }, scope);
+
+  const calls = {
+    ...imageCalls(capabilities),
+    getCanvas: vi.fn(async () => Promise.reject(new ApiRequestError(404, {}))),
+    listDigitalHumanTtsTasks: async () => ({ items: [{ task_id: 't', client_request_id: 'voice' }] }),
+    getDigitalHumanTtsTask: async () => ({ task_id: 't', status: 'running' }),
+  };
+  const shell = openShell();
+  const stop = follow(calls, shell);
+  await expect.poll(() => storedTask('set')?.status).toBe('已完成');
+  await expect.poll(() => pendingJournal.read()).toEqual([]);
+  await expect.poll(() => calls.getCanvas.mock.calls).toEqual([['board:1']]);
+  expect(shell.keepPage).toHaveBeenCalledWith({ businessMode: 'domestic', page: 'ai_agent_workflow' });
+  stop();
 });

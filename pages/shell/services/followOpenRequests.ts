@@ -1,7 +1,10 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { type PageKey, workspaceKey } from '../../../contracts/values/pages';
+import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
+import { isDefiniteRefusal } from '../../canvas/document/canvasProtocol';
 import { hasOpenPoseChanges } from '../../pose/change/hasOpenPoseChanges';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
 import { readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
@@ -12,7 +15,10 @@ import {
 } from '../../tasks/generation-v2/imageWorkflows';
 import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest';
 import { type LegacyRunnerPage, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
+import { isUnfinished, isUnsettled } from '../../tasks/records/GenerationTask';
+import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import type { Shell } from '../Shell';
+import { AGENT_JOURNALS, CANVAS_JOURNAL, DIGITAL_HUMAN_JOURNAL, openJournals } from './openJournals';
 
 /** How a page turns the service's pictures into those that it saves. */
 const PREPARATIONS: { readonly [page in PageKey]?: () => Promise<PrepareResult> } = {
@@ -25,7 +31,11 @@ const PREPARATIONS: { readonly [page in PageKey]?: () => Promise<PrepareResult> 
     (await import('../../product/package/beginPackageGeneration')).preparePackageResult,
 };
 
+const BUSINESS_MODES = ['domestic', 'crossBorder'] as const;
 const RUNNER_PAGES: readonly LegacyRunnerPage[] = ['outfit_batch', 'pose_generation'];
+const SET_PAGE = 'ecommerce_set_designer';
+/** The pages whose own code follows the requests of their v2 journals. */
+const OWN_RUNNERS: readonly PageKey[] = [...RUNNER_PAGES, SET_PAGE];
 
 /** An unreadable journal is left to its page, which reports it. */
 function holdsAny(read: () => readonly unknown[]): boolean {
@@ -81,24 +91,79 @@ async function loadPoseChanges(apiClient: ApiClient) {
   return () => createPoseWorkspace(apiClient, currentAccountScope().accountScope).mount();
 }
 
+async function loadSets(apiClient: ApiClient, session: AccountSession, businessMode: BusinessMode) {
+  const [{ followSets }, { SetDesigner }] = await Promise.all([
+    import('../../ecommerce-set/startSetDesigner'),
+    import('../../ecommerce-set/state/SetDesigner'),
+  ]);
+  return () => followSets(new SetDesigner({ apiClient, session, businessMode }));
+}
+
+async function loadPackages(businessMode: BusinessMode) {
+  const { keepLegacyReports } = await import('../../product/package/packageReports');
+  return () => keepLegacyReports(businessMode, () => {});
+}
+
+async function loadBatchLines(apiClient: ApiClient, session: AccountSession) {
+  const [{ LegacyVideoRecovery }, { isLegacyBatchLine }] = await Promise.all([
+    import('../../tasks/recovery/LegacyVideoRecovery'),
+    import('../../product/batch/batchGroups'),
+  ]);
+  return () => {
+    const recovery = new LegacyVideoRecovery(apiClient, session.actor_user_id, isLegacyBatchLine);
+    recovery.start();
+    return () => recovery.stop();
+  };
+}
+
+async function loadDigitalHuman(apiClient: ApiClient) {
+  const { TaskTracker } = await import('../../digital-human/tasks/TaskTracker');
+  return () => new TaskTracker(apiClient, () => {}).start();
+}
+
+async function loadCanvas(apiClient: ApiClient, canvasId: string) {
+  const [{ createCanvasDocument }, isGone] = await Promise.all([
+    import('../../canvas/store/createCanvasDocument'),
+    // It may have been deleted since.
+    apiClient.getCanvas(canvasId).then(() => false, isDefiniteRefusal),
+  ]);
+  return () => {
+    if (isGone) return () => {};
+    const canvas = createCanvasDocument(apiClient, canvasId, { onQuotaChanged: announceQuotaChange });
+    void canvas.open();
+    return canvas.close;
+  };
+}
+
+/** The canvases with a run that has not been seen to end. */
+function openCanvasIds(accountScope: string): string[] {
+  return openJournals(CANVAS_JOURNAL, accountScope).map((key) => {
+    const [id = ''] = key.slice(CANVAS_JOURNAL.length).split(':');
+    return decodeURIComponent(id);
+  });
+}
+
 /**
  * Follows and saves what earlier sessions have left open, until its page is opened and does so itself. Returns the
  * stop.
  */
 export function followOpenRequests(
   apiClient: ApiClient,
-  shell: Pick<Shell, 'getState' | 'subscribe'>,
+  session: AccountSession,
+  shell: Pick<Shell, 'getState' | 'subscribe' | 'keepPage'>,
 ): () => void {
+  const { accountScope } = currentAccountScope();
   const ends = new Set<() => void>();
   let isOver = false;
 
+  /** Without a market, the pages of both show the same work. */
   async function follow(
-    businessMode: BusinessMode,
     page: PageKey,
+    businessMode: BusinessMode | undefined,
     loading: Promise<() => () => void>,
   ): Promise<void> {
-    const key = workspaceKey(businessMode, page);
-    const isMounted = () => shell.getState().navigation.kept.some((workspace) => workspace.key === key);
+    const keys = (businessMode ? [businessMode] : BUSINESS_MODES).map((mode) => workspaceKey(mode, page));
+    const isMounted = () => shell.getState().navigation.kept.some(({ key }) => keys.includes(key));
     const start = await loading;
     // While the code loaded, the page may have been opened, or another account may have signed in.
     if (isOver || isMounted()) return;
@@ -112,24 +177,34 @@ export function followOpenRequests(
     ends.add(end);
   }
 
-  for (const businessMode of ['domestic', 'crossBorder'] as const) {
+  const open = loadGenerationTasks().filter((task) => isUnfinished(task) || isUnsettled(task));
+  for (const businessMode of BUSINESS_MODES) {
     const journals = imageJournals(businessMode);
-    const isOfRunner = ({ page }: ImageWorkflow) => RUNNER_PAGES.some((runnerPage) => runnerPage === page);
-    for (const workflow of journals.filter((journal) => !isOfRunner(journal)))
+    const isOpen = (page: PageKey) =>
+      journals.some((workflow) => workflow.page === page) ||
+      open.some((task) => task.page === page && task.businessMode === businessMode);
+    for (const workflow of journals.filter(({ page }) => !OWN_RUNNERS.includes(page)))
       void follow(
-        businessMode,
         workflow.page,
+        businessMode,
         Promise.resolve(() => followImages(apiClient, businessMode, workflow)),
       );
     for (const page of RUNNER_PAGES) {
-      const isOpen =
-        journals.some((workflow) => workflow.page === page) ||
-        holdsAny(() => loadLegacyPending(businessMode, undefined, page));
-      if (isOpen) void follow(businessMode, page, loadBatches(apiClient, businessMode, page));
+      if (isOpen(page) || holdsAny(() => loadLegacyPending(businessMode, undefined, page)))
+        void follow(page, businessMode, loadBatches(apiClient, businessMode, page));
     }
+    if (isOpen(SET_PAGE)) void follow(SET_PAGE, businessMode, loadSets(apiClient, session, businessMode));
+    if (isOpen('product_package')) void follow('product_package', businessMode, loadPackages(businessMode));
   }
-  if (hasOpenPoseChanges(currentAccountScope().accountScope))
-    void follow('domestic', 'pose_studio', loadPoseChanges(apiClient));
+  if (open.some(({ page }) => page === 'batch'))
+    void follow('batch', undefined, loadBatchLines(apiClient, session));
+  if (hasOpenPoseChanges(accountScope)) void follow('pose_studio', undefined, loadPoseChanges(apiClient));
+  if (openJournals(DIGITAL_HUMAN_JOURNAL, accountScope).length > 0)
+    void follow('digital_human', undefined, loadDigitalHuman(apiClient));
+  for (const id of openCanvasIds(accountScope)) void follow('canvas', undefined, loadCanvas(apiClient, id));
+  // Its local steps must not be interrupted, so the page itself takes them up, hidden.
+  if (AGENT_JOURNALS.some((prefix) => openJournals(prefix, accountScope).length > 0))
+    shell.keepPage({ businessMode: 'domestic', page: 'ai_agent_workflow' });
   return () => {
     isOver = true;
     for (const end of ends) end();

@@ -1,34 +1,37 @@
 import { useEffect } from 'react';
-import { storageKeys } from '../../base/storageKeys';
-import { surroundings } from '../../base/surroundings';
+import { isUnfinished, isUnsettled } from '../../tasks/records/GenerationTask';
+import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
+import { AGENT_JOURNALS, CANVAS_JOURNAL, DIGITAL_HUMAN_JOURNAL, openJournals } from './openJournals';
 import type { SignedInService } from './SignedInService';
 
 const JOURNALS = [
   'orvx.image.pending.v1:',
   'orvx.outfit.legacy.pending.v1:',
   'orvx.pose_generation.legacy.pending.v1:',
+  CANVAS_JOURNAL,
+  DIGITAL_HUMAN_JOURNAL,
+  ...AGENT_JOURNALS,
   'pose:pending:',
   'pose:mannequin:',
 ];
 
 /** Most sign-ins find nothing open, and needn't load the code that would follow it. */
-const hasJournal = (accountScope: string): boolean =>
-  JOURNALS.flatMap(storageKeys).some(
-    (key) => key.endsWith(accountScope) && surroundings.storage.getItem(key) !== '[]',
-  );
+const hasOpenRequests = (accountScope: string): boolean =>
+  JOURNALS.some((prefix) => openJournals(prefix, accountScope).length > 0) ||
+  loadGenerationTasks().some((task) => isUnfinished(task) || isUnsettled(task));
 
-/** Pictures ordered before a restart are followed and saved, whichever page is open. */
-export const useOpenRequests: SignedInService = ({ client, scope, shell }) => {
+/** What was ordered before a restart is followed and saved, whichever page is open. */
+export const useOpenRequests: SignedInService = ({ account, client, scope, shell }) => {
   useEffect(() => {
-    if (!hasJournal(scope.accountScope)) return;
+    if (!hasOpenRequests(scope.accountScope)) return;
     let stop = () => {};
     let isSignedIn = true;
     void import('./followOpenRequests').then(({ followOpenRequests }) => {
-      if (isSignedIn) stop = followOpenRequests(client, shell);
+      if (isSignedIn) stop = followOpenRequests(client, account.getState().session, shell);
     });
     return () => {
       isSignedIn = false;
       stop();
     };
-  }, [client, scope, shell]);
+  }, [account, client, scope, shell]);
 };
