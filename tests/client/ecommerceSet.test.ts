@@ -114,7 +114,7 @@ test('photos, an analysis and an edited plan become a set; the image that fails 
   expect(await ui.unreachableControls()).toEqual([]);
 
   await button(`重新生成第 ${failed} 张图片`).click();
-  await text(`第 ${failed} 张重做已完成，原图已保留；新结果可在任务历史查看`).waitFor();
+  await text(`第 ${failed} 张重做已完成；新结果可在任务历史查看`).waitFor();
   expect(setFiles().filter((name) => !kept.includes(name))).toEqual([
     expect.stringMatching(`^${failed}_重生成_`),
   ]);
@@ -169,7 +169,7 @@ test('Vessa 3.5: a refused quote says why, and the same set is continued; the im
     .getByText(/^第 \d 张：/)
     .innerText();
   await button(`重新生成${line.slice(0, 5)}图片`).click();
-  await text(`${line.slice(0, 5)}重做已完成，原图已保留；新结果可在任务历史查看`).waitFor();
+  await text(`${line.slice(0, 5)}重做已完成；新结果可在任务历史查看`).waitFor();
   expect(setFiles()).toHaveLength(3);
   expect(await newSubmissions()).toEqual([{ ...PAID_ONCE, paid: 0 }, ...Array(3).fill(PAID_ONCE)]);
 });

@@ -76,9 +76,10 @@ export async function redoSetImage(designer: SetDesigner, index: number): Promis
   if (reason || !source) return designer.say(reason);
 
   const key = redoKey(state, index);
+  const kept = state.results[index]?.url ? '，原图已保留' : '';
   const earlier = new Set(state.records.map(({ id }) => id));
   designer.set({ redoing: [...state.redoing, key] });
-  designer.say(`第 ${index} 张已按原任务参数提交单张重做，原图已保留；新结果会出现在任务历史`, 'generating');
+  designer.say(`第 ${index} 张已按原任务参数提交单张重做${kept}；新结果会出现在任务历史`, 'generating');
   try {
     await replayTask(source, designer.api, designer.session);
     // It also resolves when the task has failed, or its image could not be saved.
@@ -90,7 +91,7 @@ export async function redoSetImage(designer: SetDesigner, index: number): Promis
         { text: text || '生成失败', tone: 'error', reason },
         step === 'unsaved' ? 'save_failed' : 'generation_failed',
       );
-    else designer.say(`第 ${index} 张重做已完成，原图已保留；新结果可在任务历史查看`, 'all_success');
+    else designer.say(`第 ${index} 张重做已完成${kept}；新结果可在任务历史查看`, 'all_success');
   } catch (error) {
     const isOpen = replaysOf(source, designer.state.records).some((replay) => !hasEnded(replay));
     designer.say(failureMessage(error), isOpen ? state.phase : 'generation_failed');
