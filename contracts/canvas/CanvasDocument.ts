@@ -91,6 +91,8 @@ export interface CanvasEditorState {
   video_fields?: Record<string, unknown>;
   canvas_derivative_spec?: CanvasDerivativeSpec;
   canvas_derivative_set?: CanvasSetPlace;
+  /** The run of a deleted card, whose result belongs into this one. */
+  canvas_awaited_run?: string;
   shot_split_source_version?: number;
   current_markdown?: string;
   [field: string]: unknown;

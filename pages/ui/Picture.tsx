@@ -1,10 +1,9 @@
 import type { LucideIcon } from 'lucide-react';
 import { ImageOff } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { flushSync } from 'react-dom';
 import { classNames } from './classNames';
 import edge from './edged.module.css';
-import { isTooLarge } from './isTooLarge';
+import { removeIfTooLarge } from './isTooLarge';
 import styles from './Picture.module.css';
 import { releaseWhenRemoved } from './releaseWhenRemoved';
 import { scaledPreviews } from './scaledPreviews';
@@ -68,10 +67,7 @@ export function Picture({
           decoding={atOnce ? 'sync' : src === first ? 'async' : 'auto'}
           draggable={false}
           onError={() => setBroken(src)}
-          onLoad={({ currentTarget }) => {
-            // Now, since the next frame would draw it.
-            if (isTooLarge(currentTarget)) flushSync(() => setBroken(src));
-          }}
+          onLoad={({ currentTarget }) => void removeIfTooLarge(currentTarget, () => setBroken(src))}
         />
       ) : (
         Stand && (

@@ -3,6 +3,7 @@ import { type SyntheticEvent, useEffect, useRef, useState } from 'react';
 import type { CanvasNode, CanvasSize } from '../../../contracts/canvas/CanvasDocument';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
+import { removeIfTooLarge } from '../../ui/isTooLarge';
 import { keepFromBoard } from './boardElements';
 import type { CardActions } from './CanvasNodeCard';
 import { durationText } from './durationText';
@@ -29,18 +30,28 @@ export function NodeImagePreview(props: MediaPreviewProps) {
   const [size, setSize] = useNaturalSize(props);
   const [failed, setFailed] = useState(false);
   if (!props.url || failed) return <EmptyMediaCard {...props} />;
+  const isRemoved = (image: HTMLImageElement) => removeIfTooLarge(image, () => setFailed(true));
   return (
     <>
-      {!size && <img className={styles.backdrop} src={props.url} alt="" decoding="async" draggable={false} />}
+      {!size && (
+        <img
+          className={styles.backdrop}
+          src={props.url}
+          alt=""
+          decoding="async"
+          draggable={false}
+          onLoad={({ currentTarget }) => void isRemoved(currentTarget)}
+        />
+      )}
       <img
         className={classNames(styles.media, !size && styles.loading)}
         src={props.url}
         alt="画布节点预览"
         decoding="async"
         draggable={false}
-        onLoad={({ currentTarget: image }) =>
-          setSize({ width: image.naturalWidth, height: image.naturalHeight })
-        }
+        onLoad={({ currentTarget: image }) => {
+          if (!isRemoved(image)) setSize({ width: image.naturalWidth, height: image.naturalHeight });
+        }}
         onError={() => setFailed(true)}
       />
     </>

@@ -6,6 +6,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { withTimeout } from '../../base/withTimeout';
 import type { MessageReason } from '../../ui/Tone';
+import { withAwaitedRuns } from './awaitedRuns';
 import { type CanvasDocumentState, EMPTY_CANVAS_STATE } from './CanvasDocumentState';
 import { canvasErrorMessage, isDefiniteRefusal, nextCanvasOpId, revisionConflictOf } from './canvasProtocol';
 import { canvasQueue } from './canvasQueue';
@@ -46,7 +47,7 @@ export class CanvasReplica {
   readonly setState = (change: StateChange | ((state: CanvasDocumentState) => StateChange)): void =>
     this.store.setState((state) => {
       const next = typeof change === 'function' ? change(state) : change;
-      return next.nodes ? { ...next, nodes: withRunningSets(next.nodes) } : next;
+      return next.nodes ? { ...next, nodes: withRunningSets(withAwaitedRuns(next.nodes)) } : next;
     });
   /** False once the account has changed. Steps that have begun go on after the editor has closed. */
   readonly isCurrent = (): boolean => isCurrentAccountScope(this.scope);

@@ -1,8 +1,8 @@
 import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import type { NodeDrafts } from '../document/createNodeDrafts';
+import { keyframeSetOf } from '../document/keyframeSets';
 import type { CanvasDocumentStore } from '../store/createCanvasDocument';
 import type { CanvasGroups } from '../store/createCanvasGroups';
-import { createLateResults } from '../store/createLateResults';
 import { withSourceIds } from '../video/derivativeSpec';
 
 export interface DeletedNodesContext {
@@ -24,22 +24,28 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
   const deletedNodes = new Map<string, DeletedNode>();
   /** By the id of a deleted node: the id under which it was restored. */
   const restoredIds = new Map<string, string>();
-  const lateResults = createLateResults(document);
 
   function currentId(id: string): string {
     const restoredId = restoredIds.get(id);
     return restoredId ? currentId(restoredId) : id;
   }
 
+  /** Another card of the same set, which a run of the deleted one fills too. */
+  const siblingOf = (deleted: CanvasNode): CanvasNode | undefined =>
+    keyframeSetOf([...document.getState().nodes, deleted], deleted).find(({ node }) => node !== deleted)
+      ?.node;
+
   async function restoreNode({ node }: DeletedNode): Promise<boolean> {
+    // The run of a deleted card goes on, and its result belongs to the restored one.
+    const awaitedRun = (!siblingOf(node) && node.active_run) || undefined;
     const restored = await document.restoreNode({
       ...node,
-      editor_state: withSourceIds(node.editor_state, currentId),
+      editor_state: { ...withSourceIds(node.editor_state, currentId), canvas_awaited_run: awaitedRun },
     });
     if (!restored) return false;
     deletedNodes.delete(node.id);
     restoredIds.set(node.id, restored.id);
-    lateResults.expect(node, restored.id);
+    if (awaitedRun) void document.recoverGeneration(restored.id);
     drafts.move(node.id, restored.id);
     return true;
   }
@@ -72,7 +78,11 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
       const isDeleted = await document.removeNode(id);
       if (node && isDeleted) {
         deletedNodes.set(id, { node, groups: formerGroups });
-        lateResults.expect(node, null);
+        const sibling = siblingOf(node);
+        if (node.active_run && sibling)
+          await document.patchNode(sibling.id, {
+            editor_state: { ...sibling.editor_state, canvas_awaited_run: node.active_run },
+          });
       }
       return isDeleted;
     },

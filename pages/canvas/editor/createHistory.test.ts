@@ -122,8 +122,21 @@ it.each([
 
 it('the full-size editor does not overwrite a text that changed meanwhile', async () => {
   const { editor, node } = await openTestEditor({ nodes });
-  await openTextEdit(editor, 'a');
+  openTextEdit(editor, 'a');
   await editor.texts.save('a', '别处的修改');
   expect(await saveTextEdit(editor, '我的草稿')).toBe('原文档已更新，请重新打开后编辑');
   expect(node('a').current_payload?.text).toBe('别处的修改');
+});
+
+it('a text counts as saved when only the reply was lost', async () => {
+  const stored = [aNode('a')];
+  const { api, document, drafts, texts } = await openTestEditor({ nodes: stored });
+  api.patchCanvasNode.mockImplementationOnce(async () => {
+    stored[0] = aNode('a', 0, 0, { current_payload: { text: '新的正文' } });
+    throw new Error('The reply was lost');
+  });
+  texts.type('a', '新的正文');
+  expect(await texts.saveDraft('a')).toBe(false);
+  await document.reload();
+  await expect.poll(() => drafts.getState()).toEqual({});
 });

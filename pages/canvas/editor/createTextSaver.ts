@@ -52,11 +52,13 @@ export function createTextSaver({ document, drafts, state }: TextSaverContext) {
     if (isSavingLeft) return;
     isSavingLeft = true;
     const { focusedNodeId, textEdit } = state.getState();
-    const saves = Object.entries(drafts.getState()).map(([nodeId, { title, baseText }]) => {
+    const saves = Object.entries(drafts.getState()).map(([nodeId, { title, text, baseText }]) => {
       const isTyping = [focusedNodeId, textEdit?.nodeId].includes(nodeId);
+      // The service has the text already if only its reply was lost.
+      const isUnchanged = [baseText, text].includes(storedText(nodeId));
       return Promise.all([
         title !== undefined && saveTitle(nodeId, title),
-        baseText === storedText(nodeId) && !isTyping && saveDraft(nodeId),
+        isUnchanged && !isTyping && saveDraft(nodeId),
       ]);
     });
     await Promise.all(saves);

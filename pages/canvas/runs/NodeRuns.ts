@@ -1,9 +1,10 @@
 import type { CanvasNode, CanvasRun, CanvasRunReply } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
-import { wasNeverSent } from '../../../contracts/errors/unknownOutcome';
+import { isServiceRefusal, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { asPlainObject } from '../../../contracts/values/records';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
+import { deliverRun } from '../document/awaitedRuns';
 import { CANVAS_REFRESHED, type CanvasReplica } from '../document/CanvasReplica';
 import { isNodeBusy } from '../document/canvasNodes';
 import { isDefiniteRefusal, revisionConflictOf } from '../document/canvasProtocol';
@@ -120,7 +121,7 @@ export class NodeRuns {
         if (!replica.isCurrent()) return null;
         follower.record(nodeId, run);
         this.setRecovering(nodeId, false);
-        if (isTerminalRun(run)) await follower.finish(known);
+        if (isTerminalRun(run)) await follower.finish(known, run);
         else follower.poll(known);
         if (WAITING_NOTICES.includes(replica.getState().notice)) replica.showNotice('');
         return run;
@@ -134,6 +135,8 @@ export class NodeRuns {
 
   /** For a run that the service no longer knows. Its result, if any, is in the node. */
   private async settleForgotten(nodeId: string): Promise<boolean> {
+    const awaited = this.replica.findNode(nodeId)?.editor_state.canvas_awaited_run;
+    if (awaited) await deliverRun(this.replica, awaited);
     await this.replica.reload();
     if (!this.replica.isCurrent()) return false;
     const { error } = this.replica.getState();
@@ -194,7 +197,10 @@ export class NodeRuns {
         request,
       );
     } catch (error) {
-      const isRefused = revisionConflictOf(error) !== null || isDefiniteRefusal(error);
+      // A gateway may refuse with the same statuses after the service has accepted it.
+      const isRefused =
+        revisionConflictOf(error) !== null ||
+        (isDefiniteRefusal(error) && (wasNeverSent(error) || isServiceRefusal(error, request.client_op_id)));
       // The first try may have arrived, even if this one never left.
       const isStillOpen = isRepetition && wasNeverSent(error);
       if (!isRefused || isStillOpen) return this.leaveOpen(nodeId, RECONNECTING);

@@ -2,6 +2,7 @@ import type { CanvasRun } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
+import { deliverRun, isAwaiting } from '../document/awaitedRuns';
 import type { CanvasReplica } from '../document/CanvasReplica';
 import { isDefiniteRefusal } from '../document/canvasProtocol';
 import type { PendingRunJournal } from './PendingRunJournal';
@@ -50,21 +51,28 @@ export class RunFollower {
   }
 
   /** Throws unless the reply is about this very run. */
-  async query({ nodeId, runId }: KnownRun): Promise<CanvasRun> {
+  async query(known: KnownRun): Promise<CanvasRun> {
+    const { nodeId, runId } = known;
     const { apiClient, canvasId } = this.replica;
     const run = await withTimeout(QUERY_TIMEOUT_MS, apiClient.refreshCanvasRun(canvasId, runId));
     if (
       !isValidRun(run) ||
       run.run_id !== runId ||
-      run.node_id !== nodeId ||
+      (run.node_id !== nodeId && !this.isAwaited(known)) ||
       (run.canvas_id ?? canvasId) !== canvasId
     )
       throw new UserRefusal('任务状态暂未同步');
     return run;
   }
 
-  /** Throws, and changes nothing, when the journal cannot be written. */
-  async finish({ nodeId, clientOpId }: KnownRun): Promise<void> {
+  private isAwaited({ nodeId, runId }: KnownRun): boolean {
+    const node = this.replica.findNode(nodeId);
+    return node !== undefined && isAwaiting(node, runId);
+  }
+
+  /** Throws, and leaves the run open, when its result or the journal can't be written. */
+  async finish({ nodeId, clientOpId }: KnownRun, { run_id, status, result }: CanvasRun): Promise<void> {
+    await deliverRun(this.replica, run_id, status === 'succeeded' ? result : null);
     // Another editor of this canvas may have settled the entry and started the node again.
     const entry = this.journal.read().get(nodeId);
     if (clientOpId && entry?.request.client_op_id === clientOpId) this.journal.settle(nodeId, clientOpId);
@@ -89,7 +97,7 @@ export class RunFollower {
         const run = await this.query(known);
         if (!isWanted()) return;
         this.record(nodeId, run);
-        if (isTerminalRun(run)) await this.finish(known);
+        if (isTerminalRun(run)) await this.finish(known, run);
       } catch (error) {
         // The sweep finds out what has become of a run that the service doesn't know.
         if (isDefiniteRefusal(error)) return this.stop(nodeId);

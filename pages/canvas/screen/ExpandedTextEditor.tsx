@@ -5,6 +5,7 @@ import { Dialog } from '../../ui/Dialog';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { StatusLine } from '../../ui/StatusLine';
 import { cancelTextEdit, saveTextEdit } from '../commands/saveTextEdit';
+import type { EditorState } from '../editor/editorState';
 import { useEditor } from '../editor/useEditor';
 import styles from './ExpandedTextEditor.module.css';
 
@@ -14,9 +15,9 @@ export function ExpandedTextEditor() {
   return textEdit && <TextDialog {...textEdit} />;
 }
 
-function TextDialog({ nodeId, storedText }: { nodeId: string; storedText: string }) {
+function TextDialog({ nodeId, storedText, draft }: NonNullable<EditorState['textEdit']>) {
   const editor = useEditor();
-  const text = useSelector(editor.drafts, (drafts) => drafts[nodeId]?.text) ?? storedText;
+  const text = useSelector(editor.drafts, (drafts) => drafts[nodeId]?.text) ?? draft.text ?? storedText;
   const [saving, setSaving] = useState(false);
   const [error, setError] = useState('');
   const close = () => cancelTextEdit(editor);

@@ -2,6 +2,7 @@ import { Image, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
+import { removeIfTooLarge } from '../../ui/isTooLarge';
 import { formatCollectorTime } from '../records/collectorTime';
 import { firstOnListLabel, type HotProduct } from '../records/HotProduct';
 import { displayNumberRange, displayPriceRange } from '../records/numberRanges';
@@ -61,6 +62,9 @@ export function HotProductDrawer({ product, onClose }: { product: HotProduct; on
               alt={product.title || '商品图'}
               referrerPolicy="no-referrer"
               onError={() => setBrokenUrl(imageUrl)}
+              onLoad={({ currentTarget }) =>
+                void removeIfTooLarge(currentTarget, () => setBrokenUrl(imageUrl))
+              }
             />
           ) : (
             <Image aria-hidden />

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { PoseSubTask } from '../../../../contracts/pose/PoseTask';
 import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { TaskStatusGlyph } from '../../../tasks/cards/TaskStatusGlyph';
+import { removeIfTooLarge } from '../../../ui/isTooLarge';
 import { type PoseResultApi, resolvePoseResultUrl } from '../results/resolvePoseResultUrl';
 import { poseErrorText } from '../submit/poseErrors';
 import styles from './PoseResultsWall.module.css';
@@ -25,6 +26,7 @@ export const PoseResultImage = (props: PoseResultImageProps) => {
   );
 };
 
+const TOO_LARGE = '图片尺寸过大，无法预览。';
 const EXPIRED = '图片访问已失效，请重新打开任务刷新。';
 
 /** Asks for an address once the picture comes near the viewport, and once more when that address fails. */
@@ -72,7 +74,18 @@ function ResolvedImage({ api, mainTaskId, item, savedPicture = '', alt, preview 
   return (
     <div ref={frame} className={styles.result}>
       {shown ? (
-        <img src={shown} alt={alt} decoding="async" draggable={false} onError={fail} />
+        <img
+          src={shown}
+          alt={alt}
+          decoding="async"
+          draggable={false}
+          onError={fail}
+          onLoad={({ currentTarget }) =>
+            void removeIfTooLarge(currentTarget, () =>
+              file ? setMissingFile(file) : setImage({ error: TOO_LARGE }),
+            )
+          }
+        />
       ) : (
         <TaskStatusGlyph failed={Boolean(error)} pendingLabel={error ?? '正在获取图片访问地址…'} />
       )}
