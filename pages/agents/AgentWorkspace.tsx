@@ -34,5 +34,5 @@ export function AgentWorkspace(props: AgentWorkspaceProps) {
   useEffect(() => state?.setShown(active), [state, active]);
 
   if (!session && !preview) return <p>请先登录，再开启 Agent 创作。</p>;
-  return state && <AgentWorkspaceView state={state} isPreview={preview !== undefined} />;
+  return state && <AgentWorkspaceView state={state} session={session} isPreview={preview !== undefined} />;
 }

@@ -153,17 +153,20 @@ test('each local step is claimed, performed and reported once', async () => {
   await expect.poll(() => storedKeys('orvx-agent-local-v1'), { timeout: 30_000 }).toEqual([]);
 });
 
-test('a turn can be stopped, and signing out ends the open streams', async () => {
+test('a stopped turn still delivers, and signing out ends the open streams', async () => {
   const openStreams = async () =>
     (await requests('/client/agent')).filter(({ outcome }) => outcome === 'held').length;
-  await order('finishAfter', { value: 100_000, times: 0 });
+  await order('finishAfter', { value: 20 });
   await say('很慢的保温杯');
   await client.page.getByRole('progressbar', { name: '步骤进度' }).waitFor();
   await screenshots('running');
   await button('停止后续步骤').click();
   await reply('已停止后续步骤，已经受理的生成任务仍按原任务状态处理。');
   expect(await button('停止后续步骤').count()).toBe(0);
+  // Its picture is paid for, and comes without an event.
+  await log().getByText('已自动保存 1 张图片').waitFor();
 
+  await order('finishAfter', { value: 100_000 });
   await say('另一只很慢的保温杯');
   await client.page.getByRole('progressbar', { name: '步骤进度' }).waitFor();
   expect(await openStreams()).toBeGreaterThan(0);

@@ -6,6 +6,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { isoNow } from '../../base/isoNow';
 import { wait } from '../../base/wait';
 import { lookupAnswer } from '../../tasks/generation-v2/lookupAnswer';
+import { sendBy } from '../../tasks/legacy/legacyPageRequest';
 import { sendStoredRequest } from '../../tasks/legacy/sendStoredRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
@@ -101,9 +102,8 @@ export class AgentRunPass {
     const request = this.#first.regenerateRequest;
     if (!request) throw new UserRefusal('原请求记录缺失');
     const underway = new TaskUnderway(this.#first);
-    const submit = request.submitMethod === 'generation-v2' ? api.submitGenerationV2 : api.submitGeneration;
     const send = (markAsSent: () => void) =>
-      submit(request.payload, () => {
+      sendBy({ api, submitMethod: request.submitMethod }, request.payload, () => {
         const texts = { status: '提交中', message: '正在提交原请求' } as const;
         this.#change({ ...texts, generationSubmissionState: 'unknown' });
         underway.note(texts);

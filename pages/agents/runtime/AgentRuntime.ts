@@ -36,6 +36,7 @@ import { mapAgentConversation, mergeServerConversation } from './mergeServerConv
 import { type AgentPendingMessage, isMissing, pendingMessages } from './pendingMessages';
 import { TurnFollower } from './TurnFollower';
 import { TurnResults } from './TurnResults';
+import { withLateResults } from './withLateResults';
 
 const POLL_MS = 8_000;
 const MAX_REFERENCES = 100;
@@ -301,8 +302,13 @@ export class AgentRuntime implements AgentWorkspaceState {
       if (!this.#isCurrent()) return;
       // A reply older than a saved change would undo it on the screen, so ask again.
       if (savedBefore !== this.#savedContexts) return void this.#refresh(id, withStreams);
-      this.#merge(detail);
+      const { assets } = this.#merge(detail);
       this.#closeArrivedMessages(id, detail);
+      const { turns } = this.getState();
+      for (const turn of withLateResults(turns, detail.turns, assets, this.#results.read())) {
+        this.#store.setState((view) => ({ turns: { ...view.turns, [turn.id]: turn } }));
+        void this.#results.save(turn);
+      }
       if (withStreams) this.#turns.follow(id, detail.turns);
       const runIds = (detail.pending_local_runs ?? []).flatMap((run) => run.run_id ?? run.id ?? []);
       this.#localSteps.sync(id, runIds);

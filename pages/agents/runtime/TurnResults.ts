@@ -12,22 +12,30 @@ import type { AgentView } from '../conversation/AgentWorkspaceState';
 import { type AgentToolCall, type AgentTurnState, isTurnFinished } from '../conversation/reduceTurnEvent';
 import { toolResultMedia } from '../conversation/toolResultMedia';
 
-interface UnsavedTurn {
+export interface NotedTurn {
   turnId: string;
   conversationId: string;
   outputDir: string;
   since: number;
   /** Of each step, by its call id. */
   savedPaths?: Record<string, readonly string[]>;
+  /** The assets that were delivered after the turn had ended. They are saved, and belong to no other turn. */
+  lateIds?: readonly string[];
 }
 
 const MAX_TURNS = 50;
 /** After that the addresses of the results have expired. */
 const KEPT_MS = 14 * 24 * 60 * 60_000;
+/** Longer than any task takes. Later results of a stopped turn are found when its conversation is opened. */
+const AWAITED_MS = 60 * 60_000;
 
 /** Local steps keep their own files, and other steps generate nothing. */
 const isGeneration = ({ name }: AgentToolCall): boolean => name.endsWith('_generate');
 const isOver = ({ status }: AgentToolCall): boolean => status === 'done' || status === 'failed';
+
+/** In a finished turn: its task goes on, and may still deliver. */
+export const isAwaitedStep = (step: AgentToolCall): boolean =>
+  isGeneration(step) && !isOver(step) && toolResultMedia(step).length === 0;
 
 /**
  * Saves what the agent generates into the folder of the image page. A turn is noted when its message has arrived, and
@@ -44,39 +52,48 @@ export class TurnResults {
     this.#businessMode = businessMode;
   }
 
-  /** The conversations with unsaved turns that the page doesn't know whole. Retries the others. */
+  /** The conversations to read again: with unsaved turns that aren't known whole or still deliver. Retries the others. */
   retry(): string[] {
     const { turns } = this.#store.getState();
-    return this.#read().flatMap(({ turnId, conversationId }) => {
+    return this.read().flatMap(({ turnId, conversationId, since, lateIds }) => {
+      if (lateIds) return [];
       const turn = turns[turnId];
       if (!turn || !isTurnFinished(turn)) return conversationId;
       void this.save(turn);
-      return [];
+      return turn.tools.some(isAwaitedStep) && surroundings.now() - since < AWAITED_MS ? conversationId : [];
     });
   }
 
   /** False when storage is full: the message must then stay in its journal, which finds the turn again. */
   expect(conversationId: string, turnId: string): boolean {
-    const turns = this.#read();
+    const turns = this.read();
     if (turns.some((entry) => entry.turnId === turnId)) return true;
     const outputDir = initialOutputDir('multi_image', this.#businessMode);
     return this.#write([...turns, { turnId, conversationId, outputDir, since: surroundings.now() }]);
   }
 
   async save(turn: AgentTurnState): Promise<void> {
-    const entry = this.#read().find(({ turnId }) => turnId === turn.id);
-    if (!entry) return;
-    // A step of a stopped turn may have delivered pictures without an end of its own.
+    const entry = this.read().find(({ turnId }) => turnId === turn.id);
+    if (!entry || entry.lateIds) return;
+    // A step of a stopped turn delivers without an end of its own.
     const steps = turn.tools.filter((step) => isGeneration(step) && (isOver(step) || isTurnFinished(turn)));
     const saved = await Promise.all(steps.map((step) => this.#saveStep(entry, step)));
-    if (isTurnFinished(turn) && saved.every(Boolean))
-      this.#write(this.#read().filter(({ turnId }) => turnId !== turn.id));
+    if (!isTurnFinished(turn) || !saved.every(Boolean)) return;
+    const lateIds = steps
+      .filter((step) => !isOver(step))
+      .flatMap((step) => toolResultMedia(step).map(({ id }) => id));
+    this.#write(
+      this.read().flatMap((other) => {
+        if (other.turnId !== turn.id) return other;
+        return lateIds.length > 0 ? { ...other, lateIds } : [];
+      }),
+    );
   }
 
-  async #saveStep({ turnId, outputDir, savedPaths }: UnsavedTurn, step: AgentToolCall): Promise<boolean> {
+  async #saveStep({ turnId, outputDir, savedPaths }: NotedTurn, step: AgentToolCall): Promise<boolean> {
     const media = toolResultMedia(step);
     const images = media.map(({ url }) => url);
-    if (images.length === 0) return true;
+    if (images.length === 0) return isOver(step);
     const onceFor = `${turnId} ${step.callId}`;
     const outcome = await saveResultOnce(
       `${onceFor} ${outputDir}`,
@@ -84,7 +101,7 @@ export class TurnResults {
       { savedPaths: savedPaths?.[step.callId] },
     );
     this.#write(
-      this.#read().map((entry) =>
+      this.read().map((entry) =>
         entry.turnId === turnId
           ? { ...entry, savedPaths: { ...entry.savedPaths, [step.callId]: outcome.savedPaths } }
           : entry,
@@ -98,12 +115,12 @@ export class TurnResults {
     return outcome.complete;
   }
 
-  #read(): UnsavedTurn[] {
-    const stored = asArray(readStoredJson(this.#key)) as UnsavedTurn[];
+  read(): NotedTurn[] {
+    const stored = asArray(readStoredJson(this.#key)) as NotedTurn[];
     return stored.filter(({ since }) => surroundings.now() - since < KEPT_MS);
   }
 
-  #write(turns: UnsavedTurn[]): boolean {
+  #write(turns: NotedTurn[]): boolean {
     return writeWithReserve(() => writeIfRoom(this.#key, JSON.stringify(turns.slice(-MAX_TURNS))));
   }
 }

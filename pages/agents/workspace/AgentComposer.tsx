@@ -1,6 +1,7 @@
 import { ArrowUp, ChevronDown, Paperclip, X } from 'lucide-react';
 import { type KeyboardEvent, type Ref, useImperativeHandle, useRef, useState } from 'react';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
+import { type AccountSession, imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
@@ -16,12 +17,18 @@ export interface ComposerHandle {
   focus(text?: string): void;
 }
 
+/** The balance after the last charge, until the account names others, as after a recharge. */
+function latestBalance(charged: string, session: AccountSession | undefined) {
+  const balances = [imageRemainingBalance(session), videoRemainingBalance(session)];
+  return balances.some((balance) => Number(balance) === Number(charged)) ? charged : (balances[0] ?? charged);
+}
+
 interface AgentComposerProps extends PanelProps {
   ref: Ref<ComposerHandle>;
   onAddMaterial(): void;
 }
 
-export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentComposerProps) {
+export function AgentComposer({ state, session, isPreview, ref, onAddMaterial }: AgentComposerProps) {
   const { activeId, error, uploading, balance, model, isOpen } = useSelector(state, (view) => {
     const { activeId, error, uploading, balance, planning, ready, availableModels } = view;
     const model = activeConversation(view)?.settings.model ?? '';
@@ -129,7 +136,7 @@ export function AgentComposer({ state, isPreview, ref, onAddMaterial }: AgentCom
       </div>
       <p className={styles.hint}>
         Enter 发送 · Shift + Enter 换行{!isPreview && ' · 生成任务按现有规则扣点'}
-        {balance !== undefined && ` · 余额 ${balance}`}
+        {balance !== undefined && ` · 余额 ${latestBalance(balance, session)}`}
       </p>
     </div>
   );

@@ -1,5 +1,6 @@
 import { PanelLeft, SlidersHorizontal } from 'lucide-react';
 import { useRef, useState } from 'react';
+import type { AccountSession } from '../../api/AccountSession';
 import { useSelector } from '../../base/useSelector';
 import { MediaSourcePicker } from '../../library/MediaSourcePicker';
 import { FileChooser } from '../../ui/FileChooser';
@@ -16,6 +17,7 @@ import { MessageLog } from './MessageLog';
 
 export interface PanelProps {
   state: AgentWorkspaceState;
+  session?: AccountSession;
   isPreview: boolean;
 }
 

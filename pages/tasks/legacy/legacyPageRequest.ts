@@ -118,8 +118,9 @@ const wasSent = (task?: GenerationTask): boolean =>
   task?.generationSubmissionState === 'unknown' ||
   task?.generationSubmissionState === 'support_required';
 
-function sendBy(
-  { api, submitMethod, imageAdmission }: LegacyPageRequest,
+/** The only place that chooses the paid call of a request. */
+export function sendBy(
+  { api, submitMethod, imageAdmission }: Pick<LegacyPageRequest, 'api' | 'submitMethod' | 'imageAdmission'>,
   body: PlainRecord,
   beforeSend: () => void,
 ): Promise<unknown> {
