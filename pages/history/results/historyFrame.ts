@@ -1,3 +1,5 @@
+import { ratioNumber } from '../../../contracts/values/collage';
+import { recordText } from '../../../contracts/values/fieldText';
 import { askedRatio } from '../../tasks/cards/askedRatio';
 import { frameRatio } from '../../ui/frameRatio';
 import { isAudioFile, isVideoFile } from '../mediaAddress';
@@ -22,8 +24,10 @@ export function historyFrame(entry: HistoryEntry): number | undefined {
   if (!first) return 1;
   const kind = mediaKind(entry, first);
   if (kind === 'audio') return 2.5;
+  if (kind === 'video')
+    return frameRatio(ratioNumber(recordText(task?.regenerateRequest?.payload, ['aspect_ratio'])));
   const asked = task && askedRatio(task);
-  if (!asked) return kind === 'video' ? 1 : undefined;
+  if (!asked) return undefined;
   const [columns, rows] = gridOf(images.length);
   return frameRatio((asked * columns) / rows);
 }
