@@ -113,15 +113,11 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
                 停止后续任务
               </Button>
             ) : (
-              <Button
-                look="quiet"
-                danger
-                wide
-                disabled={isLocked || rows.length === 0}
-                onClick={() => batch.clear()}
-              >
-                清空列表
-              </Button>
+              rows.length > 0 && (
+                <Button look="quiet" danger wide disabled={isLocked} onClick={() => batch.clear()}>
+                  清空列表
+                </Button>
+              )
             )}
           </div>
         </>

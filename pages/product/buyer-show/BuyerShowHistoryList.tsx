@@ -81,7 +81,12 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
           <article key={task.id} className={styles.entry} aria-label={task.title}>
             <div className={styles.set}>
               {page === 'buyer_show_batch' && <ProductCaption task={task} />}
-              <BuyerShowTiles task={task} images={images} onOpen={(index) => setPreview({ images, index })} />
+              <BuyerShowTiles
+                task={task}
+                images={images}
+                isNamed={page === 'buyer_show_batch'}
+                onOpen={(index) => setPreview({ images, index })}
+              />
               <div className={styles.actions}>
                 <Button
                   look="quiet"
@@ -146,10 +151,12 @@ function ProductCaption({ task: { title, regenerateRequest } }: { task: Generati
 interface BuyerShowTilesProps {
   task: GenerationTask;
   images: readonly string[];
+  /** The product's name stands above. */
+  isNamed: boolean;
   onOpen(index: number): void;
 }
 
-function BuyerShowTiles({ task, images, onOpen }: BuyerShowTilesProps) {
+function BuyerShowTiles({ task, images, isNamed, onOpen }: BuyerShowTilesProps) {
   const { step, word, tone, message, reason } = cardState(task);
   const ratio = String(frameRatio(askedRatio(task) ?? 3 / 4));
   const isWorking = tone === 'working';
@@ -181,7 +188,11 @@ function BuyerShowTiles({ task, images, onOpen }: BuyerShowTilesProps) {
       )}
       {!isOrdinary && (
         <StatusLine
-          message={{ text: [task.title, word, message].filter(Boolean).join(' · '), tone, reason }}
+          message={{
+            text: [!isNamed && task.title, word, message].filter(Boolean).join(' · '),
+            tone,
+            reason,
+          }}
         />
       )}
     </>
