@@ -32,14 +32,14 @@ const between = (smallest: number, usual: number): string =>
   `clamp(${smallest}px, ${smallest}px + (100vw - 1100px) * ${(usual - smallest) / 340}, ${usual}px)`;
 
 const COLUMNS: readonly TableColumn[] = [
-  { label: '任务 ID', width: between(68, 104) },
+  { label: '任务 ID', width: between(60, 104) },
   { label: '类型 / 名称' },
   { label: '状态', width: between(100, 124) },
-  { label: '创建时间', width: between(92, 164) },
-  { label: '耗时', width: between(48, 62) },
-  { label: '预计 / 实扣', width: between(84, 100), align: 'end' },
-  { label: '模型 / 能力', width: between(88, 100) },
-  { label: '失败原因', width: between(120, 148) },
+  { label: '创建时间', width: between(90, 164) },
+  { label: '耗时', width: between(46, 62) },
+  { label: '预计 / 实扣', width: between(96, 100), align: 'end' },
+  { label: '模型 / 能力', width: between(86, 100) },
+  { label: '失败原因', width: between(118, 148) },
 ];
 
 interface TaskCenterPageProps {
@@ -138,8 +138,8 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       </div>
       <Table
         label="任务记录"
-        columns={[...COLUMNS, { label: '操作', width: hasAgentRows ? 172 : 100, align: 'end' }]}
-        minWidth={hasAgentRows ? 906 : 834}
+        columns={[...COLUMNS, { label: '操作', width: hasAgentRows ? 172 : 88, align: 'end' }]}
+        minWidth={hasAgentRows ? 918 : 834}
         pinned="last"
         fills
         pictures
