@@ -7,6 +7,7 @@ import { removeIfTooLarge } from './isTooLarge';
 import styles from './Picture.module.css';
 import { releaseWhenRemoved } from './releaseWhenRemoved';
 import { scaledPreviews } from './scaledPreviews';
+import { useBrokenPicture } from './useBrokenPicture';
 
 interface PictureProps {
   /** Without it, only the background and the icon are shown. */
@@ -46,7 +47,7 @@ export function Picture({
   className,
   children,
 }: PictureProps) {
-  const [broken, setBroken] = useState('');
+  const [broken, setBroken] = useBrokenPicture();
   const [first] = useState(src);
   const Stand = src && src === broken ? ImageOff : Icon;
   const scaled = (lazy || width) && src ? scaledPreviews(src) : undefined;

@@ -8,6 +8,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { historyItemsFromPayload } from '../../api/taskReply';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { surroundings } from '../../base/surroundings';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
@@ -114,11 +115,14 @@ export class HistoryStore {
       savingKeys: [...savingKeys, entry.key],
       notice: { text: '正在重新保存历史结果...', tone: 'working' },
     });
-    const notice = await this.resave(entry).then(
+    const saving = this.resave(entry).then(
       ({ text, tone }): Message => ({ text: `${text}：${nowText()}`, tone }),
       failureMessage,
     );
-    this.change({ savingKeys: this.getState().savingKeys.filter((key) => key !== entry.key), notice });
+    this.change({ notice: await saving });
+    // Each press saves a copy, and a double click is one press.
+    await withMinimumDuration(saving);
+    this.change({ savingKeys: this.getState().savingKeys.filter((key) => key !== entry.key) });
   };
 
   redoSingleImage = async ({ key, task }: HistoryEntry): Promise<void> => {

@@ -8,6 +8,7 @@ import { patchGenerationTask, writeGenerationTasks } from '../records/generation
 import type { TaskStatus } from '../records/requestStage';
 import { onceForSource } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
+import { fakeSaving } from '../testing/fakeSaving';
 import * as cards from './cardView';
 import { GenerationResultsPanel } from './GenerationResultsPanel';
 
@@ -92,6 +93,21 @@ test('a finished card keeps its progress until its picture can be drawn', async 
   Object.assign(picture ?? {}, { decode: () => Promise.resolve() });
   await act(async () => picture?.dispatchEvent(new Event('load')));
   expect(place.textContent).not.toContain('10%');
+});
+
+test('a double click on 保存 writes one copy, and shows a picture again that was moved away', async () => {
+  const [address, platform] = ['orvx-local://moved', 'linux'];
+  const { requests } = fakeSaving({ platform, fileUrls: async () => [address] });
+  const saved = aTask({ taskId: 'image_1', status: '已完成', progress: 100, outputDir: '/pictures' });
+  writeGenerationTasks([{ ...saved, resultImages: [address] }]);
+  await show();
+  const picture = () => place.querySelector('article img');
+  await act(async () => void picture()?.dispatchEvent(new Event('error')));
+  expect(picture()).toBeNull();
+  await press('保存');
+  await act(async () => void (await vi.waitFor(() => expect(requests).toHaveLength(1))));
+  await press('保存');
+  expect([picture() !== null, requests.length]).toEqual([true, 1]);
 });
 
 test('closed cards can be had back, with all that the limit hid', async () => {

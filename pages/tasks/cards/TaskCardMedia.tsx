@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react';
 import { frameRatio } from '../../ui/frameRatio';
 import { isTooLarge } from '../../ui/isTooLarge';
 import { PictureTile, type TileAction } from '../../ui/PictureTile';
+import { useBrokenPicture } from '../../ui/useBrokenPicture';
 import { isUnknownFormat } from './isUnknownFormat';
 import styles from './TaskCardMedia.module.css';
 import { TaskStatusGlyph } from './TaskStatusGlyph';
@@ -41,7 +42,7 @@ const brokenLabel = (image: string): string =>
 export function TaskCardMedia(props: TaskCardMediaProps) {
   const { images, taskTitle = '任务', failed, completed, cancelled, children, awaited } = props;
   const progress = awaited ? undefined : props.progress;
-  const [broken, setBroken] = useState('');
+  const [broken, setBroken] = useBrokenPicture();
   const [seenRatio, setSeenRatio] = useState(3 / 4);
   const [image = ''] = images;
   const [isDrawn, setIsDrawn] = useState(image !== '');

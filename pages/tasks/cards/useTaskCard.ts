@@ -1,5 +1,6 @@
 import { type RefObject, useRef, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
 import type { CardAction } from './cardActions';
@@ -17,7 +18,7 @@ export interface CardCalls {
   onRemove?: (task: GenerationTask) => void;
 }
 
-/** Runs one at a time, even when clicked again before the busy state has rendered. */
+/** A double click runs once: another save would write the files once more. */
 function useSingleRun(work: () => Promise<Message | undefined>, tell: (message: Message) => void) {
   const isRunning = useRef(false);
   const [shown, setShown] = useState(false);
@@ -26,14 +27,11 @@ function useSingleRun(work: () => Promise<Message | undefined>, tell: (message: 
     isRunning.current = true;
     setShown(true);
     tell(noMessage);
-    try {
-      tell((await work()) ?? noMessage);
-    } catch (error) {
-      tell(failureMessage(error));
-    } finally {
-      isRunning.current = false;
-      setShown(false);
-    }
+    const working = work();
+    tell(await working.then((message) => message ?? noMessage, failureMessage));
+    setShown(false);
+    await withMinimumDuration(working).catch(() => {});
+    isRunning.current = false;
   };
   return [shown, run] as const;
 }

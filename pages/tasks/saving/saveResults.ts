@@ -3,6 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import { twoDigits } from '../../../contracts/values/twoDigits';
+import { retryBrokenPictures } from '../../ui/pictureRetries';
 import type { GenerationTask } from '../records/GenerationTask';
 import { batchLineFiles } from './batchLineFiles';
 
@@ -74,6 +75,7 @@ async function handToHost({
     return { ...result, index, error: result.error.replace(/^第 \d+ 个/, `第 ${index + 1} 个`) };
   });
   for (const { index, path } of results) paths[index] = path;
+  retryBrokenPictures();
   const outcome = outcomeOf(paths, results);
   if (outcome.savedCount > 0) return outcome;
   return { ...outcome, failureMessage: failureMessage(outcome.failureMessage).text };

@@ -1,0 +1,9 @@
+import { useEffect, useState } from 'react';
+import { onPictureRetry } from './pictureRetries';
+
+/** The address that could not be shown, empty without one. It is forgotten when files are written. */
+export function useBrokenPicture() {
+  const [broken, setBroken] = useState('');
+  useEffect(() => (broken ? onPictureRetry(() => setBroken('')) : undefined), [broken]);
+  return [broken, setBroken] as const;
+}
