@@ -5,10 +5,14 @@ import type {
   CanvasNodeType,
   CanvasPoint,
 } from '../../../contracts/canvas/CanvasDocument';
-import type { CanvasNodeChanges, NewCanvasNode } from '../../../contracts/canvas/canvasRequests';
+import type {
+  CanvasNodeChanges,
+  CanvasOperation,
+  NewCanvasNode,
+} from '../../../contracts/canvas/canvasRequests';
 import type { CanvasReplica } from './CanvasReplica';
 import { defaultNodeTitle, NEW_NODE_SIZE } from './canvasNodes';
-import { isPlaceholderId } from './canvasProtocol';
+import { isDefiniteRefusal, isPlaceholderId, revisionConflictOf } from './canvasProtocol';
 import { geometryOf, type LayoutSaver } from './createLayoutSaver';
 import { createPlaceholders } from './createPlaceholders';
 import { withLayoutOf } from './mergeLoadedDocument';
@@ -44,6 +48,17 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
   function storedId(nodeId: string): string | null {
     const id = placeholders.resolveId(nodeId);
     return !isPlaceholderId(id) && replica.findNode(id) ? id : null;
+  }
+
+  /** Repeats a request without an answer. The service answers a known operation with its first reply. */
+  async function sendSurely<Reply>(request: (operation: CanvasOperation) => Promise<Reply>): Promise<Reply> {
+    const operation = replica.nextOperation();
+    try {
+      return await replica.send(request, operation);
+    } catch (error) {
+      if (isDefiniteRefusal(error) || revisionConflictOf(error)) throw error;
+      return replica.send(request, operation);
+    }
   }
 
   const createNode = (node: NewCanvasNode) =>
@@ -154,11 +169,20 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
       replica.change('节点创建失败', async () => {
         const { type, title, position, editor_state, current_payload } = deleted;
         const geometry = { ...geometryOf(deleted), ...wholePosition(position) };
-        const node = await createNode({ node_type: type, title, ...geometry, editor_state });
-        replica.setState(({ nodes }) => ({ nodes: [...nodes, node] }));
-        if (current_payload)
-          await saveNodeChanges(replica, node.id, { current_payload, commit_reason: 'manual_edit' });
-        return node;
+        const node = await sendSurely((operation) =>
+          apiClient.createCanvasNode(canvasId, {
+            ...{ node_type: type, title, ...geometry, editor_state },
+            ...operation,
+          }),
+        );
+        const content = { current_payload: current_payload ?? undefined, commit_reason: 'manual_edit' };
+        const restored = current_payload
+          ? await sendSurely((operation) =>
+              apiClient.patchCanvasNode(canvasId, node.id, { ...content, ...operation }),
+            )
+          : node;
+        replica.setState(({ nodes }) => ({ nodes: [...nodes, restored] }));
+        return restored;
       }),
 
     async addEdge(

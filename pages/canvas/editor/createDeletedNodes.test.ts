@@ -11,6 +11,19 @@ const FORM = formFromEditorState(
   '保温杯',
 );
 
+async function openWithPicture() {
+  const canvas = await openPracticeCanvas();
+  const { document, stored, imageId } = canvas;
+  const history = createHistory({
+    document,
+    mediaFit: createMediaFit(document),
+    groups: createCanvasGroups(document),
+    drafts: createNodeDrafts(document.canvasId),
+  });
+  await document.submitGeneration(imageId, FORM);
+  return { ...canvas, history, last: () => [...stored.nodes.values()].at(-1) };
+}
+
 test.each([
   ['at once', 0, false],
   ['at once, before the client ends', 0, true],
@@ -18,26 +31,38 @@ test.each([
 ])(
   'a card that was deleted while it generated gets its paid picture when undone %s',
   async (_, waited, ends) => {
-    const { document, open, pass, spent, stored, imageId } = await openPracticeCanvas();
-    const history = createHistory({
-      document,
-      mediaFit: createMediaFit(document),
-      groups: createCanvasGroups(document),
-      drafts: createNodeDrafts(document.canvasId),
-    });
-    await document.submitGeneration(imageId, FORM);
+    const { document, open, pass, spent, imageId, history, last } = await openWithPicture();
     await history.deleteNodes([imageId]);
     await pass(waited);
     await history.undoCanvas();
-    const restored = () => [...stored.nodes.values()].at(-1);
     // The impatient user presses again.
-    if (!waited) await document.submitGeneration(restored()?.id ?? '', FORM);
+    if (!waited) await document.submitGeneration(last()?.id ?? '', FORM);
     if (ends) {
       document.close();
       await open();
     }
     await pass(60_000);
-    expect(restored()?.current_payload?.url).toMatch(/^https/);
-    expect([spent(), restored()?.editor_state.canvas_awaited_run]).toEqual([1, undefined]);
+    expect(last()?.current_payload?.url).toMatch(/^https/);
+    expect([spent(), last()?.editor_state.canvas_awaited_run]).toEqual([1, undefined]);
   },
 );
+
+test('a paid picture comes back when the replies to its deletion and its restoration are lost', async () => {
+  const { order, pass, stored, imageId, history, last } = await openWithPicture();
+  await pass(60_000);
+  order('replyLost', '/nodes');
+  expect(await history.deleteNodes([imageId])).toBe(false);
+  order('replyLost', '/nodes', { times: 1 });
+  await history.undoCanvas();
+  expect([stored.nodes.size, last()?.current_payload?.url]).toEqual([2, expect.stringMatching(/^https/)]);
+});
+
+test('a deletion can be undone although steps that were taken before are still under way', async () => {
+  const { pass, stored, imageId, textId, history } = await openWithPicture();
+  await pass(60_000);
+  await history.deleteNodes([textId]);
+  const steps = [history.undoCanvas(), history.undoCanvas(), history.deleteNodes([imageId])];
+  await Promise.all(steps);
+  await history.undoCanvas();
+  expect(stored.nodes.size).toBe(2);
+});

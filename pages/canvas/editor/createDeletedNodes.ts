@@ -75,9 +75,10 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
       await document.flushLayout();
       const node = document.findNode(id);
       const formerGroups = groups.getState().groups.filter((group) => group.node_ids.includes(id));
+      // Noted first: a request that fails may have been carried out all the same.
+      if (node) deletedNodes.set(id, { node, groups: formerGroups });
       const isDeleted = await document.removeNode(id);
       if (node && isDeleted) {
-        deletedNodes.set(id, { node, groups: formerGroups });
         const sibling = siblingOf(node);
         if (node.active_run && sibling)
           await document.patchNode(sibling.id, {
@@ -89,8 +90,12 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
 
     /** Restores those of the nodes that are deleted. False when one of them could not be stored again. */
     async restore(ids: readonly string[]): Promise<boolean> {
-      const deleted = ids.flatMap((id) => deletedNodes.get(currentId(id)) ?? []);
-      if (deleted.length === 0) return true;
+      const noted = ids.flatMap((id) => deletedNodes.get(currentId(id)) ?? []);
+      if (noted.length === 0) return true;
+      // After a failure this loads the canvas, which tells what was deleted.
+      await document.flushLayout();
+      if (document.getState().error) return false;
+      const deleted = noted.filter(({ node }) => !document.findNode(node.id));
       for (const node of deleted) if (!(await restoreNode(node))) return false;
       await renameSources();
       await rejoinGroups(deleted);

@@ -67,9 +67,10 @@ export function createHistory({ mediaFit, ...context }: HistoryContext) {
 
   async function step(from: HistoryEntry[], to: HistoryEntry[]) {
     await inTurn(async () => {
-      const entry = from.at(-1);
-      if (!entry || !(await deletedNodes.restore(entry.nodes.map(({ id }) => id)))) return;
-      from.pop();
+      // Taken first, since the user may add an entry meanwhile.
+      const entry = from.pop();
+      if (!entry) return;
+      if (!(await deletedNodes.restore(entry.nodes.map(({ id }) => id)))) return void from.push(entry);
       to.push(snapshot());
       await replayHistoryEntry(entry);
     });
@@ -79,13 +80,13 @@ export function createHistory({ mediaFit, ...context }: HistoryContext) {
   return {
     recordHistory,
     /** Deletes the nodes as one step of the history. Stops, and answers false, at the first that the service keeps. */
-    deleteNodes(ids: readonly string[]): Promise<boolean> {
-      recordHistory();
-      return inTurn(async () => {
+    deleteNodes: (ids: readonly string[]): Promise<boolean> =>
+      inTurn(async () => {
+        // In its turn, or an undo that was pressed before would use up the entry.
+        recordHistory();
         for (const id of ids) if (!(await deletedNodes.delete(id))) return false;
         return true;
-      });
-    },
+      }),
     undoCanvas: () => step(undoStack, redoStack),
     redoCanvas: () => step(redoStack, undoStack),
     /** Draws an edge as one step of the history. */

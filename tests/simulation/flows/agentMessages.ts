@@ -1,4 +1,4 @@
-import { asArray, asPlainObject, recordsIn } from '../../../contracts/values/records';
+import { type PlainRecord, recordsIn } from '../../../contracts/values/records';
 import { activeConversation } from '../../../pages/agents/conversation/AgentWorkspaceState';
 import { isTurnFinished } from '../../../pages/agents/conversation/reduceTurnEvent';
 import { AgentRuntime } from '../../../pages/agents/runtime/AgentRuntime';
@@ -7,6 +7,7 @@ import { readStoredJson } from '../../../pages/base/readStoredJson';
 import { agentRuntimeSubject } from '../../../service/agent-runtime/agentRuntimeSubject';
 import { conversations } from '../../../service/agent-runtime/Conversation';
 import type { Turn } from '../../../service/agent-runtime/Turn';
+import { resultUrls } from '../../../service/state/Task';
 import type { Account, Flow, FlowSession, SignIn } from '../Flow';
 import { aPhoto } from '../forms/photoPages';
 import { openAgentStreams } from '../world/openAgentStreams';
@@ -40,12 +41,9 @@ const servedTurns = ({ service }: World, account?: Account) =>
     !account || owner.username === account ? turns : [],
   );
 
-/** A stopped turn announces no results. Those stay in the service's history. */
-const generatedUrls = ({ events }: Turn): string[] =>
-  events
-    .filter(({ event }) => event === 'tool.completed')
-    .flatMap(({ result }) => recordsIn(asPlainObject(result).items))
-    .flatMap(({ role, url }) => (role === 'result' ? String(url) : []));
+/** Without those that were refunded. They go on when their turn is stopped. */
+const paidTasksOf = ({ service }: World, { request }: Turn) =>
+  service.paidTasks().filter(({ clientRequestId }) => clientRequestId === request.clientRequestId);
 
 function openChat(world: World, { account, api, session, isCurrent }: SignIn, chat: Chat): FlowSession {
   const { chance, time, log } = world;
@@ -89,9 +87,16 @@ function openChat(world: World, { account, api, session, isCurrent }: SignIn, ch
   function unfinished(): string[] {
     const pending = pendingMessages.read().map(({ body }) => body.text);
     const { turns, error } = agent.getState();
-    const unsaved = asArray(readStoredJson(`orvx-agent-unsaved-v1:actor-${session.actor_user_id}`));
+    const noted = recordsIn(readStoredJson(`orvx-agent-unsaved-v1:actor-${session.actor_user_id}`));
+    // The client can't know that the task of a stopped turn has failed.
+    const hasNothing = ({ turnId }: PlainRecord) =>
+      servedTurns(world).some(
+        (turn) => turn.id === turnId && turn.status === 'stopped' && paidTasksOf(world, turn).length === 0,
+      );
     return [
-      ...unsaved.map((turn) => `${JSON.stringify(turn)} is not saved`),
+      ...noted
+        .filter((turn) => !turn.lateIds && !hasNothing(turn))
+        .map((turn) => `${JSON.stringify(turn)} is not saved`),
       // A message that never reached the service stays pending for good, and costs nothing.
       ...chat.unsent.filter((text) => !pending.includes(text)).map((text) => `${text} is not sent: ${error}`),
       ...servedTurns(world, account).flatMap(({ id, request: { text }, reply }) => {
@@ -161,9 +166,11 @@ export const agentMessages: Flow = {
       due: () =>
         servedTurns(world)
           .filter(({ request }) => !world.storage.text.includes(request.clientRequestId))
-          .flatMap(generatedUrls),
+          .flatMap((turn) => paidTasksOf(world, turn).flatMap(resultUrls)),
       isRecorded(picture) {
-        const turn = servedTurns(world).find((served) => generatedUrls(served).includes(picture));
+        const turn = servedTurns(world).find((served) =>
+          paidTasksOf(world, served).flatMap(resultUrls).includes(picture),
+        );
         return !world.storage.text.includes(`"turnId":"${turn?.id}"`) || undefined;
       },
       violations: () => violations,
