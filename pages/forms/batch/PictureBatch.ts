@@ -13,7 +13,7 @@ import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
 import { whileOrdered } from '../../tasks/records/orderedPictures';
-import { pictureState } from '../../tasks/records/pictureState';
+import { pictureStates } from '../../tasks/records/pictureState';
 import { retainTasks } from '../../tasks/records/taskRetention';
 import { type Message, noMessage } from '../../ui/Tone';
 
@@ -75,7 +75,7 @@ export class PictureBatch<Source> {
     for (const task of open) if (task.taskId) void followLegacyPageTask({ api: this.api }, task);
     return retainTasks((tasks) => {
       const own = tasks.filter(isOfPage(...this.place));
-      return this.pressedKeys.flatMap((key) => pictureState(key, own).task ?? []);
+      return pictureStates(this.pressedKeys, own).flatMap(({ task }) => task ?? []);
     });
   }
 

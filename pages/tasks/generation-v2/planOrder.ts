@@ -1,6 +1,6 @@
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
-import { type PictureState, pictureState } from '../records/pictureState';
+import { type PictureState, pictureStates } from '../records/pictureState';
 import { isUnsent, type PendingImageRequest } from './PendingImageRequest';
 
 /** What a press of a form with several pictures asks for. */
@@ -61,7 +61,7 @@ export function planOrder(
   isEmpty = false,
 ): OrderPlan {
   const requests = allRequests(journal, cards);
-  const pictures = keys.map((key) => pictureState(key, requests));
+  const pictures = pictureStates(keys, requests);
   const isAt = (place: number, repeating: PictureState['repeating']) =>
     pictures[place]?.repeating === repeating;
   const unsent = journal.filter(isUnsent);
@@ -111,6 +111,6 @@ export function notUnderWay(
   cards: readonly GenerationTask[],
 ): string[] {
   const requests = allRequests(journal, cards);
-  const pictures = asked.map((key) => pictureState(key, requests));
+  const pictures = pictureStates(asked, requests);
   return pictures.some(isJustMade) ? [] : asked.filter((_, place) => pictures[place]?.repeating !== 'wait');
 }

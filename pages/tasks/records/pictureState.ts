@@ -1,5 +1,5 @@
 import type { GenerationTask } from './GenerationTask';
-import { asksFor } from './requestKey';
+import { asksFor, isRequestKey } from './requestKey';
 import { REPEATING, stageOf } from './requestStage';
 
 type Repeating = (typeof REPEATING)[keyof typeof REPEATING];
@@ -30,9 +30,21 @@ function decidingRequest(key: string, tasks: readonly GenerationTask[]) {
   return counted.sort((a, b) => rankOf(a) - rankOf(b))[0] ?? requests[0];
 }
 
-export function pictureState(key: string, tasks: readonly GenerationTask[]): PictureState {
-  const deciding = decidingRequest(key, tasks);
-  return deciding ? { repeating: REPEATING[deciding.stage], task: deciding.task } : { repeating: 'anew' };
+/** The state of each picture. A form can have hundreds, so each is compared only with the requests of its own key. */
+export function pictureStates(keys: readonly string[], tasks: readonly GenerationTask[]): PictureState[] {
+  const named = new Map<string, GenerationTask[]>();
+  const others: GenerationTask[] = [];
+  for (const task of tasks) {
+    const key = task.details?.pictureKey ?? '';
+    const same = named.get(key);
+    if (same) same.push(task);
+    else if (isRequestKey(key)) named.set(key, [task]);
+    else others.push(task);
+  }
+  return keys.map((key) => {
+    const deciding = decidingRequest(key, [...(named.get(key) ?? []), ...others]);
+    return deciding ? { repeating: REPEATING[deciding.stage], task: deciding.task } : { repeating: 'anew' };
+  });
 }
 
 /**

@@ -44,6 +44,9 @@ const comparableText = (body: PlainRecord, withFiles: boolean): string =>
 /** Two fingerprints of the body: with and without its files. */
 const KEY = /^v1:[^/]+\/v1:[^/]+$/;
 
+/** False for the keys of earlier versions, which say nothing about a picture. */
+export const isRequestKey = (text: string): boolean => KEY.test(text);
+
 /**
  * Names the picture that a request asks for: the same for two requests that would give the same picture. `make` is
  * the function that builds the request itself, called with `fileAddress` in place of the uploaded addresses. Empty
@@ -96,6 +99,6 @@ export function asksFor(task: GenerationTask, key: string): boolean {
   const { details, regenerateRequest } = task;
   const own = details?.pictureKey ?? '';
   if (!key || own === key) return key !== '';
-  if (KEY.test(own) || !regenerateRequest || REPEATING[stageOf(task)] !== 'wait') return false;
+  if (isRequestKey(own) || !regenerateRequest || REPEATING[stageOf(task)] !== 'wait') return false;
   return bareKeyOf(regenerateRequest) === key.slice(key.indexOf('/') + 1);
 }
