@@ -27,6 +27,8 @@ interface PictureWallProps<Item> {
   keyOf: (item: Item) => string;
   /** The known aspect ratio of an item, if any. */
   ratioOf: (item: Item) => number | undefined;
+  /** The aspect ratio of an item's frame, from that of a picture in it. For items with several pictures. */
+  frameOf?: (item: Item, pictureRatio: number) => number;
   /** The space below each picture. */
   captionHeight: number;
   columnWidth: number;
@@ -47,6 +49,7 @@ interface PictureWallProps<Item> {
  */
 export function PictureWall<Item>(props: PictureWallProps<Item>) {
   const { label, items, keyOf, ratioOf, captionHeight, view, hasArrowKeys = false, children } = props;
+  const { frameOf = (_, pictureRatio) => pictureRatio } = props;
   const frame = useRef<HTMLDivElement>(null);
   const [size, setSize] = useState({ width: 0, height: 0 });
   const [scrolled, setScrolled] = useState(0);
@@ -89,7 +92,7 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
   }, [items, layout]);
 
   const learn = (item: Item, index: number, { naturalWidth, naturalHeight }: HTMLImageElement) => {
-    const ratio = frameRatio(naturalWidth / naturalHeight);
+    const ratio = frameRatio(frameOf(item, naturalWidth / naturalHeight));
     if (!ratio || ratioOf(item) || learned.get(keyOf(item)) === ratio) return;
     learned.set(keyOf(item), ratio);
     // Cards above the viewport keep their height for now; otherwise everything below them would jump.

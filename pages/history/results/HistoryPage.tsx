@@ -23,7 +23,7 @@ import { HistoryCard } from './HistoryCard';
 import { type HistoryEntry, historyEntries } from './HistoryEntry';
 import styles from './HistoryPage.module.css';
 import { HistoryStore } from './HistoryStore';
-import { historyFrame } from './historyFrame';
+import { historyFrame, knownHistoryFrame } from './historyFrame';
 
 interface HistoryPageProps {
   title: string;
@@ -104,7 +104,8 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
             label="历史结果"
             items={visible}
             keyOf={({ key }) => key}
-            ratioOf={historyFrame}
+            ratioOf={knownHistoryFrame}
+            frameOf={historyFrame}
             captionHeight={56}
             columnWidth={190}
             maxColumns={6}

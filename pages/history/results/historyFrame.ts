@@ -17,8 +17,14 @@ export function gridOf(count: number): [columns: number, rows: number] {
   return [columns, Math.ceil(count / columns)];
 }
 
-/** Width to height of a card's frame; undefined when only the pictures know. */
-export function historyFrame(entry: HistoryEntry): number | undefined {
+/** Width to height of a card's frame, from that of its pictures. */
+export function historyFrame({ images }: HistoryEntry, pictureRatio: number): number {
+  const [columns, rows] = gridOf(images.length);
+  return (pictureRatio * columns) / rows;
+}
+
+/** The same, where it is known before the pictures have loaded. */
+export function knownHistoryFrame(entry: HistoryEntry): number | undefined {
   const { task, images } = entry;
   const [first] = images;
   if (!first) return 1;
@@ -27,7 +33,5 @@ export function historyFrame(entry: HistoryEntry): number | undefined {
   if (kind === 'video')
     return frameRatio(ratioNumber(recordText(task?.regenerateRequest?.payload, ['aspect_ratio'])));
   const asked = task && askedRatio(task);
-  if (!asked) return undefined;
-  const [columns, rows] = gridOf(images.length);
-  return frameRatio((asked * columns) / rows);
+  return asked && frameRatio(historyFrame(entry, asked));
 }
