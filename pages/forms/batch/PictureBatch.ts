@@ -41,9 +41,6 @@ export interface BatchRoutes<Source> {
   v2(sources: Source[]): Promise<PendingImageRequest[]>;
 }
 
-type BatchRunner = Pick<GenerationV2Workflow, 'beginQuote' | 'recoverPending'> &
-  Pick<WorkflowState, 'busy' | 'pending'>;
-
 interface PictureBatchState {
   /** The submission in progress; the form keeps its texts from the press meanwhile. */
   readonly pressed: OrderPlan | null;
@@ -120,7 +117,10 @@ export class PictureBatch<Source> {
   }
 
   /** Sends what earlier presses of a form that is empty now have prepared. False when there is nothing. */
-  continueLeft(shown: OrderPlan, v2: BatchRunner): boolean {
+  continueLeft(
+    shown: OrderPlan,
+    v2: Pick<GenerationV2Workflow, 'recoverPending'> & Pick<WorkflowState, 'busy'>,
+  ): boolean {
     if (shown.left.length === 0) return false;
     const ids = shown.left.map(({ id }) => id);
     if (!this.getState().pressed && !v2.busy) this.whilePressed(shown, () => v2.recoverPending(ids));

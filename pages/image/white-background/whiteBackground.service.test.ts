@@ -52,6 +52,11 @@ function openPage(model: WhiteForm['model'], resolution = '1K', storage = memory
         },
         { ...workflow.getState(), beginQuote: workflow.beginQuote },
       ),
+    continueEmptyForm() {
+      const { pending, busy } = workflow.getState();
+      const { next } = batch.read({ ...filled, sources: [], keys: [] }, pending);
+      return batch.continueLeft(next, { recoverPending: workflow.recoverPending, busy });
+    },
     regenerate: (task: Parameters<typeof replayTask>[0]) => replayTask(task, api, account),
     close() {
       workflow.stop();
@@ -103,5 +108,23 @@ test('Vessa 3.0 has one size: another resolution is no other order, also after a
   page.press(page.next());
   await expect.poll(() => page.host.files).toHaveLength(1);
   expect(await practice.submissions()).toMatchObject({ requests: 3 });
+  page.close();
+});
+
+test('after a restart, the empty form continues the requests whose price had changed', async () => {
+  await practice.order('priceChanged', undefined, { times: 2 });
+  const storage = memoryStorage();
+  const first = openPage('image_gpt_2_5', '1K', storage);
+  first.press(first.next());
+  await expect.poll(() => cards().map(({ status }) => status)).toEqual(['报价变化', '报价变化']);
+  await expect.poll(first.isBusy).toBe(false);
+  first.close();
+
+  const page = openPage('image_gpt_2_5', '1K', storage);
+  expect(page.continueEmptyForm()).toBe(true);
+  await expect.poll(() => page.host.files).toHaveLength(2);
+  expect(await practice.submissions()).toMatchObject({ requests: 2 });
+  await expect.poll(page.isBusy).toBe(false);
+  expect(page.continueEmptyForm()).toBe(false);
   page.close();
 });
