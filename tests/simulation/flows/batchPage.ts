@@ -11,7 +11,7 @@ import { picturesFor, planOrder } from '../../../pages/tasks/generation-v2/planO
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { LegacyVideoRecovery } from '../../../pages/tasks/recovery/LegacyVideoRecovery';
 import { aPhoto } from '../forms/photoPages';
-import { isRunning, isUnanswered } from '../items/ItemUser';
+import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -42,13 +42,13 @@ export const batchPage = itemFlow({ name: 'batchPage', histories: 40 }, ({ chanc
       return {
         ...page,
         waitsFor: (task) => isUnanswered(task) || isRunning(task),
-        async press(items) {
+        async press(items, isImpatient) {
           const form = fillForm(model, items);
           const lines = planBatchLines(form, []);
           const keys = batchLineKeys(form, [], lines);
           const { beginQuote, pending } = runner();
           const plan = planOrder(keys, pending, pageHistory('batch', 'domestic'));
-          if (plan.isUnderWay) return;
+          if (isLeftAlone(plan, isImpatient)) return;
           const named = lines.map((line, place) => ({ line, place, key: keys[place] ?? '' }));
           const linesOf = (asked: readonly string[]) => picturesFor(asked, named, keys);
           if (!usesVessa35(form)) return startBatchRun(api, session, form, [], linesOf(plan.asked)).submitted;

@@ -10,7 +10,7 @@ import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { productSubject } from '../../../service/product/productSubject';
 import { aPhoto } from '../forms/photoPages';
-import { isRunning, isUnanswered } from '../items/ItemUser';
+import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -34,13 +34,13 @@ export const buyerShow = itemFlow(
       return {
         ...page,
         waitsFor: isRunning,
-        async press([productName = ''], version) {
+        async press([productName = ''], isImpatient) {
           const productFile = aPhoto(`${productName}.png`);
           const order = {
             ...emptyBuyerShowForm,
             productFile,
             productName,
-            scene: `${version}`,
+            scene: '厨房',
             outputDir: '/buyer',
           };
           const build = async () => {
@@ -54,8 +54,9 @@ export const buyerShow = itemFlow(
           };
           const { beginQuote, pending } = runner();
           const key = buyerShowKey(order, 'domestic');
-          const { asked, isUnderWay } = planOrder([key], pending, pageHistory('buyer_show', 'domestic'));
-          return isUnderWay ? undefined : beginQuote(build, { asked, outputDir: '/buyer' });
+          const plan = planOrder([key], pending, pageHistory('buyer_show', 'domestic'));
+          if (isLeftAlone(plan, isImpatient)) return undefined;
+          return beginQuote(build, { asked: plan.asked, outputDir: '/buyer' });
         },
         unfinished: () =>
           Object.entries(comments.getState()).flatMap(([id, { status }]) =>

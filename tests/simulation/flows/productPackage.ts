@@ -22,7 +22,7 @@ import { runLegacyPackage } from '../../../pages/product/package/runLegacyPackag
 import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { aPhoto } from '../forms/photoPages';
-import { isRunning, isUnanswered } from '../items/ItemUser';
+import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow, photoOfRequest } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -42,7 +42,6 @@ const itemOf = (product: string, step: PackageStep = 'sku_images'): string =>
 function fillOrder(
   products: readonly string[],
   items: readonly string[],
-  version: number,
   engine: PackageEngine,
 ): PackageOrder {
   const stepsOf = (product: string) =>
@@ -60,7 +59,7 @@ function fillOrder(
       .filter((name) => stepsOf(name).join() === steps.join())
       .map((name) => ({ id: name, name, file: aPhoto(`${name}.png`) })),
     businessMode: 'domestic',
-    outputRoot: `/package-${version}`,
+    outputRoot: '/package',
     operator: '',
   };
 }
@@ -98,8 +97,8 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
       const stopReports = keepLegacyReports('domestic', () => {});
       return {
         waitsFor: (task) => isUnanswered(task) || isRunning(task),
-        async press(items, version) {
-          const order = fillOrder(products, items, version, isV2 ? 'image_gpt_2_5' : 'legacy');
+        async press(items, isImpatient) {
+          const order = fillOrder(products, items, isV2 ? 'image_gpt_2_5' : 'legacy');
           const pictures = order.products.flatMap(createPictureList(order));
           const keys = pictures.map(({ key }) => key);
           const plan = planOrder(
@@ -107,7 +106,7 @@ export const productPackage = itemFlow({ name: 'productPackage', histories: 40 }
             readPackageJournals('domestic'),
             pageHistory('product_package', 'domestic'),
           );
-          if (plan.isUnderWay) return;
+          if (isLeftAlone(plan, isImpatient)) return;
           if (!isV2) return runLegacyPackage(api, order, { pictures, plan }, new PackageProgress());
           return beginPackageGeneration({ api, runners: runners(), onPriced() {} }, order, {
             pictures,

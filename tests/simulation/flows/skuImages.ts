@@ -4,7 +4,7 @@ import { skuPictures } from '../../../pages/product/sku/skuImageRequest';
 import { picturesFor, planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
 import { aPhoto } from '../forms/photoPages';
-import { isRunning, isUnanswered } from '../items/ItemUser';
+import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow } from '../items/itemFlow';
 import { startRunner } from '../items/startRunner';
 
@@ -21,13 +21,13 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
       return {
         ...page,
         waitsFor: (task) => isUnanswered(task) || (isV2 && isRunning(task)),
-        async press(items, version) {
+        async press(items, isImpatient) {
           const order: SkuOrder = {
             ...emptySkuForm,
             ...skuModelChange(model),
             // Without references it changes nothing.
             referenceMode: chance.pick(['auto', 'lighting']),
-            productFile: aPhoto(`product-${version}.png`),
+            productFile: aPhoto('product.png'),
             outputDir: '/sku',
             businessMode: 'domestic',
             operator: '',
@@ -35,8 +35,9 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
           const pictures = skuPictures(order, items.map(Number));
           const { beginQuote, pending } = runner();
           const keys = pictures.map(({ key }) => key);
-          const { asked, isUnderWay } = planOrder(keys, pending, pageHistory('sku_image', 'domestic'));
-          if (isUnderWay) return;
+          const plan = planOrder(keys, pending, pageHistory('sku_image', 'domestic'));
+          if (isLeftAlone(plan, isImpatient)) return;
+          const { asked } = plan;
           const picturesOf = (wanted: readonly string[]) => picturesFor(wanted, pictures, keys);
           if (!isV2) return sendSkuImages(signIn.api, order, picturesOf(asked)).answered;
           return beginQuote((wanted) => prepareSkuImages(signIn.api, order, picturesOf(wanted)), {

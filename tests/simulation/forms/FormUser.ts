@@ -14,7 +14,7 @@ import { promptOf, type Wish } from './Wish';
 /** Card steps in which the client is still working on the request. */
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
-/** A Vessa 3.5 request can stay in this state for good. The user then changes a value in the form. */
+/** The same form may order such a picture again. */
 const isNotFound = (task: GenerationTask): boolean => isAt(task, 'missing');
 
 const stepOf = (task: GenerationTask): CardStep => cardState(task).step;
@@ -116,10 +116,6 @@ export class FormUser implements FlowSession {
     const { chance, time, log } = this.world;
     const form = this.forms[wish.form];
     if (!form) return;
-    const isLost = cards.some((task) => isNotFound(task) && textOf(task).includes(promptOf(wish)));
-    const isStuck = isLost && !cards.some(isUnderWay);
-    if (isStuck) wish.version += 1;
-    if (isStuck) wish.photos = missing(wish);
     this.fillIn(form, wish);
     const [last] = cards;
     log(`the user wants ${promptOf(wish)}${last ? ` after "${last.status}"` : ''}`);
@@ -160,9 +156,9 @@ export class FormUser implements FlowSession {
     log(`the user can't wait for ${wish.name}`);
     this.fillIn(form, wish);
     const isOpen = (photo: string) => open.some((task) => isOf(photo, task));
-    // After two days the page no longer knows what it has made, and for a changed form it never did.
-    const isOther = time.now() - time.start > FORGOTTEN_AFTER_MS || wish.version > 1;
-    const isForgotten = (photo: string) => isOther && wish.made.has(photo);
+    // After two days the page no longer knows what it has made.
+    const isOld = time.now() - time.start > FORGOTTEN_AFTER_MS;
+    const isForgotten = (photo: string) => isOld && wish.made.has(photo);
     // The same pictures in another selection, of which at least one is under way.
     const selected = wish.allPhotos.filter(
       (photo) => isOpen(photo) || (!isForgotten(photo) && chance.happens(0.5)),

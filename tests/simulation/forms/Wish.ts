@@ -20,15 +20,13 @@ export interface Wish {
   readonly made: Set<string>;
   /** The user has changed a setting that the model ignores. */
   hasOtherSetting: boolean;
-  /** Raised when the user changes a value in the form to unblock it. */
-  version: number;
   /** Once all pictures are made, the user regenerates one. */
   wantsAnother: boolean;
   /** How often the user has wanted each picture: twice after regenerating a finished one. */
   orders: number;
 }
 
-export const promptOf = ({ name, version }: Wish): string => `${name}，第 ${version} 版`;
+export const promptOf = ({ name }: Wish): string => `${name}，夏日海边`;
 
 export function chooseWishes(chance: Chance, forms: FormKinds, mostWishes: number): Wish[] {
   return Array.from({ length: chance.between(1, mostWishes) }, (_, place) => {
@@ -50,7 +48,6 @@ export function chooseWishes(chance: Chance, forms: FormKinds, mostWishes: numbe
       photos: allPhotos,
       made: new Set<string>(),
       hasOtherSetting: false,
-      version: 1,
       wantsAnother: canHaveAnother && chance.happens(0.3),
       orders: 1,
     };

@@ -1,5 +1,6 @@
 import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
-import { type GenerationTask, isSplitSummary } from '../../../pages/tasks/records/GenerationTask';
+import type { OrderPlan } from '../../../pages/tasks/generation-v2/planOrder';
+import { type GenerationTask, isSplitSummary, isUnsaved } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
 import { isAt } from '../../../pages/tasks/records/requestStage';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
@@ -9,8 +10,8 @@ import type { World } from '../world/World';
 
 /** One page during one sign-in. */
 export interface ItemPage {
-  /** The paid button, with the form filled in for these items. A new `version` changes a value in the form. */
-  press(items: readonly string[], version: number): Promise<unknown>;
+  /** The paid button, with the form filled in for these items. `isImpatient`: they have been ordered. */
+  press(items: readonly string[], isImpatient: boolean): Promise<unknown>;
   /** While a request of the last press is like this, an equal press sends nothing. */
   waitsFor?(task: GenerationTask): boolean;
   /** What the page shows as open besides its cards. */
@@ -33,15 +34,23 @@ export interface ItemOrder extends Pick<FlowHistory, 'bridge'> {
   open(signIn: SignIn): ItemPage;
 }
 
+/**
+ * Nobody presses a disabled button. Who only can't wait doesn't press one that would charge again either: with full
+ * storage, the form can know of pictures whose cards still show them as running.
+ */
+export const isLeftAlone = ({ isUnderWay, note }: OrderPlan, isImpatient: boolean): boolean =>
+  isUnderWay || (isImpatient && note.includes('重新扣点'));
+
 export const isRunning = (task: GenerationTask): boolean =>
   Boolean(task.taskId) && cardState(task).step === 'running';
 
 /** Its reply was lost. Independent of the client's own test, whose faults would otherwise keep this user from pressing. */
-export const isUnanswered = ({
-  taskId,
-  generationSubmissionState: state,
-  resultImages = [],
-}: GenerationTask): boolean => !taskId && state === 'unknown' && resultImages.length === 0;
+export const isUnanswered = (task: GenerationTask): boolean =>
+  !task.taskId &&
+  task.generationSubmissionState === 'unknown' &&
+  !task.resultImages?.length &&
+  // The history may have found the pictures, and failed to save them. The form then says that it would pay again.
+  !isUnsaved(task);
 
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
@@ -52,7 +61,7 @@ const isUnderWay = (task: GenerationTask): boolean =>
 /** Outlives the sign-in: cards expire, and after a restart the user fills in the same form. */
 interface Memory {
   readonly missing: Set<string>;
-  last?: { items: string[]; version: number; earlier: Set<string>; at: number };
+  last?: { items: string[]; earlier: Set<string>; at: number };
 }
 
 /** After three minutes the page may learn that a request never arrived. An equal press then sends another. */
@@ -104,11 +113,10 @@ export class ItemUser implements FlowSession {
       log(`the user wants ${items.join()}`);
       this.memory.last = {
         items,
-        version: cards.filter(isLost).length,
         earlier: new Set(cards.map(({ id }) => id)),
         at: this.world.time.now(),
       };
-      this.press(items, this.memory.last.version);
+      this.press(items);
     } else if (this.page.waitsFor && chance.happens(0.2)) this.pressImpatiently(cards);
   }
 
@@ -139,27 +147,27 @@ export class ItemUser implements FlowSession {
     // Some ask only for what they don't see coming.
     const items = open.length > 0 && this.world.chance.happens(0.5) ? open : last.items;
     this.world.log(`the user can't wait for ${items.join()}`);
-    this.press(items, last.version);
+    this.press(items, true);
   }
 
   /** While an order is being sent, the user does something else. */
   private distract(): void {
     const { chance, log } = this.world;
     const isMissing = (task: GenerationTask) => this.memory.missing.has(this.order.itemOfCard(task));
-    // A form that was changed can't know that its order is for the same items.
-    const cards = this.memory.last?.version === 0 ? loadGenerationTasks().filter(isMissing) : [];
-    const failed = cards.find((task) => cardState(task).step === 'failed' && canReplayTask(task));
+    const failed = loadGenerationTasks().find(
+      (task) => isMissing(task) && cardState(task).step === 'failed' && canReplayTask(task),
+    );
     const isEdit = !failed || chance.happens(0.5);
     log(`meanwhile the user ${isEdit ? 'changes the form' : `regenerates ${failed.id}`}`);
     if (isEdit) this.page.edit();
     else replayTask(failed, this.signIn.api, this.signIn.session).catch(() => {});
   }
 
-  private press(items: readonly string[], version: number): void {
+  private press(items: readonly string[], isImpatient = false): void {
     const { chance, time } = this.world;
     if (chance.happens(0.2))
       time.after(chance.between(0, 4_000), () => this.signIn.isCurrent() && this.distract());
-    this.hold(this.page.press(items, version));
+    this.hold(this.page.press(items, isImpatient));
   }
 
   /** The button is busy until the page has answered. */
