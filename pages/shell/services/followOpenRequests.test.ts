@@ -69,7 +69,7 @@ test('an accepted picture is followed while only the home page is open, and left
   await expect.poll(() => host.saved).toHaveLength(1);
 });
 
-test('the other kinds of work go on too: sets end, lost requests are looked up, the agent is opened hidden', async () => {
+test('sets end, unsent outfits are cancelled, lost requests are looked up, and the agent is opened hidden', async () => {
   vi.useRealTimers();
   const set = { page: 'ecommerce_set_designer', businessMode: 'domestic', ownerKey: '1' } as const;
   const resultImages = ['https://r.test/1.png'];
@@ -79,6 +79,10 @@ test('the other kinds of work go on too: sets end, lost requests are looked up, 
     aTask({ ...set, ...image, status: '已完成', resultImages }),
   ]);
   const scope = currentAccountScope();
+  const outfits = { page: 'outfit_batch', workspace: 'poster' } as const;
+  const image_refs = ['garment', 'model'].map((name) => ({ asset_id: name, role: 'reference_image' }));
+  const unsent = aPendingRequest({ id: 'outfit', page: 'outfit_batch' }, { image_refs });
+  mergePendingImageRequests('domestic', [unsent], scope, outfits);
   const voice = { kind: 'tts', clientRequestId: 'voice', signature: 's', body: {}, createdAt: 1 } as const;
   pendingJournal.put(voice, scope);
   const request = { expected_revision: 1, client_op_id: 'run' };
@@ -99,6 +103,7 @@ test('the other kinds of work go on too: sets end, lost requests are looked up, 
   const shell = openShell();
   const stop = follow(calls, shell);
   await expect.poll(() => storedTask('set')?.status).toBe('已完成');
+  await expect.poll(() => storedTask('outfit')?.status).toBe('已取消生成');
   await expect.poll(() => pendingJournal.read()).toEqual([]);
   await expect.poll(() => calls.getCanvas.mock.calls).toEqual([['board:1']]);
   expect(shell.keepPage).toHaveBeenCalledWith({ businessMode: 'domestic', page: 'ai_agent_workflow' });

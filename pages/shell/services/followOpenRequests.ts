@@ -82,6 +82,8 @@ async function loadBatches(apiClient: ApiClient, businessMode: BusinessMode, pag
   return () => {
     const runners = new BatchRunners(apiClient, businessMode, page);
     runners.start();
+    // Its page can't continue what was never sent, and cancels it too.
+    if (page === 'outfit_batch') void runners.cancelUnsent(runners.unsent().map(({ id }) => id));
     return () => runners.stop();
   };
 }
