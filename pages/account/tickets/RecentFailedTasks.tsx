@@ -1,5 +1,6 @@
 import { ChevronRight, CircleX } from 'lucide-react';
 import { useSelector } from '../../base/useSelector';
+import { withoutSummaries } from '../../tasks/records/GenerationTask';
 import { isAt } from '../../tasks/records/requestStage';
 import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -13,7 +14,9 @@ const SHOWN_TASKS = 6;
 export function RecentFailedTasks({ center }: { center: TicketCenter }) {
   const sending = useSelector(center, (state) => state.sending);
   const tasks = useTasks((all) =>
-    all.filter((task) => isAt(task, 'failed', 'unsaved', 'review')).slice(0, SHOWN_TASKS),
+    withoutSummaries(all)
+      .filter((task) => isAt(task, 'failed', 'unsaved', 'review'))
+      .slice(0, SHOWN_TASKS),
   );
   if (tasks.length === 0) return null;
   return (

@@ -4,7 +4,7 @@ import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useLoadWhenShown } from '../../base/useLoadWhenShown';
-import { isUnfinished } from '../../tasks/records/GenerationTask';
+import { isUnfinished, withoutSummaries } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { DataTable } from '../../ui/DataTable';
 import { Page } from '../../ui/Page';
@@ -45,7 +45,7 @@ export function UsagePage({
   businessMode,
   onTaskSettled: refreshBalances,
 }: UsagePageProps) {
-  const tasks = useTasks((all) => all);
+  const tasks = useTasks(withoutSummaries);
   const [history, setHistory] = useState<History>({ reply: null, time: '', failed: false });
   const [loading, setLoading] = useState(false);
 

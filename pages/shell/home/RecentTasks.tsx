@@ -1,7 +1,7 @@
 import { Image } from 'lucide-react';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { scopedStorageKey } from '../../base/accountScope';
-import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, withoutSummaries } from '../../tasks/records/GenerationTask';
 import { GENERATION_TASK_STORAGE_KEY } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
@@ -16,7 +16,9 @@ const SHOWN_TASKS = 6;
 
 /** The task store can't read the `{ tasks }` and `{ items }` forms of earlier versions; home still lists them. */
 const tasksOrLegacyList = (tasks: readonly GenerationTask[]) =>
-  tasks.length > 0 ? tasks : storedTasks(localStorage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY)));
+  tasks.length > 0
+    ? withoutSummaries(tasks)
+    : storedTasks(localStorage.getItem(scopedStorageKey(GENERATION_TASK_STORAGE_KEY)));
 
 /** The newest tasks stored on this computer. */
 export function RecentTasks({ onNavigate }: { onNavigate: (page: string) => void }) {
