@@ -14,7 +14,7 @@ import { planSet } from '../../../pages/ecommerce-set/state/setDraft';
 import { setFormStatus } from '../../../pages/ecommerce-set/state/setFormStatus';
 import { isUnsent } from '../../../pages/tasks/generation-v2/PendingImageRequest';
 import { type GenerationTask, isUnsaved } from '../../../pages/tasks/records/GenerationTask';
-import { isAt, REQUEST_NOT_FOUND } from '../../../pages/tasks/records/requestStage';
+import { isAt } from '../../../pages/tasks/records/requestStage';
 import { ecommerceSetSubject } from '../../../service/ecommerce-set/ecommerceSetSubject';
 import { resultUrls } from '../../../service/state/Task';
 import type { Flow, FlowSession, SignIn } from '../Flow';
@@ -120,7 +120,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
 
   /** A generation-v2 request that never reached the service is looked up for good, and its set waits with it. */
   const isLost = ({ id }: GenerationTask): boolean =>
-    designer.state.records.some((record) => record.id.startsWith(id) && record.message === REQUEST_NOT_FOUND);
+    designer.state.records.some((record) => record.id.startsWith(id) && isAt(record, 'missing'));
 
   return {
     look,
