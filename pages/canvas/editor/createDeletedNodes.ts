@@ -31,9 +31,10 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
   }
 
   /** Another card of the same set, which a run of the deleted one fills too. */
-  const siblingOf = (deleted: CanvasNode): CanvasNode | undefined =>
-    keyframeSetOf([...document.getState().nodes, deleted], deleted).find(({ node }) => node !== deleted)
-      ?.node;
+  const siblingOf = (deleted: CanvasNode): CanvasNode | undefined => {
+    const others = document.getState().nodes.filter(({ id }) => id !== deleted.id);
+    return keyframeSetOf([...others, deleted], deleted).find(({ node }) => node !== deleted)?.node;
+  };
 
   async function restoreNode({ node }: DeletedNode): Promise<boolean> {
     // The run of a deleted card goes on, and its result belongs to the restored one.
@@ -77,15 +78,12 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
       const formerGroups = groups.getState().groups.filter((group) => group.node_ids.includes(id));
       // Noted first: a request that fails may have been carried out all the same.
       if (node) deletedNodes.set(id, { node, groups: formerGroups });
-      const isDeleted = await document.removeNode(id);
-      if (node && isDeleted) {
-        const sibling = siblingOf(node);
-        if (node.active_run && sibling)
-          await document.patchNode(sibling.id, {
-            editor_state: { ...sibling.editor_state, canvas_awaited_run: node.active_run },
-          });
-      }
-      return isDeleted;
+      const sibling = node?.active_run && siblingOf(node);
+      if (sibling)
+        await document.patchNode(sibling.id, {
+          editor_state: { ...sibling.editor_state, canvas_awaited_run: node.active_run ?? undefined },
+        });
+      return document.removeNode(id);
     },
 
     /** Restores those of the nodes that are deleted. False when one of them could not be stored again. */

@@ -64,15 +64,17 @@ test('one run fills a set of keyframe cards, whichever of them is pressed, and n
 });
 
 test.each([
-  ['restored', true, ['0:1', '0:2', '0:0']],
-  ['gone', false, ['0:1', '0:2']],
+  ['restored', 0, ['0:1', '0:2', '0:0']],
+  ['restored after they have theirs', 60_000, ['0:1', '0:2', '0:0']],
+  ['gone', Infinity, ['0:1', '0:2']],
 ])(
   'the other cards of a set get their pictures when the running one is deleted and then %s',
-  async (_, undone, expected) => {
+  async (_, undoneAfter, expected) => {
     const { document, editor, card, pass, runs, pictures } = await openKeyframes();
     await editor.history.deleteNodes([card(0)]);
     await document.runNode(card(0));
-    if (undone) void editor.history.undoCanvas();
+    await pass(Math.min(undoneAfter, 60_000));
+    if (undoneAfter < Infinity) void editor.history.undoCanvas();
     await pass(60_000);
     expect([runs(), pictures()]).toEqual([1, expected]);
   },

@@ -52,11 +52,12 @@ function nextPicture(set: KeyframeSet): NextPicture | null {
   return { card: source, source: source.node, missing: set.find(({ index }) => !urls[index])?.index };
 }
 
-function pictureOf({ current_payload: result }: CanvasNode, index: number) {
+function pictureOf(source: CanvasNode, index: number) {
+  const { current_payload: result } = source;
   const url = runPictures(result)[index];
   const derivative = { ...asPlainObject(result?.derivative), image_index: index };
-  // The result's own address and asset are those of the first picture.
-  if (index === 0 || !url) return { ...result, derivative };
+  // The result's own address and asset are those of the first picture, until it is shared out.
+  if (index === (pictureIndex(source) ?? 0) || !url) return { ...result, derivative };
   const file_name = `video-keyframes-${index + 1}.png`;
   return { ...result, url, preview_url: url, download_url: url, asset_id: undefined, file_name, derivative };
 }
