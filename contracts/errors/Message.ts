@@ -26,6 +26,8 @@ export interface Message {
   readonly text: string;
   readonly tone: Tone;
   readonly reason?: MessageReason;
+  /** Screen readers hear of it from `announce`, so its line needn't be live. */
+  readonly isAnnounced?: true;
 }
 
 /** A sentence that stands for a failure. */

@@ -1,7 +1,7 @@
-/** Keeps the program's title on the window, whatever title the document sets. */
+/** Keeps the program's title on the window. A document may only put the name of its page in front. */
 export function keepTitle(title: string): void {
   const write = () => {
-    if (document.title !== title) document.title = title;
+    if (!document.title.endsWith(title)) document.title = title;
   };
   addEventListener('DOMContentLoaded', () => {
     // Pictures and the like have no title.

@@ -5,6 +5,7 @@ import { formatExactPoints } from '../../contracts/values/points';
 import type { ApiClient } from '../api/ApiClient';
 import { uploadFiles } from '../api/uploads/uploads';
 import { isCurrentAccountScope } from '../base/accountScope';
+import { announce, announced } from '../base/announce';
 import { makeClientRequestId } from '../base/requestIds';
 import { withMinimumDuration } from '../base/withMinimumDuration';
 import { fileAddress } from '../tasks/records/requestKey';
@@ -45,8 +46,12 @@ interface StudioState {
   readonly message: Message;
 }
 
+/** These cost points, so their outcome is heard on every page. */
+const PAID_ACTIONS: readonly Action[] = ['script', 'rewrite', 'tts', 'video'];
 const SCRIPT_FIELDS = ['script', 'content', 'text', 'output'];
 const CHARGE_FIELDS = ['charged_points', 'chargedPoints'];
+
+const WRITING = '数字人口播：正在生成文案';
 
 const success = (text: string): Message => ({ text, tone: 'success' });
 const refusal = (text: string): Message => ({ text, tone: 'error' });
@@ -156,6 +161,7 @@ export class Studio {
       const { script, instruction, platform, duration } = this.form;
       if (!script.trim()) return refusal(NO_SCRIPT);
       if (!instruction.trim()) return refusal('请填写改写要求。');
+      announce(WRITING);
       const reply = await withMinimumDuration(
         this.client.rewriteDigitalHumanScript({
           current_script: script.trim(),
@@ -286,6 +292,7 @@ export class Studio {
     const count = formNumbers.count(form.count);
     const scripts: string[] = [];
     let charged = 0;
+    announce(WRITING);
     for (let number = 1; number <= count && isCurrentAccountScope(this.tracker.scope); number += 1) {
       const variation = count > 1 ? `请生成第 ${number} 条不同角度的口播文案，避免和同批其他文案重复。` : '';
       const reply = await this.client.generateDigitalHumanScript({
@@ -333,6 +340,7 @@ export class Studio {
     if (this.getState().busy) return;
     this.store.setState({ busy, message: noMessage });
     const message = await action().catch((error) => digitalHumanFailure(error, fallback));
-    this.store.setState({ busy: null, message });
+    const isPaid = PAID_ACTIONS.includes(busy);
+    this.store.setState({ busy: null, message: isPaid ? announced('数字人口播', message) : message });
   }
 }

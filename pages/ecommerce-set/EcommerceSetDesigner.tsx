@@ -26,7 +26,7 @@ export function EcommerceSetDesigner({ title, ...options }: SetDesignerOptions &
     <div className={styles.page} key={designer.scope.generation}>
       <HiddenHeading>{isEditing ? '套图逐图编辑' : pageTitle}</HiddenHeading>
       {!isEditing && <SetControls designer={designer} />}
-      <div className={styles.desk}>
+      <div className={styles.desk} data-area="results">
         <SetPlan designer={designer} isEditing={isEditing} onEditingChange={setEditing} />
         {!isEditing && (
           <div className={styles.dock}>

@@ -24,7 +24,7 @@ export const AssetCard = memo(function AssetCard({ item, ratio, onLook, onHide, 
   const isPicture = kind === 'image';
   const card = useRef<HTMLElement>(null);
   return (
-    <article ref={card} className={styles.card}>
+    <article ref={card} className={styles.card} data-one-stop>
       <PictureTile
         src={isPicture ? item.thumbnailUrl : undefined}
         alt={isPicture ? name : ''}

@@ -4,6 +4,7 @@ import { LostTasksNotice } from './LostTasksNotice';
 import type { Shell, SignedIn } from './Shell';
 import type { SignedInService } from './services/SignedInService';
 import { signedInServices } from './signedInServices';
+import { Announcements } from './workbench/Announcements';
 import { Workbench } from './workbench/Workbench';
 
 interface SignedInShellProps {
@@ -32,6 +33,7 @@ export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps
       ) : (
         signedIn && <Workbench key={generation} shell={shell} signedIn={signedIn} />
       )}
+      {signedIn && !signingIn && <Announcements />}
       {signedIn && !signingIn && <LostTasksNotice key={`${generation}:lost`} />}
     </>
   );

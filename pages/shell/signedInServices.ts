@@ -2,6 +2,7 @@ import { useLegacyImageRecovery } from '../tasks/recovery/useLegacyImageRecovery
 import type { SignedInService } from './services/SignedInService';
 import { useFetchingAhead } from './services/useFetchingAhead';
 import { useOpenRequests } from './services/useOpenRequests';
+import { useOrderReports } from './services/useOrderReports';
 import { useOutsideAgents } from './services/useOutsideAgents';
 import { useQuotaEvents } from './services/useQuotaEvents';
 import { useTemplateSync } from './services/useTemplateSync';
@@ -11,6 +12,7 @@ export const signedInServices: Readonly<Record<string, SignedInService>> = {
   useFetchingAhead,
   useImageRecovery: ({ client, session }) => useLegacyImageRecovery(client, session),
   useOpenRequests,
+  useOrderReports,
   useOutsideAgents,
   useQuotaEvents,
   useTemplateSync,

@@ -16,8 +16,10 @@ interface ComposerPageProps {
 export function ComposerPage({ children, label, composer, foot }: ComposerPageProps) {
   return (
     <div className={styles.page}>
-      <div className={styles.results}>{children}</div>
-      <section className={styles.composer} aria-label={label}>
+      <div className={styles.results} data-area="results">
+        {children}
+      </div>
+      <section className={styles.composer} aria-label={label} data-area="form">
         {foot ? <div className={styles.form}>{composer}</div> : composer}
         {foot && <div className={styles.foot}>{foot}</div>}
       </section>

@@ -1,4 +1,4 @@
-import { ImageOff, type LucideIcon, X } from 'lucide-react';
+import { Check, ImageOff, type LucideIcon, X } from 'lucide-react';
 import { Fragment, type ReactElement, type ReactNode } from 'react';
 import { Button } from './Button';
 import { classNames } from './classNames';
@@ -91,15 +91,20 @@ export function PictureTile({
         )}
         {children}
       </Picture>
+      {selected && (
+        <span className={styles.tick}>
+          <Check aria-hidden />
+        </span>
+      )}
       {onOpen && <button type="button" className={styles.open} aria-label={`查看${alt}`} onClick={onOpen} />}
       {busy && (
-        <span className={styles.busy} role="status">
+        <span className={styles.busy}>
           <Ring small />
           {busy}
         </span>
       )}
-      {actions.length > 0 && !busy && (
-        <span className={styles.actions}>
+      {actions.length > 0 && (
+        <span className={classNames(styles.actions, busy && styles.covered)}>
           {actions.map(({ label, kind = label, tooltip, disabled, onClick, around = (button) => button }) => (
             <Fragment key={kind}>
               {around(
@@ -107,8 +112,9 @@ export function PictureTile({
                   look="quiet"
                   size="small"
                   className={styles.action}
+                  aria-description={alt}
                   tooltip={tooltip}
-                  disabled={disabled}
+                  disabled={Boolean(busy) || disabled}
                   onClick={onClick}
                 >
                   {label}

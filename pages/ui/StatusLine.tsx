@@ -15,14 +15,15 @@ type StatusLineProps = {
   quiet?: boolean;
 } & ({ message: Message; tone?: Tone } | { message: string | Message; tone: Tone });
 
-/** A message of a page, announced to screen readers when it changes. */
+/** A message of a page, read by screen readers when it changes unless they have heard of it. */
 export function StatusLine({ message, className, quiet = false, ...props }: StatusLineProps) {
   const said: Message = typeof message === 'string' ? { text: message, tone: 'neutral' } : message;
   const { text, reason } = said;
   const tone = props.tone ?? said.tone;
   const Sign = tone === 'working' ? null : signs[tone];
+  const role = tone === 'error' ? 'alert' : 'status';
   return (
-    <div role={tone === 'error' ? 'alert' : 'status'}>
+    <div role={said.isAnnounced ? undefined : role}>
       {text && (
         <p
           className={classNames(

@@ -89,7 +89,12 @@ export function drive(current: () => TestClient) {
       const controls =
         'button, input:not([type=radio]:not(:checked)), select, textarea, summary, a[href], [tabindex="0"]';
       const count = await page().locator(controls).count();
-      for (let press = 0; press < count + 20; press += 1) await page().keyboard.press('Tab');
+      for (let press = 0; press < count + 20; press += 1) {
+        await page().keyboard.press('Tab');
+        // The Tab key stops in a group once, and the arrow keys go on to its other buttons.
+        for (let left = await page().evaluate(buttonsAhead); left > 0; left -= 1)
+          await page().keyboard.press('ArrowDown');
+      }
       // Closes a menu that the last press opened: its entries are new elements each time.
       await page().evaluate(() => (document.activeElement as HTMLElement | null)?.blur());
       return page().evaluate((selector) => {
@@ -119,6 +124,17 @@ export function drive(current: () => TestClient) {
       }
     },
   };
+}
+
+/** Runs in the page: how many buttons of its group follow the focused one, if any of them wasn't reached yet. */
+function buttonsAhead(): number {
+  const { activeElement } = document;
+  const { reached } = globalThis as unknown as { reached: Set<EventTarget> };
+  const buttons = [...(activeElement?.closest('[data-one-stop]')?.querySelectorAll('button, summary') ?? [])];
+  const ahead = buttons
+    .slice(buttons.indexOf(activeElement as Element) + 1)
+    .filter((button) => button.checkVisibility() && !button.matches(':disabled'));
+  return ahead.every((button) => reached.has(button)) ? 0 : ahead.length;
 }
 
 export async function requestLog(client: TestClient, pathPrefix = ''): Promise<LogEntry[]> {

@@ -1,4 +1,5 @@
 import './ownDisplay';
+import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CDPSession, Locator } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -102,8 +103,14 @@ test('a result is previewed with its details and saved again, free of charge', a
   expect(await axeViolations()).toEqual([]);
   await button('返回任务').click();
 
+  const other = join(client.root, 'other');
+  mkdirSync(other);
+  client.user.willChoose(other);
+  await button('选择图片保存位置').click();
+  await client.page.getByTitle(other).waitFor();
   await button('保存结果').click();
-  await expect.poll(savedFiles).toHaveLength(6);
+  await expect.poll(() => readdirSync(other)).toHaveLength(2);
+  expect(savedFiles()).toHaveLength(4);
   await button('图片 496 点').waitFor();
 });
 

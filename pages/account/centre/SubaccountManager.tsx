@@ -52,7 +52,7 @@ export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClie
       {pendingDelete && (
         <ConfirmDialog
           title="确定要删除这个子账号吗？"
-          description="删除后该子账号将不能登录和提交生成任务，但历史任务和扣点记录会保留。"
+          description={`${pendingDelete.name}（${pendingDelete.login}）将不能登录和提交生成任务，但历史任务和扣点记录会保留。`}
           confirmLabel="确认删除"
           danger
           busy={running === 'delete'}
@@ -60,7 +60,6 @@ export function SubaccountManager({ apiClient, mayManage }: { apiClient: ApiClie
           onConfirm={() => subaccounts.delete(pendingDelete)}
           onCancel={() => subaccounts.askToDelete(null)}
         >
-          <p className={styles.deleteName}>{pendingDelete.name}</p>
           <SubaccountMessage subaccounts={subaccounts} place="delete" />
         </ConfirmDialog>
       )}

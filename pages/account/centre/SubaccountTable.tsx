@@ -50,6 +50,7 @@ export function SubaccountTable({
         <Button
           look="quiet"
           size="small"
+          aria-label={`编辑 ${row.name}`}
           aria-expanded={editing === row.key}
           disabled={obstacle(row, '暂无法编辑该子账号，请刷新后重试')}
           onClick={() => subaccounts.toggleEditing(row.key)}
@@ -60,6 +61,7 @@ export function SubaccountTable({
           look="quiet"
           size="small"
           danger
+          aria-label={`删除 ${row.name}`}
           disabled={obstacle(row, '暂无法删除该子账号，请刷新后重试')}
           onClick={() => subaccounts.askToDelete(row)}
         >

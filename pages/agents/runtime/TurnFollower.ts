@@ -3,6 +3,7 @@ import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { isServiceRefusal } from '../../../contracts/errors/unknownOutcome';
 import { announceQuotaChange } from '../../api/quotaChange';
 import type { AccountScope } from '../../base/accountScope';
+import { announce } from '../../base/announce';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { AgentView } from '../conversation/AgentWorkspaceState';
 import {
@@ -22,6 +23,7 @@ const MAX_STREAMS = 8;
 /** With these answers of its own, the service has not taken the message, so it may be sent again. */
 const REFUSAL_STATUSES = [400, 401, 402, 403, 404, 413, 422];
 const REFRESHING_EVENTS = ['tool.local.required', 'tool.completed', 'done'];
+const END_WORDS: { readonly [status: string]: string } = { done: '已回复', stopped: '已停止' };
 const SAVING_EVENTS = ['tool.completed', 'tool.failed', 'done'];
 
 interface FollowerContext {
@@ -83,6 +85,7 @@ export class TurnFollower {
       this.#unanswered.delete(key);
     }
     if (!isCurrent()) return false;
+    announce('Vessa Agent：已发送');
     void refresh(conversationId, false);
     const reading = readEventStream(reply, (event) => {
       if (isCurrent() && !this.#turnsOfSends.has(key)) {
@@ -198,6 +201,8 @@ export class TurnFollower {
     });
     // A failed tool may have been refunded.
     if (ledgerVersion >= this.#ledgerVersion && has(['credit.charged', 'tool.failed'])) announceQuotaChange();
+    if (has(['done']) && !this.#replayed.has(turn.id))
+      announce(`Vessa Agent：${END_WORDS[turn.status] ?? '本次未完成'}`);
     if (has(SAVING_EVENTS)) void results.save(turn);
     if (has(REFRESHING_EVENTS)) void refresh(conversationId, false);
   }

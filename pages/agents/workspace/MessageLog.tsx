@@ -10,6 +10,7 @@ import {
   type AgentWorkspaceState,
   activeConversation,
 } from '../conversation/AgentWorkspaceState';
+import { isTurnFinished } from '../conversation/reduceTurnEvent';
 import { AgentAssetThumb } from './AgentAssetThumb';
 import { AgentToolCards } from './AgentToolCards';
 import type { PanelProps } from './AgentWorkspaceView';
@@ -140,8 +141,13 @@ const Message = memo(function Message({ id, state, onReuse }: MessageProps) {
     ),
   );
   const turnId = useSelector(state, ({ turns }) => turnIdOfMessage(turns, id));
+  const isGrowing = useSelector(state, ({ turns }) => {
+    const turn = turns[turnId ?? ''];
+    return turn !== undefined && !isTurnFinished(turn);
+  });
   return (
-    <article className={role === 'user' ? styles.mine : undefined}>
+    // Read aloud once, when it is complete.
+    <article className={role === 'user' ? styles.mine : undefined} aria-busy={isGrowing || undefined}>
       <p className={styles.author}>
         {role === 'assistant' && <Logo size={16} />}
         {AUTHORS[role]}

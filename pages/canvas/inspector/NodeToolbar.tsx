@@ -89,27 +89,22 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
 
 function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNode }) {
   const reason = phase === 'submitting' ? '处理中，已受理的任务暂不支持停止' : '请先连接上游节点或填写提示词';
+  // The button stays while the node runs, and with it the focus.
   return (
-    <>
-      {/* It stays while the node runs, and with it the focus. */}
-      <Button
-        look="quiet"
-        size="small"
-        icon={Play}
-        className={canRun ? styles.run : undefined}
-        tooltip="运行这个节点"
-        disabled={!canRun && reason}
-        busy={phase !== 'idle'}
-        busyText="处理中"
-        // A run that ends at once would free the button for the second click of a double click.
-        onClick={(event) => event.detail <= 1 && run()}
-      >
-        运行
-      </Button>
-      <span role="status" className={styles.announcement}>
-        {phase === 'running' && '处理中'}
-      </span>
-    </>
+    <Button
+      look="quiet"
+      size="small"
+      icon={Play}
+      className={canRun ? styles.run : undefined}
+      tooltip="运行这个节点"
+      disabled={!canRun && reason}
+      busy={phase !== 'idle'}
+      busyText="处理中"
+      // A run that ends at once would free the button for the second click of a double click.
+      onClick={(event) => event.detail <= 1 && run()}
+    >
+      运行
+    </Button>
   );
 }
 

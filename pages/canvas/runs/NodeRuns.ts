@@ -2,6 +2,7 @@ import type { CanvasNode, CanvasRun, CanvasRunReply } from '../../../contracts/c
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isServiceRefusal, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
 import { asPlainObject } from '../../../contracts/values/records';
+import { announce } from '../../base/announce';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
 import { deliverRun } from '../document/awaitedRuns';
@@ -211,6 +212,7 @@ export class NodeRuns {
     if (!isValidRun(run)) return this.leaveOpen(nodeId, REPLY_UNCLEAR);
     this.nameRun(entry, run.run_id);
     this.setRecovering(nodeId, false);
+    if (!isRepetition) announce('创作画布：已提交');
     this.follower.record(nodeId, run);
     replica.updateNode(nodeId, (node) => ({ ...node, status: 'running', active_run: run.run_id }));
     if (isTerminalRun(run)) {

@@ -1,5 +1,7 @@
 import type { CanvasRun } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
+import { announce } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { deliverRun, isAwaiting } from '../document/awaitedRuns';
@@ -12,6 +14,14 @@ const POLL_INTERVAL_MS = 4_000;
 const SLOW_POLL_AFTER_MS = 1_200_000;
 const SLOW_POLL_INTERVAL_MS = 60_000;
 const QUERY_TIMEOUT_MS = 30_000;
+
+const END_WORDS: { readonly [status in CanvasRun['status']]?: string } = {
+  succeeded: '已完成',
+  cancelled: '已取消',
+};
+
+const endText = ({ status, error_message: reason }: CanvasRun, title = '节点'): string =>
+  `创作画布：${title}，${END_WORDS[status] ?? safeUserMessage(reason, '生成失败')}`;
 
 export interface KnownRun {
   nodeId: string;
@@ -47,6 +57,9 @@ export class RunFollower {
   }
 
   record(nodeId: string, run: CanvasRun): void {
+    const { runs } = this.replica.getState();
+    const hadEnded = runs[nodeId]?.run_id === run.run_id && isTerminalRun(runs[nodeId]);
+    if (isTerminalRun(run) && !hadEnded) announce(endText(run, this.replica.findNode(nodeId)?.title));
     this.replica.setState(({ runs }) => ({ runs: { ...runs, [nodeId]: run } }));
   }
 

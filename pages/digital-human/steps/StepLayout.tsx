@@ -32,14 +32,14 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
   const { history, video } = useSelector(studio.tracker);
   return (
     <div className={page.panels}>
-      <section className={page.side} aria-label="口播设置">
+      <section className={page.side} aria-label="口播设置" data-area="form">
         <div className={page.form}>{form}</div>
         <div className={page.foot}>
           <StatusLine message={message} />
           {foot}
         </div>
       </section>
-      <div className={page.output}>
+      <div className={page.output} data-area="results">
         <PageHeader compact title={title} subtitle={count}>
           {action}
         </PageHeader>

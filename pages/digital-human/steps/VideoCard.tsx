@@ -31,7 +31,7 @@ export const TaskFailure = ({ task }: { task: DigitalHumanTask }) =>
 export function VideoCard({ task, name, title, meta, children, foot }: VideoCardProps) {
   const outcome = taskOutcome(task);
   return (
-    <li className={styles.card}>
+    <li className={styles.card} data-one-stop>
       {task.videoUrl ? (
         <ResultPlayer kind="video" url={task.videoUrl} />
       ) : (

@@ -6,6 +6,7 @@ import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { readStoredJson } from '../../base/readStoredJson';
+import { reportOrders } from '../../base/reportOrders';
 import { surroundings } from '../../base/surroundings';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -71,10 +72,44 @@ export class TaskTracker {
     const stops = [
       this.repeat(POLL_MS, () => this.poll()),
       this.repeat(RECONCILE_MS, () => this.reconcilePendingJournal()),
+      this.reportEnds(),
     ];
     return () => {
       for (const stop of stops) stop();
     };
+  }
+
+  /** The studio announces what was submitted. Records that were over when they were loaded are no news. */
+  private reportEnds(): () => void {
+    const followed = new Set<string>();
+    const idOf = ({ id, requestId }: DigitalHumanTask) => id || requestId;
+    const follow = () => {
+      const { tts, video } = this.getState();
+      for (const task of [...tts, ...video]) if (taskOutcome(task) === 'unfinished') followed.add(idOf(task));
+    };
+    return reportOrders({
+      subscribe: (listener) =>
+        this.subscribe(() => {
+          follow();
+          listener();
+        }),
+      read: () =>
+        Object.entries({ 口播音频: this.getState().tts, 口播视频: this.getState().video }).flatMap(
+          ([label, tasks]) =>
+            tasks
+              .filter((task) => followed.has(idOf(task)))
+              .map((task) => ({
+                id: idOf(task),
+                label,
+                step: taskOutcome(task) === 'unfinished' ? 'finishing' : 'ended',
+                outcome: () =>
+                  taskOutcome(task) === 'done'
+                    ? { made: 1 }
+                    : { failure: ['生成失败', task.failure].filter(Boolean).join('，') },
+              })),
+        ),
+      madeText: (count) => `已生成 ${count} 个`,
+    });
   }
 
   /** Merges a record into its task or its placeholder; a new one goes first. */

@@ -2,6 +2,7 @@ import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { asPlainObject } from '../../../contracts/values/records';
 import { announceQuotaChange } from '../../api/quotaChange';
+import { announce } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -55,6 +56,7 @@ export function failSetRequest(designer: SetDesigner, request: EcommerceSetPendi
     designer.say(message, isAnalysis ? 'analysis_failed' : 'generation_failed');
   }
   patchLocalRecord(request, { status: '失败', progress: 100, ...asRecorded(message) });
+  if (isAnalysis) announce(`商品套图：${message.text}`);
   // The service may have refunded it.
   announceQuotaChange();
 }
@@ -86,6 +88,7 @@ export function acceptSetAnalysis(
     });
     // Only now: the change above has put the paid prompts into the stored draft.
     endPendingRequest(designer, request);
+    announce('商品套图：分析成功');
   } catch (error) {
     failSetRequest(designer, request, error);
   }

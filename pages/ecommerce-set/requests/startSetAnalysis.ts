@@ -2,6 +2,7 @@ import { buildSetAnalysisRequest } from '../../../contracts/ecommerce-set/buildS
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isForOtherRequest, isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
+import { announce } from '../../base/announce';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -113,6 +114,7 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   if (!writePendingSetRequest(request)) return designer.say(SET_NOT_STORED_MESSAGE, 'analysis_failed');
   designer.set({ ...noCurrentSet, pending: request, submissionGuard: clientRequestId });
   designer.say('提交中', 'submitting');
+  announce('商品套图：正在分析');
 
   const isCurrent = designer.beginOperation();
   const sending = submit(designer, clientRequestId);

@@ -14,7 +14,7 @@ import { SetSettings } from './SetSettings';
 export function SetControls({ designer }: { designer: SetDesigner }) {
   const [mode, isBusy] = useSelector(designer.store, (state) => [state.mode, pageBusy(state)] as const);
   return (
-    <section className={styles.controls} aria-label="套图设置">
+    <section className={styles.controls} aria-label="套图设置" data-area="form">
       <div className={styles.form}>
         <SegmentedControl
           label="套图类型"

@@ -53,7 +53,7 @@ export function SetHistory({ designer }: { designer: SetDesigner }) {
               <IconButton
                 icon={Trash2}
                 size="small"
-                label="删除任务"
+                label={`删除任务 ${record.title}`}
                 className={styles.remove}
                 onClick={() => remove(record)}
               />

@@ -26,6 +26,7 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
     }),
   );
   const label = designerStatusLabel(phase);
+  const tone = designerStatusTone(phase);
   // Many texts begin with the chip's word.
   const text = statusLine.replace(new RegExp(`^${label}(?:，|$)`), '');
   return (
@@ -36,10 +37,11 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
         </Note>
       ))}
       <StatusLine message={quoteFailure} className={styles.failure} />
-      <div role="status">
+      {/* `announce` tells how requests go on. */}
+      <div role={tone === 'working' || tone === 'success' ? undefined : 'status'}>
         {statusLine && (
           <p className={styles.line}>
-            <StatusChip bare label={label} tone={designerStatusTone(phase)} />
+            <StatusChip bare label={label} tone={tone} />
             {text && <span>{text}</span>}
             <RechargeLink reason={statusReason} />
           </p>

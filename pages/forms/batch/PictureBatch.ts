@@ -140,6 +140,6 @@ export class PictureBatch<Source> {
     const [first] = refused;
     // One refused picture among others is reported by its own card.
     if (first && refused.length === answers.length)
-      this.tell({ text: first.message, tone: 'error', reason: first.reason });
+      this.tell({ text: first.message, tone: 'error', reason: first.reason, isAnnounced: true });
   }
 }

@@ -114,7 +114,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
   };
 
   return (
-    <article ref={card} className={styles.card} aria-label={title}>
+    <article ref={card} className={styles.card} aria-label={title} data-one-stop>
       <div className={styles.frame} style={{ aspectRatio: ratio }}>
         {images.length > 0 && (
           <div

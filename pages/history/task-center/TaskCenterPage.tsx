@@ -76,20 +76,32 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
   const actions = (row: TaskCenterRow) => (
     <div className={styles.actions}>
       {row.agentRequestId && (
-        <Button look="quiet" size="small" onClick={() => setRequestId(row.agentRequestId ?? '')}>
+        <Button
+          look="quiet"
+          size="small"
+          aria-label={`结果 ${row.name}`}
+          onClick={() => setRequestId(row.agentRequestId ?? '')}
+        >
           结果
         </Button>
       )}
       <Button
         look="quiet"
         size="small"
+        aria-label={`${save.rowId === row.id ? '保存中' : '下载'} ${row.name}`}
         disabled={!row.resultUrl || save.rowId === row.id}
         onClick={() => download(row)}
       >
         {save.rowId === row.id ? '保存中' : '下载'}
       </Button>
-      <Button look="quiet" size="small" disabled={!row.page} onClick={() => row.page && onNavigate(row.page)}>
-        {row.source === 'external_agent' ? '前往功能' : '重试'}
+      <Button
+        look="quiet"
+        size="small"
+        aria-label={`${nextLabel(row)} ${row.name}`}
+        disabled={!row.page}
+        onClick={() => row.page && onNavigate(row.page)}
+      >
+        {nextLabel(row)}
       </Button>
     </div>
   );
@@ -158,6 +170,8 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
     </Page>
   );
 }
+
+const nextLabel = ({ source }: TaskCenterRow): string => (source === 'external_agent' ? '前往功能' : '重试');
 
 const oneLine = (text: string) => (
   <div className={styles.line} title={text}>

@@ -1,8 +1,10 @@
 import { Image, X } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import { useShown } from '../../base/shown';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { removeIfTooLarge } from '../../ui/isTooLarge';
+import { useHandler } from '../../ui/useHandler';
 import { formatCollectorTime } from '../records/collectorTime';
 import { firstOnListLabel, type HotProduct } from '../records/HotProduct';
 import { displayNumberRange, displayPriceRange } from '../records/numberRanges';
@@ -37,15 +39,19 @@ export function HotProductDrawer({ product, onClose }: { product: HotProduct; on
     onClose();
   };
 
+  const isShown = useShown();
+  const closeByKey = useHandler((event: KeyboardEvent) => {
+    // Menus and questions close first.
+    if (event.key === 'Escape' && !event.defaultPrevented) close();
+  });
+  useEffect(() => {
+    if (!isShown) return;
+    addEventListener('keydown', closeByKey);
+    return () => removeEventListener('keydown', closeByKey);
+  }, [isShown, closeByKey]);
+
   return (
-    <div
-      ref={panel}
-      role="dialog"
-      aria-label="商品详情"
-      tabIndex={-1}
-      className={styles.drawer}
-      onKeyDown={(event) => event.key === 'Escape' && close()}
-    >
+    <div ref={panel} role="dialog" aria-label="商品详情" tabIndex={-1} className={styles.drawer}>
       <div className={styles.head}>
         <div>
           <h2>商品详情</h2>

@@ -137,14 +137,14 @@ export class ImageGeneration {
 
   cancelUnsent = (): Promise<void> => this.vessa35.cancelPending();
 
-  /** Saves the selected pictures again, into their task's folder, or `folder` when it has none. */
+  /** Saves the selected pictures again, into the folder that the page shows. */
   saveSelected = async (folder: string): Promise<void> => {
     const { selected, isSaving } = this.state;
     if (!selected || isSaving) return;
     this.change({ isSaving: true, message: noMessage });
     const { resultImages: images = [] } = selected;
     const message = await saveCardResults({
-      task: { ...selected, outputDir: selected.outputDir || folder },
+      task: { ...selected, outputDir: folder || selected.outputDir },
       images,
       target: 'own folder',
       isPartial: isPartlyMade(selected),

@@ -23,11 +23,7 @@ export const ImageResults = memo(function ImageResults({ selected, ...panel }: I
       selectedTaskId={selected?.id}
       emptyTitle="暂无图片生成任务"
       emptyDescription="填写描述后生成，结果会显示在这里。"
-      beforeHeading={
-        <div role="status" aria-label="图片任务状态">
-          <StatusChip label={word} tone={tone} />
-        </div>
-      }
+      beforeHeading={<StatusChip label={word} tone={tone} />}
     />
   );
 });

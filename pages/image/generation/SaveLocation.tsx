@@ -19,7 +19,7 @@ export function SaveLocation({ folder, onChoose, canSave, isSaving, onSave, onOp
     <div className={styles.location}>
       <div className={styles.caption}>
         <p>保存位置</p>
-        <span role="status">{onOpen && !isSaving && '已自动保存'}</span>
+        <span>{onOpen && !isSaving && '已自动保存'}</span>
         {onOpen && (
           <Button look="quiet" size="small" onClick={onOpen}>
             打开目录

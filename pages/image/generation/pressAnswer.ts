@@ -8,8 +8,7 @@ export const SAVED_MESSAGE = '本地处理完成，已自动保存到输出目�
 /** The line beside the button for the task of the last press, whose card may be out of sight. */
 export function pressAnswer(task: GenerationTask): Message {
   const { step, word, message, tone, reason } = cardState(task);
-  const say = (text: string): Message => ({ text: text || word, tone, reason });
-  // The line is read aloud, so it doesn't follow every poll.
+  const say = (text: string): Message => ({ text: text || word, tone, reason, isAnnounced: true });
   if (step === 'running' && task.taskId) return say(`已提交，${publicTaskCode(task.taskId)}，正在等待生成`);
   if (step === 'running' && !task.generationRoute && task.regenerateRequest)
     return say('正在提交图片生成任务');

@@ -3,6 +3,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { scopedStorageKey } from '../../base/accountScope';
+import { announce, announced } from '../../base/announce';
 import { readStoredJson } from '../../base/readStoredJson';
 import { makeClientRequestId } from '../../base/requestIds';
 import { writeIfRoom } from '../../base/writeIfRoom';
@@ -67,8 +68,12 @@ export class BuyerComments {
       const request = buyerCommentRequest(subject, makeClientRequestId('domestic-buyer-show-comment'));
       const body = parseBuyerComment(await api.generateContentPackage(request));
       this.change(taskId, { status: 'succeeded', body });
+      announce('买家秀生成：评语已生成');
     } catch (error) {
-      this.change(taskId, { status: 'failed', message: failureMessage(error) });
+      this.change(taskId, {
+        status: 'failed',
+        message: announced('买家秀生成：评语', failureMessage(error)),
+      });
     }
   }
 

@@ -11,6 +11,7 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
+import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { DropArea } from '../../ui/DropArea';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
@@ -33,6 +34,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   const [batch] = useState(() => new BuyerShowBatch(businessMode));
   useEffect(batch.followTasks, []);
   const { rows, options, run, notice } = useSelector(batch);
+  const [isAsking, setAsking] = useState(false);
   const { onEvent, onPreview } = batch;
   const page = 'buyer_show_batch';
   const runner = useBuyerShowWorkflow({ apiClient, session, businessMode, page, onEvent, onPreview });
@@ -114,7 +116,13 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
               </Button>
             ) : (
               rows.length > 0 && (
-                <Button look="quiet" danger wide disabled={isLocked} onClick={() => batch.clear()}>
+                <Button
+                  look="quiet"
+                  danger
+                  wide
+                  disabled={isLocked}
+                  onClick={() => (countOf('done') > 0 ? setAsking(true) : batch.clear())}
+                >
                   清空列表
                 </Button>
               )
@@ -123,9 +131,22 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
         </>
       }
     >
+      {isAsking && (
+        <ConfirmDialog
+          danger
+          title="清空商品任务与结果？"
+          description="列表中的商品和结果会被移除；已保存的图片文件仍在输出目录。"
+          confirmLabel="确认清空"
+          onConfirm={() => {
+            setAsking(false);
+            batch.clear();
+          }}
+          onCancel={() => setAsking(false)}
+        />
+      )}
       <header className={fields.heading}>
         <h2>商品任务与结果</h2>
-        <p className={fields.note} role="status">
+        <p className={fields.note}>
           完成 {countOf('done')} / {rows.length}
           {failed > 0 && ` · 失败 ${failed}`}
         </p>

@@ -88,7 +88,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
         <IconButton
           icon={X}
           size="small"
-          label="移除此行"
+          label={`移除此行 ${position}`}
           className={styles.remove}
           onClick={() => batch.removeRow(row.id)}
         />

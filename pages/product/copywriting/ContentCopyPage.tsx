@@ -20,7 +20,7 @@ export const DouyinPostPage = (props: ProductPageProps) => <ContentCopyPage {...
 
 /** Marketing copy for one product, from a few facts. */
 function ContentCopyPage({ kind, title, apiClient }: ProductPageProps & { kind: CopyKind }) {
-  const page = useContentCopy(kind, apiClient);
+  const page = useContentCopy(kind, title, apiClient);
   const { field } = page;
   const texts = COPY_KINDS[kind];
   // For the writer to look at: no request carries it.

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
+import { announce, announced } from '../../base/announce';
 import { noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
 import {
@@ -26,12 +27,15 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
 
   async function request(): Promise<void> {
     setMessage(noMessage);
+    announce('AI 文案：正在生成文案');
     try {
       const content = await generateContent(apiClient, draft);
       setResult(content);
-      setMessage({ text: safeUserMessage(content.rawMessage, '内容已生成'), tone: 'success' });
+      setMessage(
+        announced('AI 文案', { text: safeUserMessage(content.rawMessage, '内容已生成'), tone: 'success' }),
+      );
     } catch (error) {
-      setMessage(failureMessage(error));
+      setMessage(announced('AI 文案', failureMessage(error)));
     }
   }
 

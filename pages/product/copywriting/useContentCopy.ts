@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
+import { announce, announced } from '../../base/announce';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { type Message, noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
@@ -31,7 +32,11 @@ const copyFailureRuntime = ({ text, reason }: Message): TaskRuntime => ({
 });
 
 /** The form of a copywriting page, with the fields named as in the request, and its one result. */
-export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'generateContentPackage'>) {
+export function useContentCopy(
+  kind: CopyKind,
+  title: string,
+  apiClient: Pick<ApiClient, 'generateContentPackage'>,
+) {
   const [form, setForm] = useState({
     content_type: COPY_KINDS[kind].contentTypes[0]?.value ?? '',
     tone: COPY_KINDS[kind].tones[0]?.value ?? '',
@@ -52,6 +57,7 @@ export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'gener
   async function request(): Promise<void> {
     setCopyNotice(noMessage);
     const message = '正在生成文案';
+    announce(`${title}：${message}`);
     setRuntime({
       ...setRuntimeStep(withStepsDone([CHECKED]), 1, 'active', message),
       status: 'submitting',
@@ -61,8 +67,9 @@ export function useContentCopy(kind: CopyKind, apiClient: Pick<ApiClient, 'gener
       setResult(await requestCopy(apiClient, kind, form));
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
+      announce(`${title}：文案生成完成`);
     } catch (error) {
-      setRuntime(copyFailureRuntime(failureMessage(error)));
+      setRuntime(copyFailureRuntime(announced(title, failureMessage(error))));
     }
   }
 

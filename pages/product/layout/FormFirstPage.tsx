@@ -15,13 +15,15 @@ export function FormFirstPage({
   return (
     <div className={styles.page}>
       <HiddenHeading>{title}</HiddenHeading>
-      <section className={styles.composer} aria-label={label}>
+      <section className={styles.composer} aria-label={label} data-area="form">
         <div className={styles.form}>{composer}</div>
         <div className={styles.foot}>
           <div className={shared.foot}>{foot}</div>
         </div>
       </section>
-      <div className={styles.results}>{children}</div>
+      <div className={styles.results} data-area="results">
+        {children}
+      </div>
     </div>
   );
 }

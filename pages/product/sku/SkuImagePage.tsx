@@ -68,9 +68,7 @@ export function SkuImagePage(props: ProductPageProps) {
       }
     >
       <div className={styles.wall}>
-        <p className={fields.note} role="status" aria-label="SKU 任务状态">
-          {page.taskLine}
-        </p>
+        <p className={fields.note}>{page.taskLine}</p>
         {productFile && (
           <div className={styles.reference} title="当前上传的商品参考，不是生成结果">
             商品参考

@@ -18,7 +18,7 @@ interface SettingsMenuProps {
   onLogout: () => void;
 }
 
-/** Opens on hover and keyboard focus. The entries follow the button in the tab order. */
+/** Opens on hover and on a press. The arrow keys lead from the button to the entries. */
 export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: SettingsMenuProps) {
   const place = useRef<HTMLDivElement>(null);
   const [open, setOpen] = useState(false);
@@ -26,7 +26,7 @@ export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: Settin
     if (!place.current?.contains(event.relatedTarget)) setOpen(false);
   };
   const close = () => {
-    // Move the focus to the button before the entries disappear. Focusing it opens the menu, so close afterwards.
+    // Before the entries disappear, and the focus with them.
     if (place.current?.contains(document.activeElement)) place.current.querySelector('button')?.focus();
     setOpen(false);
   };
@@ -36,13 +36,13 @@ export function SettingsMenu({ ticketReplyNotice, onNavigate, onLogout }: Settin
   };
   const dot = ticketReplyNotice && <span className={bar.dot} role="img" aria-label="工单有新回复" />;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: only watches the pointer and the focus inside
+    // biome-ignore lint/a11y/noStaticElementInteractions: only watches the pointer and the keys inside
     <div
       ref={place}
       className={styles.place}
+      data-one-stop
       onPointerEnter={() => setOpen(true)}
       onPointerLeave={() => setOpen(false)}
-      onFocus={() => setOpen(true)}
       onBlur={leave}
       onKeyDown={(event) => {
         if (event.key === 'Escape') close();

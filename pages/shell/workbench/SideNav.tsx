@@ -33,7 +33,7 @@ export function SideNav({
     .map(({ title, items }) => ({ title, items: items.filter(({ disabledReason }) => !disabledReason) }))
     .filter(({ items }) => items.length > 0);
   return (
-    <nav className={styles.rail} aria-label="功能导航">
+    <nav className={styles.rail} aria-label="功能导航" data-area="navigation" data-one-stop>
       <p className={styles.caption}>创作工作台</p>
       <div className={styles.groups}>
         {shown.map(({ title, items }) => (

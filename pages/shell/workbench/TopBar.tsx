@@ -28,6 +28,8 @@ interface TopBarProps extends Omit<NotificationCenterProps, 'account'> {
   onLogout: () => void;
   onOpenRechargeWallet: (wallet: 'image' | 'video') => void;
   onRefreshQuota: () => void;
+  /** Moves the focus past the bar and the navigation. */
+  onSkip: () => void;
 }
 
 /** React also bubbles events from panels that are rendered elsewhere in the document; those never reach the bar. */
@@ -46,6 +48,7 @@ export function TopBar({
   onLogout,
   onOpenRechargeWallet,
   onRefreshQuota,
+  onSkip,
   ...notifications
 }: TopBarProps) {
   const { session, quotaRefreshing, quotaRefreshFailed, ticketReplyNotice } = account;
@@ -59,6 +62,9 @@ export function TopBar({
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the window's own button does the same
     <header className={styles.bar} onDoubleClick={maximise}>
+      <button type="button" className={styles.skip} onClick={onSkip}>
+        跳到当前页面（F6 在导航、表单和结果间切换）
+      </button>
       <div className={styles.brand} title={edition}>
         <Logo size={26} />
         <div>

@@ -11,7 +11,10 @@ import { ticketReplyNotification } from '../notifications';
 import type { Shell, SignedIn } from '../Shell';
 import { BottomUsageBar } from './BottomUsageBar';
 import { DefaultOutputSetupDialog } from './DefaultOutputSetupDialog';
+import { focusHeading } from './focusHeading';
 import { KeptWorkspaceRoute } from './KeptWorkspaceRoute';
+import { keepFocus } from './keepFocus';
+import { isKeyboardInUse, openKeyboardWays } from './keyboardWays';
 import { SideNav } from './SideNav';
 import { TopBar } from './TopBar';
 import { useDevelopmentPages } from './useDevelopmentPages';
@@ -42,18 +45,38 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
 
   useDevelopmentPages(shell);
 
+  useEffect(openKeyboardWays, []);
+  useEffect(keepFocus, []);
+
+  const breadcrumb = overviewOpen ? ['全部功能'] : breadcrumbOf(groups, page, businessMode);
+  const title = breadcrumb.at(-1);
+  const [programTitle] = useState(() => document.title);
+  useEffect(() => {
+    document.title = `${title} - ${programTitle}`;
+    return () => {
+      document.title = programTitle;
+    };
+  }, [title, programTitle]);
+
   const work = useRef<HTMLElement>(null);
+  const shownPage = () => work.current?.querySelector<HTMLElement>(':scope > :not([hidden])');
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever another page is shown
   useEffect(() => {
-    const shown = work.current?.querySelector<HTMLElement>(':scope > :not([hidden])');
-    if (shown) moveTabStart(shown);
+    const shown = shownPage();
+    if (!shown) return;
+    if (isKeyboardInUse()) return focusHeading(shown);
+    moveTabStart(shown);
   }, [active, overviewOpen]);
 
   return (
     <div className={styles.window}>
       <TopBar
+        onSkip={() => {
+          const shown = shownPage();
+          if (shown) focusHeading(shown);
+        }}
         account={account}
-        breadcrumb={overviewOpen ? ['全部功能'] : breadcrumbOf(groups, page, businessMode)}
+        breadcrumb={breadcrumb}
         businessMode={businessMode}
         onBusinessChange={shell.changeBusinessMode}
         onNavigate={shell.navigateTo}

@@ -22,7 +22,7 @@ export function PendingRequestsLine({ pending, onCancel, disabled, suffix }: Pen
   return (
     <div className={styles.line}>
       {hasSent && <Ring small />}
-      <span role="status">
+      <span>
         {pending.length} 个任务处理中{hasSent && suffix}
       </span>
       {hasUnsent && (

@@ -26,9 +26,7 @@ export function StepLogList({ runtime: { status, message, logs } }: { runtime: T
         ))}
       </ol>
       {message && !isStepDetail && (
-        <p className={status === 'failed' ? styles.trouble : undefined} role="status">
-          {message}
-        </p>
+        <p className={status === 'failed' ? styles.trouble : undefined}>{message}</p>
       )}
     </div>
   );

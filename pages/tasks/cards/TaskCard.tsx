@@ -39,14 +39,18 @@ function isSameCard(before: TaskCardProps, after: TaskCardProps): boolean {
 function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
   const view = cardView(task, { ...place, images });
   const card = useTaskCard(task, images, view, calls);
-  const { step, title } = view;
+  const { step, title, name } = view;
   const isWorkspace = place.appearance === 'workspace';
   const isSaving = card.isSaving || step === 'saving';
   return (
-    <article className={classNames(styles.card, !isWorkspace && styles.full)} aria-label={title}>
+    <article
+      className={classNames(styles.card, !isWorkspace && styles.full)}
+      aria-label={title}
+      data-one-stop
+    >
       <TaskCardMedia
         images={images}
-        taskTitle={title}
+        taskTitle={name}
         failed={step === 'failed' || step === 'unsaved'}
         completed={step === 'done'}
         cancelled={step === 'cancelled' || step === 'stopped' || step === 'waiting'}

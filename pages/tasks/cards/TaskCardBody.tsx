@@ -57,6 +57,7 @@ export function TaskCardBody({ view, card }: TaskCardBodyProps) {
               look="quiet"
               size="small"
               className={isKey ? styles.key : styles.small}
+              aria-description={view.name}
               {...button}
             >
               {label}

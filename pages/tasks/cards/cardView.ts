@@ -20,6 +20,8 @@ import { type PoseOverlay, poseOverlay } from './poseOverlay';
 
 export interface CardView extends CardState {
   title: string;
+  /** The title, and what tells the card from others with the same one. */
+  name: string;
   /** False for finished cards on picture pages. */
   isStateShown: boolean;
   /** The reason and the buttons stay visible while the task needs the user. */
@@ -43,6 +45,9 @@ export interface CardView extends CardState {
   facts: readonly (readonly [label: string, value: string, copied?: string])[];
 }
 
+/** Of a prompt, in the name of its card. */
+const NAMED_CHARACTERS = 24;
+
 const NEEDS_USER: readonly CardStep[] = ['waiting', 'unsaved', 'stopped', 'failed'];
 
 const joined = (...parts: readonly (string | undefined)[]) => parts.filter(Boolean).join(' · ');
@@ -63,6 +68,7 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
   return {
     ...state,
     title: title || '生成任务',
+    name: [title || '生成任务', readablePrompt(prompt).slice(0, NAMED_CHARACTERS)].filter(Boolean).join('：'),
     isStateShown: !place.appearance || !isSilent,
     needsUser: NEEDS_USER.includes(state.step),
     lines: linesOf(task, place, count),

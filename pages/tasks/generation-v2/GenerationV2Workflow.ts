@@ -3,8 +3,10 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { pageLabel } from '../../../contracts/values/workNames';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
+import { announced } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -248,11 +250,14 @@ export class GenerationV2Workflow {
   }
 
   /** Runs a step whose failure becomes the page's message. */
-  private async attempt<Result>(step: () => Promise<Result> | Result): Promise<Result | undefined> {
+  private async attempt<Result>(
+    step: () => Promise<Result> | Result,
+    word = failureMessage,
+  ): Promise<Result | undefined> {
     try {
       return await step();
     } catch (error) {
-      this.tell(failureMessage(error));
+      this.tell(word(error));
       return undefined;
     }
   }
@@ -274,12 +279,16 @@ export class GenerationV2Workflow {
     }
     this.operation = operation;
     this.change({ busy: true, message: noMessage });
-    const result = await this.attempt(() =>
-      step().catch((error) => {
-        // The cancellation says what became of it.
-        if (!this.givenUp || operation === 'other') throw error;
-        return undefined;
-      }),
+    const { workflow, businessMode } = this.list;
+    const word = (error: unknown) => announced(pageLabel(workflow.page, businessMode), failureMessage(error));
+    const result = await this.attempt(
+      () =>
+        step().catch((error) => {
+          // The cancellation says what became of it.
+          if (!this.givenUp || operation === 'other') throw error;
+          return undefined;
+        }),
+      word,
     );
     const { givenUp } = this;
     this.givenUp = null;
@@ -422,7 +431,7 @@ export class GenerationV2Workflow {
   ): Promise<void> {
     this.change({
       review: null,
-      message: { text: '正在提交生成，最终消耗以服务端回执为准', tone: 'working' },
+      message: { text: '正在提交生成，最终消耗以服务端回执为准', tone: 'working', isAnnounced: true },
     });
     const ids = tasks.map(({ id }) => id);
     await this.follower.whileSending(ids, () => coordinator.confirm(reviewKey));
@@ -437,7 +446,8 @@ export class GenerationV2Workflow {
     const reason = message === task.message ? task.reason : undefined;
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && !isAt(task, 'unsaved')) announceQuotaChange();
-    if (message) this.change({ message: { text: message, tone: EVENT_TONES[state], reason } });
+    if (message)
+      this.change({ message: { text: message, tone: EVENT_TONES[state], reason, isAnnounced: true } });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
     return event;
@@ -446,6 +456,6 @@ export class GenerationV2Workflow {
   private showResult = (task: GenerationTask, images: string[] = [], text = task.message ?? ''): void => {
     this.list.assertCurrent();
     this.preview.show(task, images);
-    if (!isAt(task, 'saving')) this.change({ message: { text, tone: resultTone(task) } });
+    if (!isAt(task, 'saving')) this.change({ message: { text, tone: resultTone(task), isAnnounced: true } });
   };
 }

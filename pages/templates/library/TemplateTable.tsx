@@ -93,14 +93,22 @@ function TemplateRow({
               look="quiet"
               size="small"
               className={styles.read}
+              aria-label={`读取 ${template.name}`}
               action={() => rememberTemplateSelection(template)}
             >
               读取
             </FeedbackButton>
-            <Button look="quiet" size="small" onClick={onEdit}>
+            <Button look="quiet" size="small" aria-label={`编辑 ${template.name}`} onClick={onEdit}>
               编辑
             </Button>
-            <FeedbackButton look="quiet" size="small" danger feedback="已删除" action={onDelete}>
+            <FeedbackButton
+              look="quiet"
+              size="small"
+              danger
+              aria-label={`删除 ${template.name}`}
+              feedback="已删除"
+              action={onDelete}
+            >
               删除
             </FeedbackButton>
           </div>

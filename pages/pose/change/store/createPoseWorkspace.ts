@@ -12,6 +12,7 @@ import { createPoseSaving } from './createPoseSaving';
 import { createPoseTracker } from './createPoseTracker';
 import { deleteUploadedPose, mayDeleteUploadedPose } from './deleteUploadedPose';
 import { followPrivatePreviews } from './followPrivatePreviews';
+import { reportPoses } from './reportPoses';
 import { submitPoseDraft } from './submitPoseDraft';
 
 const POLL_INTERVAL_MS = 5_000;
@@ -78,6 +79,7 @@ export function createPoseWorkspace(
       const disconnect = custom.connect();
       const stopPreviews = followPrivatePreviews(context);
       tracker.start();
+      const stopReport = reportPoses(context);
       schedulePoll();
       return () => {
         setActive(false);
@@ -85,6 +87,7 @@ export function createPoseWorkspace(
         custom.abort();
         disconnect();
         stopPreviews();
+        stopReport();
       };
     },
 

@@ -17,7 +17,7 @@ export function cardsOfPlan({ batchId, jobs, photos }: PoseFolderBatch, onlyInde
   });
 }
 
-function cardOfEntry(entry: PosePendingEntry, position: number): PoseTaskCard {
+export function cardOfEntry(entry: PosePendingEntry, position: number): PoseTaskCard {
   const { body, status, mainTaskId, folderPhotoKey, folderPhotoName } = entry;
   const { batchId = requestIdOf(entry), batchIndex = position } = entry;
   const error = status === 'missing' ? NEVER_ARRIVED : '';

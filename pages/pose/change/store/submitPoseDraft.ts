@@ -1,10 +1,11 @@
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
+import { announced } from '../../../base/announce';
 import { withMinimumDuration } from '../../../base/withMinimumDuration';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
 import { DUPLICATE_REFUSAL, hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
-import { failureFields, RECONNECTING } from '../submit/poseErrors';
+import { failureFields, poseFailure, RECONNECTING } from '../submit/poseErrors';
 import { pickSmartPoseSources, type SmartPoseSource } from '../submit/poseSources';
 import {
   type PoseBatchProgress,
@@ -51,7 +52,8 @@ export async function submitPoseDraft(
     : submitPhoto({ context, tracker, submitter });
   await withMinimumDuration(
     sending.catch((error) => {
-      if (!(error instanceof PoseScopeChangedError)) context.sayFailure(error);
+      if (!(error instanceof PoseScopeChangedError))
+        set({ message: announced('模特换姿', poseFailure(error)) });
     }),
   );
   set({ busy: false, isUploadingPhoto: false });

@@ -52,7 +52,7 @@ export function PoseTile({
   const savedPicture = saved?.pictureUrl ?? '';
   const saveLabel = task?.status === 'quality_pending' ? '保存待验图' : save.label;
   return (
-    <article className={styles.tile} aria-label={title}>
+    <article className={styles.tile} aria-label={title} data-one-stop>
       <TaskCardMedia
         images={task || !savedPicture ? [] : [savedPicture]}
         taskTitle={title}

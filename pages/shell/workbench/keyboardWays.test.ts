@@ -1,0 +1,78 @@
+// @vitest-environment happy-dom
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { keepFocus } from './keepFocus';
+import { openKeyboardWays } from './keyboardWays';
+
+const ends: (() => void)[] = [];
+beforeAll(() => {
+  HTMLElement.prototype.checkVisibility = function checkVisibility() {
+    return this.isConnected && !this.closest('[hidden]');
+  };
+  ends.push(openKeyboardWays(), keepFocus());
+});
+afterAll(() => {
+  for (const end of ends) end();
+});
+
+const press = (key: string, options: KeyboardEventInit = {}) =>
+  document.activeElement?.dispatchEvent(
+    new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...options }),
+  );
+const focused = () => document.activeElement?.textContent;
+const focus = (text: string) =>
+  [...document.querySelectorAll<HTMLElement>('button, h1')]
+    .find((element) => element.textContent === text)
+    ?.focus();
+
+beforeEach(() => {
+  document.body.innerHTML = `
+    <nav data-area="navigation" data-one-stop><button>home</button><button aria-current="page">white</button></nav>
+    <main>
+      <div hidden><section data-area="form"><button>hidden</button></section></div>
+      <div>
+        <div data-area="results"><h1 tabindex="-1">title</h1>
+          <article data-one-stop><button>look</button><button>save</button></article><button>more</button></div>
+        <section data-area="form"><button>photo</button><button>order</button></section>
+      </div>
+    </main>`;
+});
+
+test('F6 goes round the navigation, the form and the results, and comes back to the same control', () => {
+  focus('title');
+  press('F6');
+  expect(focused()).toBe('photo');
+  focus('order');
+  press('F6');
+  expect(focused()).toBe('look');
+  press('F6');
+  expect(focused()).toBe('white');
+  press('F6');
+  expect(focused()).toBe('order');
+  press('F6', { shiftKey: true });
+  expect(focused()).toBe('white');
+});
+
+test('the arrow keys move inside a card, and the Tab key passes over the rest of it', async () => {
+  focus('look');
+  press('ArrowRight');
+  expect(focused()).toBe('save');
+  press('ArrowRight');
+  expect(focused()).toBe('save');
+  press('ArrowLeft');
+  press('Tab');
+  const stops = () =>
+    [...document.querySelectorAll('article button')].map((button) => button.getAttribute('tabindex'));
+  expect(stops()).toEqual([null, '-1']);
+  await vi.waitFor(() => expect(stops()).toEqual([null, null]));
+});
+
+test.each([
+  ['photo', 'order'],
+  ['order', 'photo'],
+  ['more', 'look'],
+])('when %s is removed, the focus goes to %s', async (removed, next) => {
+  focus(removed);
+  press('Enter');
+  document.activeElement?.remove();
+  await vi.waitFor(() => expect(focused()).toBe(next));
+});

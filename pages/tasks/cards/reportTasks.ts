@@ -1,0 +1,54 @@
+import { type OrderOutcome, type ReportedOrder, reportOrders } from '../../base/reportOrders';
+import { surroundings } from '../../base/surroundings';
+import type { GenerationTask } from '../records/GenerationTask';
+import { loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from '../records/generationTaskStore';
+import { taskKindLabel } from '../records/recordLabels';
+import { type RequestStage, stageOf } from '../records/requestStage';
+import { cardState } from './cardState';
+
+const OPEN_STEPS: { readonly [stage in RequestStage]?: ReportedOrder['step'] } = {
+  preparing: 'preparing',
+  unanswered: 'preparing',
+  running: 'running',
+  saving: 'finishing',
+};
+
+function outcomeOf(task: GenerationTask): OrderOutcome {
+  const { step, word, message } = cardState(task);
+  if (step === 'done') return { made: task.resultImages?.length || 1 };
+  if (step === 'cancelled') return {};
+  return { failure: message.startsWith(word) ? message : [word, message].filter(Boolean).join('，') };
+}
+
+/** Leaves out the records of whole presses and sets, which send nothing themselves. */
+function withoutParents(tasks: readonly GenerationTask[]): GenerationTask[] {
+  const parents = new Set(
+    tasks.flatMap(({ id, generationBatchId: batchId, details }) => [
+      details?.parentRequestId,
+      batchId === id ? undefined : batchId,
+    ]),
+  );
+  const sendsNothing = ({ taskId, generationSubmissionState: state, regenerateRequest }: GenerationTask) =>
+    !taskId && !state && !regenerateRequest;
+  return tasks.filter((task) => !parents.has(task.id) || !sendsNothing(task));
+}
+
+const reportedTask = (task: GenerationTask): ReportedOrder => ({
+  id: task.id,
+  get label() {
+    return taskKindLabel(task);
+  },
+  step: OPEN_STEPS[stageOf(task)] ?? 'ended',
+  outcome: () => outcomeOf(task),
+});
+
+/** Announces the orders of every page that keeps them in the task list. Returns the function that ends it. */
+export const reportTasks = (): (() => void) =>
+  reportOrders({
+    subscribe(listener) {
+      const { events } = surroundings;
+      events.addEventListener(TASK_STORE_CHANGE_EVENT, listener);
+      return () => events.removeEventListener(TASK_STORE_CHANGE_EVENT, listener);
+    },
+    read: () => withoutParents(loadGenerationTasks()).map(reportedTask),
+  });
