@@ -40,7 +40,7 @@ async function openAgent(stream: (path: string, signal: AbortSignal) => Promise<
   const agent = new AgentRuntime(api as unknown as ApiClient, session, 'domestic');
   agent.start();
   await expect.poll(() => agent.getState().activeId).toBe('chat');
-  return { agent, turns, calls, bodies, clock, refresh: () => agent.setActiveId('chat') };
+  return { agent, api, turns, calls, bodies, clock, refresh: () => agent.setActiveId('chat') };
 }
 
 const neverEnding = (signal: AbortSignal) =>
@@ -85,6 +85,22 @@ test('a message without an answer frees the box once its turn is found, or once 
   refresh();
   expect(await second).toBe(false);
   expect(pendingMessages.read()).toEqual([]);
+  agent.close();
+});
+
+test('a reply that arrives after the computer has slept does not prove that a newer message is missing', async () => {
+  const { agent, api, clock, refresh } = await openAgent((_path, signal) => neverEnding(signal));
+  void agent.send('一条');
+  await expect.poll(() => pendingMessages.read()).toHaveLength(1);
+  const { agentRuntimeJson } = api;
+  api.agentRuntimeJson = async (path) => {
+    clock.ahead = 10 * 60 * 60_000;
+    return agentRuntimeJson(path);
+  };
+  refresh();
+  await expect.poll(() => clock.ahead).toBeGreaterThan(0);
+  await new Promise((done) => setTimeout(done));
+  expect(pendingMessages.read()).toHaveLength(1);
   agent.close();
 });
 

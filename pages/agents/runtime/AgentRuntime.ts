@@ -298,12 +298,14 @@ export class AgentRuntime implements AgentWorkspaceState {
     this.#refreshes.set(id, null);
     try {
       const savedBefore = this.#savedContexts;
+      // The computer may sleep until the reply arrives.
+      const askedAt = surroundings.now();
       const detail = await this.#client.detail(id);
       if (!this.#isCurrent()) return;
       // A reply older than a saved change would undo it on the screen, so ask again.
       if (savedBefore !== this.#savedContexts) return void this.#refresh(id, withStreams);
       const { assets } = this.#merge(detail);
-      this.#closeArrivedMessages(id, detail);
+      this.#closeArrivedMessages(id, detail, askedAt);
       const { turns } = this.getState();
       for (const turn of withLateResults(turns, detail.turns, assets, this.#results.read())) {
         this.#store.setState((view) => ({ turns: { ...view.turns, [turn.id]: turn } }));
@@ -321,12 +323,12 @@ export class AgentRuntime implements AgentWorkspaceState {
     }
   };
 
-  #closeArrivedMessages(id: string, { turns }: AgentConversationDetail): void {
+  #closeArrivedMessages(id: string, { turns }: AgentConversationDetail, askedAt: number): void {
     for (const pending of pendingMessages.read(this.#scope)) {
       const { conversationId, body } = pending;
       const turn = turns?.find(({ client_request_id: requestId }) => requestId === body.client_request_id);
       if (turn) this.#turns.stopWaiting(body.client_request_id, 'arrived');
-      if (!turn && conversationId === id && isMissing(pending)) {
+      if (!turn && conversationId === id && isMissing(pending, askedAt)) {
         this.#turns.stopWaiting(body.client_request_id, 'missing');
         pendingMessages.remove([body.client_request_id], this.#scope);
       }

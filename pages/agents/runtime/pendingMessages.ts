@@ -1,5 +1,4 @@
 import { createJournal } from '../../base/createJournal';
-import { surroundings } from '../../base/surroundings';
 import type { AgentMessageRequest } from './agentRuntimeClient';
 
 export interface AgentPendingMessage {
@@ -13,9 +12,9 @@ export interface AgentPendingMessage {
 /** A message can't arrive after this: its connection is closed. */
 const LONGEST_JOURNEY_MS = 21 * 60_000;
 
-/** Whether a message that the service doesn't list never reached it. */
-export const isMissing = ({ sentAt }: AgentPendingMessage): boolean =>
-  sentAt !== undefined && surroundings.now() - sentAt > LONGEST_JOURNEY_MS;
+/** Whether a message never reached the service, which didn't list it when it was asked at `askedAt`. */
+export const isMissing = ({ sentAt }: AgentPendingMessage, askedAt: number): boolean =>
+  sentAt !== undefined && askedAt - sentAt > LONGEST_JOURNEY_MS;
 
 /** Messages that may have reached the service. They are looked up by their id and never sent again. */
 export const pendingMessages = createJournal<AgentPendingMessage>({
