@@ -138,15 +138,18 @@ export class FormUser implements FlowSession {
     else this.regenerateFailed(wish, loadGenerationTasks(), 1);
   }
 
-  /** In an empty form, or one that was used for another wish, the user chooses the photos that are still missing. */
+  /**
+   * In an empty form, or one that was used for another wish, the user chooses the photos that are still missing; also
+   * when the page no longer knows what it has made.
+   */
   private fillIn(form: SimulatedForm, wish: Wish): void {
-    if (this.filledIn.get(form) !== wish) wish.photos = missing(wish);
+    if (this.filledIn.get(form) !== wish || this.isForgotten()) wish.photos = missing(wish);
     this.filledIn.set(form, wish);
   }
 
   /** Sometimes presses again while a request is open, which must not send it again. */
   private pressImpatiently(wish: Wish, cards: readonly GenerationTask[]): void {
-    const { chance, time, log } = this.world;
+    const { chance, log } = this.world;
     const form = this.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
@@ -156,9 +159,7 @@ export class FormUser implements FlowSession {
     log(`the user can't wait for ${wish.name}`);
     this.fillIn(form, wish);
     const isOpen = (photo: string) => open.some((task) => isOf(photo, task));
-    // After two days the page no longer knows what it has made.
-    const isOld = time.now() - time.start > FORGOTTEN_AFTER_MS;
-    const isForgotten = (photo: string) => isOld && wish.made.has(photo);
+    const isForgotten = (photo: string) => this.isForgotten() && wish.made.has(photo);
     // The same pictures in another selection, of which at least one is under way.
     const selected = wish.allPhotos.filter(
       (photo) => isOpen(photo) || (!isForgotten(photo) && chance.happens(0.5)),
@@ -166,6 +167,12 @@ export class FormUser implements FlowSession {
     wish.photos = wish.photos.length > 1 && chance.happens(0.5) ? selected : wish.photos;
     wish.hasOtherSetting = chance.happens(0.5);
     form.press(wish);
+  }
+
+  /** After two days a page no longer knows its pictures. */
+  private isForgotten(): boolean {
+    const { time } = this.world;
+    return time.now() - time.start > FORGOTTEN_AFTER_MS;
   }
 
   private saveSometimes(cards: readonly GenerationTask[]): void {

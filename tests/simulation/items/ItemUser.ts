@@ -154,7 +154,7 @@ export class ItemUser implements FlowSession {
   private distract(): void {
     const { chance, log } = this.world;
     const isMissing = (task: GenerationTask) => this.memory.missing.has(this.order.itemOfCard(task));
-    const failed = loadGenerationTasks().find(
+    const failed = this.look().find(
       (task) => isMissing(task) && cardState(task).step === 'failed' && canReplayTask(task),
     );
     const isEdit = !failed || chance.happens(0.5);
