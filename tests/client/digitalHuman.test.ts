@@ -37,7 +37,7 @@ test('script, voice and video are paid once each, and the video plays, seeks and
   await field('生成数量').fill('2');
   await order('pointsRefused', { skip: 1, match: { path: '/client/digital-human/scripts' } });
   await button('生成文案').dblclick();
-  await inPage('[role=alert] p').waitFor();
+  await see('额度不足或扣点校验未通过');
   await see('文案 1');
   await inspect('script');
 

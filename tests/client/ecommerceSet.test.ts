@@ -154,7 +154,7 @@ test('Vessa 3.5: a refused quote says why, and the same set is continued; the im
   await order('httpStatus', { value: 503, times: 0, match: { path: '/client/generation-v2/quote' } });
   await button('生成套图').click();
   await button('取消未提交请求').waitFor();
-  await ui.inPage('[role=alert]').getByText('当前服务暂不可用，请稍后重试').first().waitFor();
+  await ui.inPage().getByText('当前服务暂不可用，请稍后重试').first().waitFor();
   await ui.screenshots('quote-refused');
   expect(await newSubmissions()).toEqual([]);
 

@@ -93,7 +93,7 @@ function TemplateRow({
               look="quiet"
               size="small"
               className={styles.read}
-              aria-label={`读取 ${template.name}`}
+              aria-description={template.name}
               action={() => rememberTemplateSelection(template)}
             >
               读取
@@ -105,7 +105,7 @@ function TemplateRow({
               look="quiet"
               size="small"
               danger
-              aria-label={`删除 ${template.name}`}
+              aria-description={template.name}
               feedback="已删除"
               action={onDelete}
             >
