@@ -1,4 +1,5 @@
 import { hasHttpScheme } from '../../contracts/values/addresses';
+import type { Missing } from '../forms/useMissingField';
 import { CHANNEL_CLOSED, digitalHumanFailure } from './digitalHumanErrors';
 import type { DigitalHumanOptions } from './options/readOptions';
 import type { StudioForm } from './studioForm';
@@ -24,16 +25,22 @@ export const avatarCheckBlocker = (options: DigitalHumanOptions): string =>
 export const voiceBlocker = (options: DigitalHumanOptions): string =>
   serviceBlocker(options) || (options.voices.length > 0 ? '' : NO_VOICES);
 
-export function videoSubmitBlocker(
-  options: DigitalHumanOptions,
+export const videoServiceBlocker = (options: DigitalHumanOptions): string =>
+  voiceBlocker(options) || (options.videoEnabled ? '' : closedText(options, CHANNEL_CLOSED));
+
+/** What the form still needs for a video. */
+export function missingForVideo(
   form: StudioForm,
   audios: { listed: number; selected: number },
-): string {
-  if (voiceBlocker(options)) return voiceBlocker(options);
-  if (!options.videoEnabled) return closedText(options, CHANNEL_CLOSED);
-  if (audios.selected === 0)
-    return audios.listed > 0 ? '请选择一个已完成的音频。' : '请先生成或刷新历史音频。';
-  if (!hasHttpScheme(form.photo.url)) return '请先上传数字人图片。';
-  if (form.subtitles && !form.subtitleStyle) return '服务端未返回可用字幕样式，请先关闭字幕或等待配置返回。';
-  return form.authorized ? '' : '请确认该人物图片为本人或已获得合法授权后再提交生成。';
+): Missing | undefined {
+  if (audios.selected === 0) {
+    const text = audios.listed > 0 ? '请选择一个已完成的音频。' : '请先生成或刷新历史音频。';
+    return { text, field: 'audio' };
+  }
+  if (!hasHttpScheme(form.photo.url)) return { text: '请先上传数字人图片。', field: 'photo' };
+  if (form.subtitles && !form.subtitleStyle)
+    return { text: '服务端未返回可用字幕样式，请先关闭字幕或等待配置返回。', field: 'subtitles' };
+  return form.authorized
+    ? undefined
+    : { text: '请确认该人物图片为本人或已获得合法授权后再提交生成。', field: 'authorized' };
 }

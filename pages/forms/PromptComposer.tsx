@@ -5,7 +5,6 @@ import { FileChooser } from '../ui/FileChooser';
 import { type Message, noMessage } from '../ui/Tone';
 import { useFileDrop } from '../ui/useFileDrop';
 import { useHandler } from '../ui/useHandler';
-import { ComposerActions } from './composer/ComposerActions';
 import {
   type ComposerImageRef,
   DEFAULT_REFERENCE_IMAGE_TYPES,
@@ -22,8 +21,9 @@ import { usePastedFiles } from './composer/usePastedFiles';
 import { usePrompt } from './composer/usePrompt';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
 import styles from './PromptComposer.module.css';
-import type { Missing } from './price/missingField';
+import { PaidButton } from './price/PaidButton';
 import type { Price } from './price/Price';
+import type { Missing } from './useMissingField';
 
 export interface ComposerSubmitPayload {
   prompt: string;
@@ -228,18 +228,20 @@ export function PromptComposer(props: PromptComposerProps) {
         {props.extraParameterSlot}
         {props.toolbarActionSlot ?? props.footerSlot}
       </div>
-      <ComposerActions
-        label={props.submitLabel ?? '立即生成'}
-        price={props.price}
-        message={message}
-        missing={onContinuePreparedRequest ? undefined : (props.missing ?? nothing)}
-        disabled={disabled || props.submitDisabled || (!onContinuePreparedRequest && tooMany)}
-        busy={loading}
-        busyText={props.submitLabel}
-        onPress={submit}
-      >
-        {props.toolbarActionSlot && props.footerSlot}
-      </ComposerActions>
+      <div className={styles.foot}>
+        <PaidButton
+          label={props.submitLabel ?? '立即生成'}
+          price={props.price}
+          message={message}
+          missing={onContinuePreparedRequest ? undefined : (props.missing ?? nothing)}
+          disabled={disabled || props.submitDisabled || (!onContinuePreparedRequest && tooMany)}
+          busy={loading}
+          busyText={props.submitLabel}
+          onPress={submit}
+        >
+          {props.toolbarActionSlot && props.footerSlot}
+        </PaidButton>
+      </div>
 
       <FileChooser
         ref={chooser}

@@ -6,8 +6,11 @@ import {
   vessa25MultiImageRequest,
   vessa35QuoteRequest,
 } from '../../contracts/legacy/imageRequests';
+import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { ImageModelId } from '../../contracts/values/imageModels';
+import type { PlainRecord } from '../../contracts/values/records';
 import type { RegenerateRequest } from '../tasks/records/GenerationTask';
+import { ANY_FILE } from '../tasks/records/requestKey';
 
 type SingleImageInput = Omit<MultiImageInput, 'outputCount' | 'userRequirements'> & { prompt: string };
 
@@ -28,3 +31,18 @@ export function ordinaryImageRequest(model: ImageModelId, input: SingleImageInpu
   const isTier = model === 'image_gpt' && input.aspectRatio === 'auto';
   return { submitMethod: 'generation', payload: { ...payload, ...(isTier && { exact_size: payload.size }) } };
 }
+
+/** One picture of the chosen size, to be priced before there is a prompt. */
+export const ordinaryPriceRequest = (
+  businessMode: BusinessMode,
+  { model, resolution, ratio }: { model: ImageModelId; resolution: string; ratio: string },
+  clientRequestId: string,
+): PlainRecord =>
+  ordinaryImageRequest(model, {
+    businessMode,
+    sizeTier: resolution,
+    aspectRatio: ratio,
+    prompt: '商品',
+    urls: [ANY_FILE],
+    clientRequestId,
+  }).payload;

@@ -20,11 +20,12 @@ export function LabeledTextareaField({
   const id = useId();
   return (
     <div className={styles.block}>
-      <label htmlFor={id} className={styles.label}>
-        {label}
-        {tag && <small>{tag}</small>}
-      </label>
+      <div className={styles.label}>
+        <label htmlFor={id}>{label}</label>
+        {tag && <small id={`${id}-tag`}>{tag}</small>}
+      </div>
       <textarea
+        aria-describedby={tag && `${id}-tag`}
         {...textarea}
         id={id}
         rows={rows}

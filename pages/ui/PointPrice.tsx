@@ -3,7 +3,7 @@ import styles from './PointPrice.module.css';
 interface PointPriceProps {
   /** Empty while the amount isn't known; its place is reserved. */
   points: string;
-  /** Stands in place of an unknown amount. */
+  /** Stands in place of an unknown amount, or names what it leaves out. */
   note?: string;
   /** For the description of the button that it belongs to. */
   id?: string;
@@ -11,13 +11,6 @@ interface PointPriceProps {
 
 /** The price of the action beside it. */
 export function PointPrice({ points, note, id }: PointPriceProps) {
-  if (!points && note) {
-    return (
-      <span id={id} className={styles.note}>
-        {note}
-      </span>
-    );
-  }
   return (
     <span id={id} className={styles.price}>
       {points && (
@@ -25,6 +18,7 @@ export function PointPrice({ points, note, id }: PointPriceProps) {
           {points} <small>点</small>
         </>
       )}
+      {note && <span className={styles.note}>{note}</span>}
     </span>
   );
 }

@@ -42,7 +42,7 @@ test('script, voice and video are paid once each, and the video plays, seeks and
   await inspect('script');
 
   await button('下一步：配音').click();
-  await see('服务端预估 0.5 点');
+  await see('0.5 点');
   await button('生成音频').dblclick();
   await field('音频 1').check();
   await button('播放：音频结果').click();

@@ -106,6 +106,10 @@ test('Vessa 3.5 sends nothing when one quote fails, and can continue; killed aft
     'image_gpt_2_5',
   );
   const startWithFailedQuote = async () => {
+    // The price beside the button is a quote too.
+    await inPage()
+      .getByText(/^[\d.]+ 点$/)
+      .waitFor();
     await order('httpStatus', { match: { path: '/client/generation-v2/quote' }, value: 503 });
     await button('开始生成').click();
     await text('整包费用核算未全部通过，尚未提交生成').waitFor();

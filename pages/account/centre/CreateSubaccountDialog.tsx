@@ -1,10 +1,12 @@
 import { useId } from 'react';
 import { useSelector } from '../../base/useSelector';
+import { useMissingField } from '../../forms/useMissingField';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Dialog } from '../../ui/Dialog';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { PasswordField } from '../../ui/PasswordField';
+import { StatusLine } from '../../ui/StatusLine';
 import { subaccountPermissionOptions } from './permissionSummary';
 import styles from './SubaccountManager.module.css';
 import { SubaccountMessage } from './SubaccountMessage';
@@ -21,9 +23,14 @@ export function CreateSubaccountDialog({
   const formId = useId();
   const { draft, running } = useSelector(subaccounts);
   const field = (name: Exclude<keyof SubaccountDraft, 'permissions'>) => ({
+    'data-field': name,
     value: draft[name],
     onChange: (text: string) => subaccounts.changeDraft({ [name]: text }),
   });
+  const missing = draft.username.trim() ? (draft.password ? '' : 'password') : 'username';
+  const { button, told, tell } = useMissingField(
+    missing ? { text: '请填写登录账号和初始密码', field: missing } : undefined,
+  );
   const limit = { inputMode: 'decimal', align: 'end' } as const;
   const grant = (key: string, granted: boolean) =>
     subaccounts.changeDraft({
@@ -37,7 +44,14 @@ export function CreateSubaccountDialog({
       width={560}
       onClose={onClose}
       footer={
-        <Button look="strong" type="submit" form={formId} busy={running === 'create'} busyText="创建中">
+        <Button
+          ref={button}
+          look="strong"
+          type="submit"
+          form={formId}
+          busy={running === 'create'}
+          busyText="创建中"
+        >
           创建子账号
         </Button>
       }
@@ -47,7 +61,7 @@ export function CreateSubaccountDialog({
         className={styles.form}
         onSubmit={(event) => {
           event.preventDefault();
-          void subaccounts.create();
+          if (!tell()) void subaccounts.create();
         }}
       >
         <div className={styles.fields}>
@@ -75,7 +89,11 @@ export function CreateSubaccountDialog({
           ))}
         </fieldset>
       </form>
-      <SubaccountMessage subaccounts={subaccounts} place="create" />
+      {told ? (
+        <StatusLine message={told.text} tone="warning" />
+      ) : (
+        <SubaccountMessage subaccounts={subaccounts} place="create" />
+      )}
     </Dialog>
   );
 }

@@ -18,13 +18,13 @@ interface RechargeConfirmationProps {
 
 const packageRows = (offer: RechargePackage) =>
   [
-    ['套餐编号', offer.packageId || '--'],
     ['到账钱包', `${walletName(offer.walletType)}点数`],
     ['到账点数', offer.pointsText || '--'],
     ['有效期', offer.validityText || '--'],
     ['赠送', offer.bonusText],
     ['截止时间', offer.endAtText],
     ['限购', offer.limitPerUserText && `每人 ${offer.limitPerUserText} 次`],
+    ['套餐编号', offer.packageId || '--'],
   ].filter(([, value]) => value);
 
 export function RechargeConfirmation({

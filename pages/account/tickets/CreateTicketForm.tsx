@@ -1,4 +1,5 @@
 import { useSelector } from '../../base/useSelector';
+import { useMissingField } from '../../forms/useMissingField';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { LabeledInputField } from '../../ui/LabeledInputField';
@@ -14,6 +15,10 @@ import { TICKET_TYPES } from './ticketRecords';
 export function CreateTicketForm({ center }: { center: TicketCenter }) {
   const { draft, sending, message } = useSelector(center);
   const change = center.changeDraft;
+  const missing = draft.title.trim() ? (draft.content.trim() ? '' : 'content') : 'title';
+  const { button, told, tell } = useMissingField(
+    missing ? { text: '请填写工单标题和问题描述。', field: missing } : undefined,
+  );
   return (
     <div className={styles.form}>
       <h2>创建工单</h2>
@@ -24,6 +29,7 @@ export function CreateTicketForm({ center }: { center: TicketCenter }) {
         onChange={center.changeType}
       />
       <LabeledInputField
+        data-field="title"
         label="工单标题"
         placeholder="工单标题"
         value={draft.title}
@@ -36,6 +42,7 @@ export function CreateTicketForm({ center }: { center: TicketCenter }) {
         onChange={(relatedTaskId) => change({ relatedTaskId })}
       />
       <LabeledTextareaField
+        data-field="content"
         label="问题描述"
         placeholder="请描述问题、扣点异常或需要咨询的内容"
         value={draft.content}
@@ -47,10 +54,17 @@ export function CreateTicketForm({ center }: { center: TicketCenter }) {
           <small>附加本地诊断日志（已脱敏，不包含密码、token、生成要求全文和完整素材链接）</small>
         </Checkbox>
       )}
-      <Button look="strong" size="large" busy={sending} busyText="正在提交" onClick={center.submitTicketForm}>
+      <Button
+        ref={button}
+        look="strong"
+        size="large"
+        busy={sending}
+        busyText="正在提交"
+        onClick={() => tell() || center.submitTicketForm()}
+      >
         提交工单
       </Button>
-      <StatusLine message={message} />
+      <StatusLine message={told ? { text: told.text, tone: 'warning' } : message} />
     </div>
   );
 }

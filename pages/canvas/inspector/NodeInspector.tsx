@@ -1,5 +1,6 @@
 import { TextCursorInput, Video } from 'lucide-react';
-import { type MouseEvent, useRef, useState } from 'react';
+import { type MouseEvent, useId, useRef, useState } from 'react';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { Picture } from '../../ui/Picture';
@@ -7,7 +8,7 @@ import { Popover } from '../../ui/Popover';
 import { StatusLine } from '../../ui/StatusLine';
 import { isVideoNode, nodeMediaUrl } from '../document/canvasNodes';
 import { hasTextSource } from '../models/generationSources';
-import { isSchemaModel } from '../models/modelRoutes';
+import { isSchemaModel, modelPriceLabel } from '../models/modelRoutes';
 import { DisclosureButton } from './DisclosureButton';
 import { GenerationSettings } from './GenerationSettings';
 import { ModelList } from './ModelList';
@@ -156,16 +157,22 @@ function GenerateButton({ selected: { request, phase, run, cancel } }: { selecte
     if (phase === 'running') cancel();
     else run();
   }
+  const id = useId();
   return (
-    <Button
-      look={phase === 'running' ? 'plain' : 'strong'}
-      className={styles.end}
-      disabled={phase === 'idle' && obstacle}
-      busy={phase === 'submitting' || phase === 'recovering'}
-      busyText={phase === 'recovering' ? '处理中' : '提交中…'}
-      onClick={press}
-    >
-      {phase === 'running' ? '停止' : '生成'}
-    </Button>
+    <>
+      <span id={id} className={styles.price}>
+        {(request.model && modelPriceLabel(request.model)) || settledPrice.note}
+      </span>
+      <Button
+        look={phase === 'running' ? 'plain' : 'strong'}
+        aria-describedby={obstacle ? undefined : id}
+        disabled={phase === 'idle' && obstacle}
+        busy={phase === 'submitting' || phase === 'recovering'}
+        busyText={phase === 'recovering' ? '处理中' : '提交中…'}
+        onClick={press}
+      >
+        {phase === 'running' ? '停止' : '生成'}
+      </Button>
+    </>
   );
 }

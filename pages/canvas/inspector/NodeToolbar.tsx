@@ -1,6 +1,7 @@
 import { Bookmark, Copy, Download, FolderDown, Maximize2, Play, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
 import { useSelector } from '../../base/useSelector';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { IconButton } from '../../ui/IconButton';
@@ -96,7 +97,7 @@ function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNo
       size="small"
       icon={Play}
       className={canRun ? styles.run : undefined}
-      tooltip="运行这个节点"
+      tooltip={`运行这个节点，${settledPrice.note}`}
       disabled={!canRun && reason}
       busy={phase !== 'idle'}
       busyText="处理中"

@@ -56,7 +56,7 @@ export function ScriptStep({ studio }: { studio: Studio }) {
           <small>
             建议 {options.recommendedChars} 字，支持 {options.minChars}–{options.maxChars} 字
           </small>
-          <Collapsible title="改写文案">
+          <Collapsible section title="改写文案">
             <div className={page.stack}>
               <LabeledInputField label="改写要求" {...text('instruction')} />
               <Button disabled={off} busy={busy === 'rewrite'} onClick={studio.runScriptRewrite}>
@@ -64,7 +64,7 @@ export function ScriptStep({ studio }: { studio: Studio }) {
               </Button>
             </div>
           </Collapsible>
-          <Collapsible title="帮我写文案" summary="商品、卖点与要求">
+          <Collapsible section title="帮我写文案" summary="商品、卖点与要求">
             <div className={page.stack}>
               <LabeledInputField label="商品名称" placeholder="例如：便携榨汁杯" {...text('productName')} />
               <LabeledInputField label="核心卖点" placeholder="功能、特点或优惠" {...text('sellingPoints')} />

@@ -1,5 +1,4 @@
 import { type ReactNode, useState } from 'react';
-import { localDateTimeText } from '../../../contracts/values/stamps';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
@@ -44,7 +43,7 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
           {action}
         </PageHeader>
         {children}
-        <Collapsible title="历史记录" summary={`${history.length} 条`}>
+        <Collapsible section title="历史记录" summary={`${history.length} 条`}>
           <div className={page.row}>
             <small>查看、保存或再次使用已生成的内容</small>
             <Button size="small" disabled={busy !== null} onClick={studio.loadDigitalHumanHistory}>
@@ -60,8 +59,7 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
                   key={name}
                   task={task}
                   name={name}
-                  title={task.title || name}
-                  meta={localDateTimeText(task.time)}
+                  title={`视频 ${index + 1}`}
                   foot={
                     <div className={styles.foot}>
                       <Button look="quiet" size="small" onClick={() => studio.copyRecordScript(task)}>

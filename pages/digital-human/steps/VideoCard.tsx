@@ -1,5 +1,6 @@
 import { VideoOff } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { localDateTimeText } from '../../../contracts/values/stamps';
 import { ProgressBar } from '../../ui/ProgressBar';
 import { Ring } from '../../ui/Ring';
 import { StatusChip } from '../../ui/StatusChip';
@@ -13,13 +14,21 @@ interface VideoCardProps {
   task: DigitalHumanTask;
   /** Of its saved files. */
   name: string;
+  /** For a video without a script. */
   title: string;
-  meta: string;
   /** More buttons for its files. */
   children: ReactNode;
   /** The last line: what it cost, or what else can be done with it. */
   foot: ReactNode;
 }
+
+const TITLE_CHARACTERS = 14;
+
+/** The first words of the script. */
+const titleOf = ({ script, title }: DigitalHumanTask): string => {
+  const [words = ''] = (script || title).trim().split(/[\n，。！？；,.!?;]/);
+  return words.length > TITLE_CHARACTERS ? `${words.slice(0, TITLE_CHARACTERS)}…` : words;
+};
 
 export const TaskFailure = ({ task }: { task: DigitalHumanTask }) =>
   taskOutcome(task) === 'failed' && (
@@ -28,7 +37,7 @@ export const TaskFailure = ({ task }: { task: DigitalHumanTask }) =>
     </p>
   );
 
-export function VideoCard({ task, name, title, meta, children, foot }: VideoCardProps) {
+export function VideoCard({ task, name, title, children, foot }: VideoCardProps) {
   const outcome = taskOutcome(task);
   return (
     <li className={styles.card} data-one-stop>
@@ -44,10 +53,15 @@ export function VideoCard({ task, name, title, meta, children, foot }: VideoCard
       )}
       <div className={styles.facts}>
         <div className={styles.head}>
-          <b>{title}</b>
+          {/* Support asks for the id. */}
+          <b title={task.id}>{titleOf(task) || title}</b>
           <StatusChip {...taskStatusChip(task)} />
         </div>
-        <p className={styles.meta}>{meta}</p>
+        <p className={styles.meta}>
+          {task.time
+            ? localDateTimeText(task.time)
+            : !task.id && (outcome === 'failed' ? '未受理' : '等待任务编号')}
+        </p>
         {outcome === 'unfinished' && <p>{task.step || '视频正在生成，完成后会自动更新。'}</p>}
         {outcome === 'done' && !task.videoUrl && <p>视频已完成，正在等待服务端返回下载地址，请稍后刷新。</p>}
         <TaskFailure task={task} />

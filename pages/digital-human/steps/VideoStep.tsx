@@ -1,23 +1,23 @@
 import { Clapperboard, ScanFace, UserRound } from 'lucide-react';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { useSelector } from '../../base/useSelector';
+import { PaidButton } from '../../forms/price/PaidButton';
+import { settledPrice, unknownPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Collapsible } from '../../ui/Collapsible';
 import { EmptyState } from '../../ui/EmptyState';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
-import { PointPrice } from '../../ui/PointPrice';
 import { SectionHeader } from '../../ui/SectionHeader';
 import { StatusChip } from '../../ui/StatusChip';
 import { plainOptions } from '../../ui/selectOptions';
-import { avatarCheckBlocker, videoSubmitBlocker } from '../blockers';
+import { avatarCheckBlocker, missingForVideo, videoServiceBlocker } from '../blockers';
 import page from '../DigitalHumanPage.module.css';
 import { MediaActionButton } from '../media/MediaActionButton';
 import { videoPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
 import { formNumbers } from '../studioForm';
-import { taskOutcome } from '../tasks/DigitalHumanTask';
 import { formFields, PictureField } from './formFields';
 import { StepLayout } from './StepLayout';
 import { useVideoEstimate } from './useVideoEstimate';
@@ -31,7 +31,8 @@ export function VideoStep({ studio }: { studio: Studio }) {
   const { text } = formFields(studio, form);
   const { photo, photoPassed, subtitles, subtitleStyle, ratio } = form;
   const audios = selectedReadyAudios(tts, form);
-  const blocker = videoSubmitBlocker(options, form, { listed: tts.length, selected: audios.length });
+  const closed = videoServiceBlocker(options);
+  const blocker = missingForVideo(form, { listed: tts.length, selected: audios.length });
   const photoNote = photo.url ? `数字人图片已就绪：${photo.name}` : '选择清晰、无遮挡的正面照片';
   const ratios = options.aspectRatios.length > 0 ? options.aspectRatios : ['9:16', '1:1', '16:9'];
 
@@ -61,14 +62,16 @@ export function VideoStep({ studio }: { studio: Studio }) {
       form={
         <>
           <SectionHeader title="人物素材" right={<small>单张正面人物图片</small>} />
-          <PictureField
-            title={photo.url ? '更换人物图片' : '上传人物图片'}
-            note={busy === 'avatar' ? '正在上传…' : photoNote}
-            url={photo.url}
-            icon={UserRound}
-            disabled={busy !== null}
-            onFile={studio.uploadAvatarImage}
-          />
+          <div data-field="photo">
+            <PictureField
+              title={photo.url ? '更换人物图片' : '上传人物图片'}
+              note={busy === 'avatar' ? '正在上传…' : photoNote}
+              url={photo.url}
+              icon={UserRound}
+              disabled={busy !== null}
+              onFile={studio.uploadAvatarImage}
+            />
+          </div>
           <div className={page.check}>
             <Button
               size="small"
@@ -91,7 +94,7 @@ export function VideoStep({ studio }: { studio: Studio }) {
           <SectionHeader
             title="配音"
             right={
-              <Button look="quiet" size="small" onClick={() => studio.goTo('tts')}>
+              <Button look="quiet" size="small" data-field="audio" onClick={() => studio.goTo('tts')}>
                 重新选择
               </Button>
             }
@@ -99,8 +102,8 @@ export function VideoStep({ studio }: { studio: Studio }) {
           <div className={page.summary}>
             已选 {audios.length} 条可用音频<small>每条生成一个视频</small>
           </div>
-          <Collapsible title="视频设置" summary={`${ratio} · ${subtitles ? '开启字幕' : '无字幕'}`}>
-            <div className={page.stack}>
+          <Collapsible section title="视频设置" summary={`${ratio} · ${subtitles ? '开启字幕' : '无字幕'}`}>
+            <div className={page.stack} data-field="subtitles">
               <LabeledSelectField
                 label="比例"
                 options={plainOptions([...new Set([...ratios, ratio])].filter(Boolean))}
@@ -125,29 +128,30 @@ export function VideoStep({ studio }: { studio: Studio }) {
       }
       foot={
         <>
-          <Checkbox checked={form.authorized} onChange={(authorized) => studio.change({ authorized })}>
-            <small>我确认该数字人图片为本人所有或已获得授权使用。</small>
-          </Checkbox>
-          <div className={page.row}>
-            预计扣点
-            {estimate.points ? (
-              <PointPrice points={estimate.points} />
-            ) : (
-              <small>{audios.length > 0 ? '等待服务端估算' : '选择音频后显示'}</small>
-            )}
+          <div data-field="authorized">
+            <Checkbox checked={form.authorized} onChange={(authorized) => studio.change({ authorized })}>
+              <small>我确认该数字人图片为本人所有或已获得授权使用。</small>
+            </Checkbox>
           </div>
           <small>{estimate.detail ?? `${videoPriceText(options.rules)}，最终扣点以服务端返回为准`}</small>
           {estimate.error && <p className={styles.failure}>{estimate.error}</p>}
-          <Button
-            look="strong"
-            size="large"
-            disabled={Boolean(blocker) || (busy !== null && '当前操作处理中，请稍后再提交。')}
+          <PaidButton
+            label="生成视频"
+            price={
+              audios.length > 0
+                ? {
+                    ...unknownPrice,
+                    points: estimate.points ?? '',
+                    note: estimate.error ? settledPrice.note : '',
+                    wallet: 'video',
+                  }
+                : undefined
+            }
+            missing={blocker}
+            disabled={closed || (busy !== null && '当前操作处理中，请稍后再提交。')}
             busy={busy === 'video'}
-            onClick={studio.submitVideoTasks}
-          >
-            生成视频
-          </Button>
-          {blocker && <small>{blocker}</small>}
+            onPress={studio.submitVideoTasks}
+          />
         </>
       }
     >
@@ -165,7 +169,6 @@ export function VideoStep({ studio }: { studio: Studio }) {
             task={task}
             name={task.id}
             title={`视频 ${index + 1}`}
-            meta={task.id || (taskOutcome(task) === 'failed' ? '未受理' : '等待任务编号')}
             foot={
               <p className={styles.meta}>
                 预计点数：{pointsText(task.estimatedPoints)} · 最终扣点：{pointsText(task.chargedPoints)}

@@ -1,8 +1,11 @@
 import { AudioLines } from 'lucide-react';
 import { formatExactPoints } from '../../../contracts/values/points';
-import { useFeaturePermissions, useServerQuoteEstimate } from '../../api/serverQuote';
+import { isServerQuoteEnabled, useFeaturePermissions } from '../../api/serverQuote';
 import { useShown } from '../../base/shown';
 import { useSelector } from '../../base/useSelector';
+import { PaidButton } from '../../forms/price/PaidButton';
+import { unknownPrice } from '../../forms/price/Price';
+import { usePrice } from '../../forms/price/usePrice';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
 import { Collapsible } from '../../ui/Collapsible';
@@ -50,13 +53,16 @@ export function VoiceStep({ studio }: { studio: Studio }) {
   const isLeftOut = script !== '' && !listed.includes(script);
 
   const permissions = useFeaturePermissions(studio.client, useShown());
-  const quoted = scripts.map((script) => ({
-    task_type: 'digital_human_tts',
-    ...voiceRequest(form, script).body,
-  }));
-  const quote = useServerQuoteEstimate(studio.client, permissions, 'digital_human_tts', 'tts', quoted);
+  const isQuoted = isServerQuoteEnabled(permissions, 'digital_human_tts', 'tts');
+  const quote = usePrice(
+    studio.client,
+    (isQuoted ? scripts : []).map((script) => ({
+      make: () => ({ task_type: 'digital_human_tts', ...voiceRequest(form, script).body }),
+      count: 1,
+    })),
+  );
   const points = scripts.reduce((sum, script) => sum + localTtsPoints(script, options.rules), 0);
-  const localPrice = points > 0 ? `当前约 ${formatExactPoints(points)} 点` : '填写文案后显示预估';
+  const estimate = points > 0 ? { ...unknownPrice, points: formatExactPoints(points) } : undefined;
   const tick = (id: string, ticked: boolean) =>
     studio.change({
       audioIds: ticked ? [...form.audioIds, id] : form.audioIds.filter((other) => other !== id),
@@ -92,7 +98,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
             <small>没有可用音色，配置后会在这里显示中文音色名。</small>
           )}
           {options.received && !hasVoices && <p className={styles.failure}>{NO_VOICES}</p>}
-          <Collapsible title="配音设置" summary="语速、音量与情绪">
+          <Collapsible section title="配音设置" summary="语速、音量与情绪">
             <div className={page.pair}>
               <LabeledInputField label="语速" align="end" {...number('speed', 0.5, 2, 0.1)} />
               <LabeledInputField label="音量" align="end" {...number('volume', 0.2, 2, 0.1)} />
@@ -109,33 +115,34 @@ export function VoiceStep({ studio }: { studio: Studio }) {
       }
       foot={
         <>
-          <div className={page.row}>
-            {quote.enabled ? '服务端报价' : ttsPriceText(options.rules)}
-            <b>{quote.enabled ? quote.label : localPrice}</b>
-          </div>
-          <small>{orderNote(listed, scripts, audios)}最终扣点以服务端返回为准</small>
-          <div className={page.pair}>
-            <Button
-              look={selected.length > 0 ? 'plain' : 'strong'}
-              size="large"
-              disabled={voiceBlocker(options) || (scripts.length === 0 && NO_SCRIPT) || busy !== null}
-              busy={busy === 'tts'}
-              onClick={studio.submitTtsTasks}
-            >
-              生成音频
-            </Button>
-            <Button
-              look="strong"
-              size="large"
-              disabled={
-                selected.length === 0 &&
-                (audios.length > 0 ? '请选择一个已完成的音频后再进入视频合成。' : '请先生成或刷新历史音频。')
-              }
-              onClick={() => studio.goTo('video')}
-            >
-              下一步：合成视频
-            </Button>
-          </div>
+          <small>
+            {orderNote(listed, scripts, audios)}
+            {!isQuoted && `${ttsPriceText(options.rules)}，`}最终扣点以服务端返回为准
+          </small>
+          <PaidButton
+            label="生成音频"
+            look={selected.length > 0 ? 'plain' : undefined}
+            price={isQuoted ? quote : estimate}
+            missing={scripts.length === 0 ? { text: NO_SCRIPT } : undefined}
+            disabled={voiceBlocker(options) || busy !== null}
+            busy={busy === 'tts'}
+            onPress={studio.submitTtsTasks}
+            beside={
+              <Button
+                look="strong"
+                size="large"
+                disabled={
+                  selected.length === 0 &&
+                  (audios.length > 0
+                    ? '请选择一个已完成的音频后再进入视频合成。'
+                    : '请先生成或刷新历史音频。')
+                }
+                onClick={() => studio.goTo('video')}
+              >
+                下一步：合成视频
+              </Button>
+            }
+          />
           {audios.length > 0 && selected.length === 0 && <small>在右侧勾选已完成的音频。</small>}
         </>
       }

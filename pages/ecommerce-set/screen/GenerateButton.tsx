@@ -1,21 +1,38 @@
 import { useSelector } from '../../base/useSelector';
-import { Button } from '../../ui/Button';
+import { PaidButton } from '../../forms/price/PaidButton';
+import { usePrice } from '../../forms/price/usePrice';
 import { generateSet } from '../generation/generateSet';
+import { setImageRequest } from '../generation/setImageRequest';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
-import { setFormStatus } from '../state/setFormStatus';
+import { setFormStatus, setObstacles } from '../state/setFormStatus';
 
 function selectButton(state: SetDesignerState) {
-  const { canGenerate, canContinueSet } = setFormStatus(state);
+  const { canGenerate, canContinueSet, askedCount } = setFormStatus(state);
   const { pending, submissionGuard, poster, phase } = state;
   const isSending = pending ? pending.kind === 'generation' : submissionGuard !== '' || poster.busy;
+  const [obstacle] = setObstacles(state);
   return {
-    canGenerate,
     canContinueSet,
+    askedCount,
     isRunning: isSending && !canGenerate,
     runningText: phase === 'submitting' ? '提交中' : '生成中',
+    waitsFor: obstacle?.mustWait && obstacle.refusal,
+    missing: obstacle && !obstacle.mustWait && (obstacle.warning ?? obstacle.refusal),
+    field: obstacle?.field,
   };
 }
+
+const selectSettings = ({ businessMode, model, resolution, format, ratio }: SetDesignerState) => ({
+  businessMode,
+  model,
+  resolution,
+  format,
+  ratio,
+});
+
+/** An image of a set as it is priced, without a prompt and references. */
+const pricedImage = { index: 1, image_type: '主图', references: [], prompt: '商品', negative_prompt: '' };
 
 export function GenerateButton({
   designer,
@@ -24,19 +41,27 @@ export function GenerateButton({
   designer: SetDesigner;
   inEditor?: boolean;
 }) {
-  const { canGenerate, canContinueSet, isRunning, runningText } = useSelector(designer.store, selectButton);
+  const { canContinueSet, askedCount, isRunning, runningText, waitsFor, missing, field } = useSelector(
+    designer.store,
+    selectButton,
+  );
+  const { ratio, ...settings } = useSelector(designer.store, selectSettings);
+  const price = usePrice(designer.api, [
+    {
+      make: (id) => setImageRequest({ ...settings, references: [] }, { ...pricedImage, ratio }, id).payload,
+      count: askedCount,
+    },
+  ]);
   const label = canContinueSet ? '继续生成' : '生成套图';
   return (
-    <Button
-      look="strong"
-      size="large"
-      wide={!inEditor}
+    <PaidButton
+      label={inEditor ? '生成整套图片' : label}
+      price={price}
+      missing={missing ? { text: missing, field } : undefined}
+      disabled={waitsFor}
       busy={isRunning}
       busyText={runningText}
-      disabled={!canGenerate}
-      onClick={() => generateSet(designer)}
-    >
-      {inEditor ? '生成整套图片' : label}
-    </Button>
+      onPress={() => void generateSet(designer)}
+    />
   );
 }

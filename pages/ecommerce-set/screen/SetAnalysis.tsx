@@ -1,5 +1,6 @@
 import { PenLine, ScanSearch } from 'lucide-react';
 import { useSelector } from '../../base/useSelector';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { StatusChip } from '../../ui/StatusChip';
 import { switchToManualPrompts } from '../form/formActions';
@@ -63,6 +64,7 @@ export function SetAnalysis({ designer }: { designer: SetDesigner }) {
           分析商品图
         </Button>
       </div>
+      <Note>{`分析${settledPrice.note}`}</Note>
     </section>
   );
 }

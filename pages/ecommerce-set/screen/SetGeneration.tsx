@@ -13,7 +13,6 @@ import { stopForegroundWait } from '../requests/followSetRequest';
 import type { SetDesigner } from '../state/SetDesigner';
 import type { SetDesignerState } from '../state/SetDesignerState';
 import { pageBusy, setFormStatus } from '../state/setFormStatus';
-import { generationWarnings } from './formWarnings';
 import { GenerateButton } from './GenerateButton';
 import { Note } from './Note';
 import styles from './SetGeneration.module.css';
@@ -62,7 +61,7 @@ export function SetGeneration({ designer }: { designer: SetDesigner }) {
           <Note>{view.isWorking && '任务处理中，结果会自动更新'}</Note>
           <Note>{view.wholeSetMessage}</Note>
         </div>
-        <SetStatus designer={designer} warningsOf={generationWarnings} />
+        <SetStatus designer={designer} />
       </div>
       <div className={styles.actions}>
         {view.canCancel && (

@@ -5,7 +5,6 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import type { SetDesigner } from '../state/SetDesigner';
-import { editorWarnings } from './formWarnings';
 import { GenerateButton } from './GenerateButton';
 import styles from './SetPlan.module.css';
 import { SetPlanRow } from './SetPlanRow';
@@ -73,7 +72,7 @@ export function SetPlan({ designer, isEditing, onEditingChange }: SetPlanProps) 
       </div>
       {isEditing && (
         <div className={styles.foot}>
-          <SetStatus designer={designer} warningsOf={editorWarnings} />
+          <SetStatus designer={designer} />
           <GenerateButton designer={designer} inEditor />
         </div>
       )}

@@ -84,7 +84,7 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
           </Button>
         )}
       </th>
-      <td>
+      <td data-field={`prompt${index}`}>
         <MentionPromptEditor
           kind="prompt"
           label={`第 ${index} 张逐图提示词`}

@@ -53,7 +53,7 @@ export function SetReferences({ designer }: { designer: SetDesigner }) {
         </div>
       </div>
       <Note>商品图必填，最多支持 5 张商品 / 参考图；提示词可手动填写。</Note>
-      <div className={section.buttons}>
+      <div className={section.buttons} data-field="product">
         <Button size="small" icon={Upload} onClick={() => productChooser.current?.click()}>
           上传商品图
         </Button>

@@ -4,18 +4,10 @@ import { StatusChip } from '../../ui/StatusChip';
 import { StatusLine } from '../../ui/StatusLine';
 import { designerStatusLabel, designerStatusTone } from '../state/designerPhase';
 import type { SetDesigner } from '../state/SetDesigner';
-import type { SetDesignerState } from '../state/SetDesignerState';
-import { Note } from './Note';
 import styles from './SetStatus.module.css';
 
-interface SetStatusProps {
-  designer: SetDesigner;
-  warningsOf: (state: SetDesignerState) => string[];
-}
-
-/** The form's warnings and the page's status line. */
-export function SetStatus({ designer, warningsOf }: SetStatusProps) {
-  const warnings = useSelector(designer.store, warningsOf);
+/** The page's status line. */
+export function SetStatus({ designer }: { designer: SetDesigner }) {
   const { phase, statusLine, statusReason, quoteFailure } = useSelector(
     designer.store,
     ({ phase, statusLine, statusReason, quoteFailure }) => ({
@@ -31,11 +23,6 @@ export function SetStatus({ designer, warningsOf }: SetStatusProps) {
   const text = statusLine.replace(new RegExp(`^${label}(?:，|$)`), '');
   return (
     <div>
-      {warnings.map((warning) => (
-        <Note key={warning} tone="warning">
-          {warning}
-        </Note>
-      ))}
       <StatusLine message={quoteFailure} className={styles.failure} />
       {/* `announce` tells how requests go on. */}
       <div role={tone === 'working' || tone === 'success' ? undefined : 'status'}>

@@ -40,10 +40,14 @@ function formChecks(state: SetDesignerState) {
 
 /** Something that keeps the set from being generated. */
 export interface SetObstacle {
-  /** Said after a press. */
+  /** Said when the request is refused. */
   refusal: string;
-  /** Shown under the button; nothing when the form itself tells. */
+  /** Said at a press, with what to do about it. */
   warning?: string;
+  /** The `data-field` to fill in. */
+  field?: string;
+  /** The form can't mend it, so the button is disabled. */
+  mustWait?: true;
 }
 
 function ratioObstacles(state: SetDesignerState): (SetObstacle | false)[] {
@@ -65,7 +69,7 @@ function ratioObstacles(state: SetDesignerState): (SetObstacle | false)[] {
   ];
 }
 
-/** The first is said after a press, the warnings stand under the button, and any of them disables it. */
+/** The most important first. */
 function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formChecks>, isUnderWay: boolean) {
   const { references, model, poster, isUploading, count } = state;
   const { missingPrompts, unresolvedTokens } = checks;
@@ -75,17 +79,23 @@ function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formCh
       ? '尚未指定商品图，请在左侧将对应图片设为商品图后继续。'
       : '请先上传至少 1 张商品图。';
   const found: (SetObstacle | false)[] = [
-    (isUnderWay || sameSpecRunning(state, 'generation')) && { refusal: SET_RUNNING_MESSAGE },
-    !checks.hasProduct && { refusal: '请至少上传 1 张商品图后再生成套图', warning: noProduct },
+    (isUnderWay || sameSpecRunning(state, 'generation')) && { refusal: SET_RUNNING_MESSAGE, mustWait: true },
+    !checks.hasProduct && {
+      refusal: '请至少上传 1 张商品图后再生成套图',
+      warning: noProduct,
+      field: 'product',
+    },
     ...ratioObstacles(state),
     state.isStale && { refusal: STALE_ANALYSIS_MESSAGE },
     missingPrompts !== '' && {
       refusal: `请填写全部 ${count} 张图片的提示词后再生成`,
       warning: `第 ${missingPrompts} 张提示词未填写或无效；填写完整后可直接生成，无需重新分析。`,
+      field: `prompt${missingPrompts.split('、')[0]}`,
     },
     isNotUploaded && {
       refusal: '参考图片尚未上传完成，请稍后再生成',
       warning: checks.allUploaded ? undefined : '素材缺少有效上传凭证，请重新上传后生成。',
+      ...(isUploading && { mustWait: true }),
     },
     unresolvedTokens !== '' && {
       refusal: '提示词引用了未上传的图片，请先上传对应素材或删除该引用',
@@ -98,9 +108,9 @@ function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formCh
     model === 'image_gpt_2_5' &&
       !poster.capability.available && {
         refusal: poster.capability.message,
-        warning: poster.capability.message,
+        mustWait: true,
       },
-    pageBusy(state) && { refusal: '任务提交中' },
+    pageBusy(state) && { refusal: '任务提交中', mustWait: true },
   ];
   return found.filter((obstacle) => obstacle !== false);
 }
@@ -126,6 +136,8 @@ function computeStatus(state: SetDesignerState) {
       !isBusy &&
       !sameSpecRunning(state, 'analysis'),
     canGenerate: obstacles.length === 0,
+    /** How many images the press pays for. */
+    askedCount: plan.asked.length,
   };
   return { status, obstacles };
 }

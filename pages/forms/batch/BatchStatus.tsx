@@ -10,7 +10,7 @@ interface BatchStatusProps {
   v2Note: string;
 }
 
-/** The submitted requests of a form, shown above its button. */
+/** The submitted requests of a form, shown below its button. */
 export function BatchStatus({ batch, resaveLabel, v2Note }: BatchStatusProps) {
   const { pending, cancelUnsent, resave, isBusy, isV2, capability } = batch;
   return (

@@ -66,7 +66,7 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
             <Button
               className={styles.add}
               aria-label={props.addName}
-              tooltip={props.addTooltip}
+              tooltip={images.length > 0 ? props.addTooltip : undefined}
               disabled={props.addDisabled}
               onClick={props.onAdd}
             >

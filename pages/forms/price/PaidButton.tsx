@@ -1,20 +1,17 @@
-import { type ReactNode, use, useId, useRef, useState } from 'react';
-import { formatExactPoints, parsePointNumber } from '../../../contracts/values/points';
-import { imageRemainingBalance, videoRemainingBalance } from '../../api/AccountSession';
-import { SessionContext } from '../../api/SessionContext';
+import { type MouseEvent, type ReactNode, useId } from 'react';
+import { formatExactPoints } from '../../../contracts/values/points';
 import { Button } from '../../ui/Button';
 import { PointPrice } from '../../ui/PointPrice';
 import { StatusLine } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
-import { focusMissing, type Missing, useMissingMark } from './missingField';
+import { type Missing, useMissingField } from '../useMissingField';
 import styles from './PaidButton.module.css';
 import type { Price } from './Price';
+import { useBalance } from './useBalance';
 
 /** The service checks each request alone, so a batch is compared with the balance here. */
 function useShortage(price: Price | undefined): Message {
-  const session = use(SessionContext);
-  const isVideo = price?.wallet === 'video';
-  const balance = parsePointNumber(isVideo ? videoRemainingBalance(session) : imageRemainingBalance(session));
+  const balance = useBalance(price?.wallet ?? 'image');
   if (!price?.points || balance === null || Number(price.points) <= balance) return noMessage;
   const text = `点数不足：本次需要 ${price.points} 点，可用 ${formatExactPoints(balance)} 点`;
   return { text, tone: 'warning', reason: 'points' };
@@ -24,7 +21,7 @@ export interface PaidButtonProps {
   label: ReactNode;
   /** Nothing while there is nothing to pay for. */
   price: Price | undefined;
-  /** The page's last message. */
+  /** The page's last message. Without it, and without children, nothing is kept free below the button. */
   message?: Message;
   /** Answered at the press: the button stays enabled, so that the user learns what to do. */
   missing?: Missing;
@@ -32,7 +29,13 @@ export interface PaidButtonProps {
   disabled?: boolean | string;
   busy: boolean;
   busyText?: string;
-  onPress(): void;
+  onPress(event: MouseEvent): void;
+  /** Where another button of the view is the next step. */
+  look?: 'plain';
+  /** The button of the next step. */
+  beside?: ReactNode;
+  /** The state of what was ordered before, in the line below the button. */
+  children?: ReactNode;
 }
 
 /**
@@ -40,26 +43,19 @@ export interface PaidButtonProps {
  * quiet line below.
  */
 export function PaidButton(props: PaidButtonProps) {
-  const { price, message = noMessage, missing, disabled = false, busy, busyText, onPress } = props;
+  const { price, disabled = false, busy, busyText, onPress } = props;
+  const message = props.message ?? noMessage;
   const id = useId();
-  const button = useRef<HTMLButtonElement>(null);
-  const [told, setTold] = useState('');
-  const answered = missing?.text === told ? missing : undefined;
-  useMissingMark(button, answered);
+  const { button, told, tell } = useMissingField(props.missing);
   const shortage = useShortage(price);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
   const refusal = shortage.text ? shortage : (price?.refusal ?? noMessage);
   const candidates: Message[] = [
-    { text: answered?.text ?? '', tone: 'warning' },
+    { text: told?.text ?? '', tone: 'warning' },
     needsUser ? message : noMessage,
     disabled || busy ? noMessage : refusal,
   ];
-  const press = () => {
-    if (!missing) return onPress();
-    setTold(missing.text);
-    if (button.current) focusMissing(button.current, missing);
-  };
   return (
     <div className={styles.end}>
       <StatusLine message={candidates.find(({ text }) => text) ?? noMessage} />
@@ -67,7 +63,7 @@ export function PaidButton(props: PaidButtonProps) {
         {price && <PointPrice id={id} points={price.points} note={price.note} />}
         <Button
           ref={button}
-          look="strong"
+          look={props.look ?? 'strong'}
           size="large"
           className={styles.button}
           // The reason is the description of a disabled button.
@@ -75,14 +71,18 @@ export function PaidButton(props: PaidButtonProps) {
           disabled={disabled}
           busy={busy}
           busyText={busyText}
-          onClick={press}
+          onClick={(event) => tell() || onPress(event)}
         >
           {props.label}
         </Button>
+        {props.beside}
       </div>
-      <div className={styles.status}>
-        <StatusLine quiet message={needsUser ? noMessage : message} />
-      </div>
+      {(props.message || props.children) && (
+        <div className={styles.status}>
+          {props.children}
+          <StatusLine quiet message={needsUser ? noMessage : message} />
+        </div>
+      )}
     </div>
   );
 }

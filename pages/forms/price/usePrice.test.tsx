@@ -37,7 +37,7 @@ function Form({ orders }: { orders: Order[] }) {
       make(id) {
         if (!size) throw new UserRefusal('请选择清晰度');
         const model = size === 'v2' ? 'image_gpt_2_5' : 'image_gpt';
-        return { submitMethod: 'generation', payload: { model, size, client_request_id: id } };
+        return { model, size, client_request_id: id };
       },
     })),
   );

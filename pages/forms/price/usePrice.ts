@@ -1,18 +1,17 @@
 import Big from 'big.js';
-import { use, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { PlainRecord } from '../../../contracts/values/records';
-import { imageRemainingBalance } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { SessionContext } from '../../api/SessionContext';
 import { parseServerQuote, quoteFailure, quoteRefusal, type ServerQuote } from '../../api/serverQuote';
 import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { useShown } from '../../base/shown';
 import { wait } from '../../base/wait';
-import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
 import { type Price, unknownPrice } from './Price';
+import { useBalance } from './useBalance';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
 
@@ -22,7 +21,7 @@ export interface PricedOrder {
    * Builds one request as it will be sent, with `ANY_FILE` for its files and without the user's texts, which don't
    * affect the price.
    */
-  make(id: string): RegenerateRequest;
+  make(id: string): PlainRecord;
   count: number;
 }
 
@@ -39,7 +38,7 @@ const NO_ANSWER = '服务端报价暂不可用，实际扣点以回执为准';
 /** The body to be priced; empty when the builder refuses the form. */
 function bodyOf({ make }: PricedOrder): string {
   try {
-    return JSON.stringify(make('price').payload);
+    return JSON.stringify(make('price'));
   } catch (error) {
     if (error instanceof UserRefusal) return '';
     throw error;
@@ -65,9 +64,13 @@ const lastNewPrice = (tasks: readonly GenerationTask[]): string =>
  * What the next press costs, asked from the service while the page is shown, and again when the form, the prices or
  * the balance change. Undefined while there is nothing to pay for.
  */
-export function usePrice(api: PriceSource, orders: readonly PricedOrder[]): Price | undefined {
+export function usePrice(
+  api: PriceSource,
+  orders: readonly PricedOrder[],
+  wallet: Price['wallet'] = 'image',
+): Price | undefined {
   const isShown = useShown();
-  const balance = imageRemainingBalance(use(SessionContext));
+  const balance = useBalance(wallet);
   const newPrice = useTasks(lastNewPrice);
   const paid = orders.filter(({ count }) => count > 0);
   const bodies = paid.map(bodyOf);
@@ -110,8 +113,9 @@ export function usePrice(api: PriceSource, orders: readonly PricedOrder[]): Pric
     const isPriced = quote && (quote.allowed || quote.estimated_points > 0);
     return isPriced ? new Big(quote.estimated_points).times(count) : undefined;
   });
+  const known = { ...unknownPrice, refusal, wallet };
   const total = amounts.reduce((sum, amount) => sum && amount && sum.plus(amount), new Big(0));
   return total
-    ? { ...unknownPrice, points: total.round(2).toFixed(), refusal }
-    : { ...unknownPrice, note: refusal.text ? '' : NO_ANSWER, refusal };
+    ? { ...known, points: total.round(2).toFixed() }
+    : { ...known, note: refusal.text ? '' : NO_ANSWER };
 }

@@ -62,7 +62,7 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
   // One picture is priced, so that a new count needs no new quote.
   const priced = { form: { ...form, prompt: '商品', count: 1 }, images: [] };
   const price = usePrice(apiClient, [
-    { make: (id) => imageRequest(priced, businessMode, id, []), count: form.count },
+    { make: (id) => imageRequest(priced, businessMode, id, []).payload, count: form.count },
   ]);
 
   const { message, selected, ordered } = state;

@@ -9,8 +9,8 @@ import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import type { Missing } from '../../forms/price/missingField';
 import { usePrice } from '../../forms/price/usePrice';
+import type { Missing } from '../../forms/useMissingField';
 import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useHandler } from '../../ui/useHandler';
 import { type CloneForm, type CloneOrder, cloneKey, cloneRequest, firstCloneForm } from './cloneOrder';
@@ -52,7 +52,10 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   const selection = validateImageModelSelection(form.model, isV2 ? form : { ...form, resolution: '1K' });
   const priced = { urls: [ANY_FILE, ANY_FILE], place: 1, count: 1 } as const;
   const price = usePrice(apiClient, [
-    { make: (id) => cloneRequest({ ...form, wish: '' }, id, priced), count: selection.ok ? batch.count : 0 },
+    {
+      make: (id) => cloneRequest({ ...form, wish: '' }, id, priced).payload,
+      count: selection.ok ? batch.count : 0,
+    },
   ]);
 
   function missing(): Missing | undefined {

@@ -1,9 +1,9 @@
 import type { ImageModelId } from '../../../contracts/values/imageModels';
 import { BatchStatus } from '../../forms/batch/BatchStatus';
 import { CapabilitySelects } from '../../forms/CapabilitySelects';
-import { ComposerActions } from '../../forms/composer/ComposerActions';
 import { DraftBoundTextarea } from '../../forms/DraftBoundField';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
+import { PaidButton } from '../../forms/price/PaidButton';
 import { ComposerPage } from '../../ui/ComposerPage';
 import { HiddenHeading } from '../../ui/HiddenHeading';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
@@ -25,74 +25,74 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
       label="白底图设置"
       composer={
         <>
-          <div className={styles.form}>
-            <WhitePhotos photos={page.pictures} onChoose={page.choosePhotos} onRemove={page.removePhoto} />
-            <div className={styles.wish}>
-              <DraftBoundTextarea
-                page="white"
-                businessMode={businessMode}
-                name="product_type"
-                label="商品类型与补充要求"
-                placeholder="填写商品类型或补充要求，例如：保温杯、连衣裙、护肤品，主体完整居中，白底干净。"
-                onValueChange={page.changeWish}
-              />
-            </div>
-            <div className={styles.choices}>
-              <LabeledSelectField
-                label="图片模型"
-                value={form.model}
-                options={WHITE_BG_MODEL_OPTIONS.map(({ value, label }) =>
-                  value === 'image_gpt_2_5' && !capability.available
-                    ? { value, label: `${label}（暂不可用）`, disabled: true }
-                    : { value, label },
-                )}
-                onChange={(model) => page.changeModel(model as ImageModelId)}
-              />
-              <LabeledSelectField label="输出比例" value="1:1" options={[{ value: '1:1', label: '1:1' }]} />
-              {form.model === 'image_gpt_2_5' ? (
-                <CapabilitySelects
-                  capability={capability}
-                  resolution={form.resolution}
-                  resolutionLabel="清晰度"
-                  onResolutionChange={page.changeResolution}
-                />
-              ) : (
-                <LabeledSelectField
-                  label="清晰度"
-                  value={form.resolution}
-                  options={whiteResolutionOptions(form.model)}
-                  disabled={hasFixedSize(form.model)}
-                  onChange={page.changeResolution}
-                />
-              )}
-              {hasFixedSize(form.model) && (
-                <p className={styles.note}>{modelName} 白底图固定 2K、1:1；实际扣点以服务端回执为准。</p>
-              )}
-            </div>
-            <OutputDirectoryField
+          <WhitePhotos photos={page.pictures} onChoose={page.choosePhotos} onRemove={page.removePhoto} />
+          <div className={styles.wish}>
+            <DraftBoundTextarea
               page="white"
               businessMode={businessMode}
-              value={page.outputDir}
-              onValueChange={page.changeOutputDir}
+              name="product_type"
+              label="商品类型与补充要求"
+              placeholder="填写商品类型或补充要求，例如：保温杯、连衣裙、护肤品，主体完整居中，白底干净。"
+              onValueChange={page.changeWish}
             />
           </div>
-          <ComposerActions
-            label={page.submitLabel}
-            price={page.price}
-            message={page.message}
-            missing={page.missing}
-            disabled={page.obstacle}
-            busy={page.isBusy}
-            busyText={page.submitLabel}
-            onPress={page.generate}
-          >
-            <BatchStatus
-              batch={page}
-              resaveLabel="重新保存所选结果"
-              v2Note="点击生成后逐张提交，最终消耗以服务端确认为准。"
+          <div className={styles.choices}>
+            <LabeledSelectField
+              label="图片模型"
+              value={form.model}
+              options={WHITE_BG_MODEL_OPTIONS.map(({ value, label }) =>
+                value === 'image_gpt_2_5' && !capability.available
+                  ? { value, label: `${label}（暂不可用）`, disabled: true }
+                  : { value, label },
+              )}
+              onChange={(model) => page.changeModel(model as ImageModelId)}
             />
-          </ComposerActions>
+            <LabeledSelectField label="输出比例" value="1:1" options={[{ value: '1:1', label: '1:1' }]} />
+            {form.model === 'image_gpt_2_5' ? (
+              <CapabilitySelects
+                capability={capability}
+                resolution={form.resolution}
+                resolutionLabel="清晰度"
+                onResolutionChange={page.changeResolution}
+              />
+            ) : (
+              <LabeledSelectField
+                label="清晰度"
+                value={form.resolution}
+                options={whiteResolutionOptions(form.model)}
+                disabled={hasFixedSize(form.model)}
+                onChange={page.changeResolution}
+              />
+            )}
+            {hasFixedSize(form.model) && (
+              <p className={styles.note}>{modelName} 白底图固定 2K、1:1；实际扣点以服务端回执为准。</p>
+            )}
+          </div>
+          <OutputDirectoryField
+            page="white"
+            businessMode={businessMode}
+            value={page.outputDir}
+            onValueChange={page.changeOutputDir}
+          />
         </>
+      }
+      foot={
+        <PaidButton
+          label={page.submitLabel}
+          price={page.price}
+          message={page.message}
+          missing={page.missing}
+          disabled={page.obstacle}
+          busy={page.isBusy}
+          busyText={page.submitLabel}
+          onPress={page.generate}
+        >
+          <BatchStatus
+            batch={page}
+            resaveLabel="重新保存所选结果"
+            v2Note="点击生成后逐张提交，最终消耗以服务端确认为准。"
+          />
+        </PaidButton>
       }
     >
       <HiddenHeading>白底图</HiddenHeading>

@@ -8,8 +8,8 @@ import { isoNow } from '../../base/isoNow';
 import { usePictureBatch } from '../../forms/batch/usePictureBatch';
 import { capabilityObstacle } from '../../forms/capabilityOptions';
 import { draftFieldValue } from '../../forms/formDrafts';
-import type { Missing } from '../../forms/price/missingField';
 import { usePrice } from '../../forms/price/usePrice';
+import type { Missing } from '../../forms/useMissingField';
 import { ANY_FILE } from '../../tasks/records/requestKey';
 import { prepareWhitePhotos, sendWhitePhotos } from './sendWhitePhotos';
 import { resolutionForModel } from './whiteBackgroundModels';
@@ -47,7 +47,7 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
   });
   const { capability } = batch;
   const price = usePrice(apiClient, [
-    { make: (id) => whiteRequest({ ...form, wish: '' }, id, ANY_FILE), count: batch.count },
+    { make: (id) => whiteRequest({ ...form, wish: '' }, id, ANY_FILE).payload, count: batch.count },
   ]);
 
   const change = (changes: Partial<WhiteForm>) => {

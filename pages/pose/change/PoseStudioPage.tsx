@@ -56,7 +56,14 @@ function PoseStudioWorkspace({
   return (
     <ComposerPage
       label="换姿设置"
-      composer={<PoseComposer workspace={workspace} outputDir={outputDir} onOutputDirChange={setOutputDir} />}
+      composer={
+        <PoseComposer
+          apiClient={apiClient}
+          workspace={workspace}
+          outputDir={outputDir}
+          onOutputDirChange={setOutputDir}
+        />
+      }
     >
       <PoseResultsWall workspace={workspace} isSignedIn={accountScope !== ''} />
       {active && <PoseLibraryDialog workspace={workspace} />}

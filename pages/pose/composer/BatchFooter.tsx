@@ -1,10 +1,12 @@
 import { ArrowRight } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { PaidButton } from '../../forms/price/PaidButton';
+import type { Price } from '../../forms/price/Price';
+import type { Missing } from '../../forms/useMissingField';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import { Ring } from '../../ui/Ring';
-import { StatusLine } from '../../ui/StatusLine';
 import type { Message } from '../../ui/Tone';
 import styles from './BatchFooter.module.css';
 
@@ -19,8 +21,8 @@ interface BatchFooterProps {
   /** What the page is doing; empty when idle. */
   busyText: string;
   isJustStarted: boolean;
-  /** A text gives the reason. */
-  disabled: boolean | string;
+  price: Price | undefined;
+  missing: Missing | undefined;
   label: string;
   hasArrow: boolean;
   onStart: () => void;
@@ -34,7 +36,7 @@ export function BatchFooter(props: BatchFooterProps) {
   const busyText = props.busyText || (props.isJustStarted ? '正在提交…' : '');
   return (
     <div className={styles.footer}>
-      <div className={styles.folder}>
+      <div className={styles.folder} data-field="folder">
         <FolderPath path={props.outputDir} placeholder="请选择结果保存目录" />
         <Button disabled={Boolean(props.busyText)} onClick={props.onChooseOutputDir}>
           选择目录
@@ -50,19 +52,21 @@ export function BatchFooter(props: BatchFooterProps) {
         )}
       </div>
       {props.children}
-      <StatusLine className={styles.status} message={message} />
-      <Button
-        look="strong"
-        size="large"
-        wide
-        disabled={props.disabled || !capability.available}
+      <PaidButton
+        label={
+          <>
+            {props.label}
+            {props.hasArrow && <ArrowRight size={16} aria-hidden />}
+          </>
+        }
+        price={props.price}
+        message={message}
+        missing={props.missing}
+        disabled={!capability.available}
         busy={Boolean(busyText)}
         busyText={busyText}
-        onClick={({ detail }) => detail <= 1 && props.onStart()}
-      >
-        {props.label}
-        {props.hasArrow && <ArrowRight size={16} aria-hidden />}
-      </Button>
+        onPress={({ detail }) => detail <= 1 && props.onStart()}
+      />
     </div>
   );
 }

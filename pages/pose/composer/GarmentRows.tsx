@@ -130,7 +130,7 @@ export function GarmentRows({
           />
         )}
       </div>
-      <ol className={styles.rows} aria-label={list}>
+      <ol className={styles.rows} aria-label={list} data-field="quantity">
         {garments.map(({ id, name, previewUrl, quantity }, index) => (
           <li key={id} data-material-id={id}>
             <span className={styles.position}>{twoDigits(index + 1)}</span>

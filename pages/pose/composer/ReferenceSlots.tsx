@@ -21,6 +21,8 @@ interface ReferenceSlotProps {
   note: string;
   picture?: { src: string; alt: string; title?: string };
   disabled: boolean;
+  /** Its `data-field`. */
+  field?: string;
   onPress: () => void;
   remove?: { label: string; onPress: () => void };
 }
@@ -31,12 +33,13 @@ export function ReferenceSlot({
   note,
   picture,
   disabled,
+  field,
   onPress,
   remove,
 }: ReferenceSlotProps) {
   const noteId = useId();
   return (
-    <div className={styles.slot}>
+    <div className={styles.slot} data-field={field}>
       <b>{caption}</b>
       <button
         type="button"

@@ -1,14 +1,19 @@
+import { useId } from 'react';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { priceOfUnsent } from '../../forms/price/Price';
+import { usePrice } from '../../forms/price/usePrice';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
+import { PointPrice } from '../../ui/PointPrice';
 import type { BatchState } from '../BatchWorkspace';
 import { BatchFooter } from '../composer/BatchFooter';
+import { ordinaryPriceRequest } from '../ordinaryImageRequest';
 import { sanitizePoseText } from './listPoseLibraryEntries';
 import styles from './PoseGenerationPage.module.css';
 import type { PoseGenerationWorkspace } from './PoseGenerationWorkspace';
 import { isUnsubmitted, pendingSummary } from './pendingSummary';
 import { totalOf } from './poseGenerationDraft';
-import { poseBatchRefusal } from './preparePoseBatch';
+import { missingForPoses } from './preparePoseBatch';
 import { usePoseGenerationView } from './usePoseGenerationView';
 
 const BUSY_TEXTS: Partial<Record<BatchState['activity'], string>> = {
@@ -21,12 +26,17 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
   const { draft, assets, activity, locked, capability, pending, sending } = view;
   const [outputDir, setOutputDir] = useToolOutputDir('pose_generation', workspace.options.businessMode);
   const unsent = workspace.unsubmitted();
+  const unsentPriceId = useId();
   const folders = [...new Set(unsent.map((task) => task.outputDir))];
   const hasMaterials = Boolean(draft.model) && draft.garments.length > 0;
   // Requests of a batch that is still being prepared are not stored yet.
   const canStop =
     sending.length > 0 &&
     (activity === 'preparing' || pending.some((task) => isUnsubmitted(task) && sending.includes(task.id)));
+  const { apiClient, businessMode } = workspace.options;
+  const price = usePrice(apiClient, [
+    { make: (id) => ordinaryPriceRequest(businessMode, draft.settings, id), count: totalOf(draft) },
+  ]);
   const chooseFolder = async () => {
     const chosen = await workspace.chooseOutputDir(outputDir);
     if (chosen) setOutputDir(chosen);
@@ -40,7 +50,8 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
       message={view.message}
       busyText={locked ? (BUSY_TEXTS[activity] ?? '正在提交…') : ''}
       isJustStarted={view.isJustStarted}
-      disabled={poseBatchRefusal(draft, assets)}
+      price={price}
+      missing={missingForPoses(draft, assets)}
       label={hasMaterials ? `开始生成 · ${totalOf(draft)} 张` : '添加模特和服装后开始生成'}
       hasArrow={hasMaterials}
       onStart={() => void workspace.generate(outputDir)}
@@ -74,7 +85,12 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
             ))}
           </Collapsible>
           <div className={styles.row}>
-            <Button disabled={locked} onClick={workspace.continueUnsubmitted}>
+            <PointPrice id={unsentPriceId} {...priceOfUnsent(unsent)} />
+            <Button
+              aria-describedby={unsentPriceId}
+              disabled={locked}
+              onClick={workspace.continueUnsubmitted}
+            >
               继续未提交的 {unsent.length} 个任务
             </Button>
             <Button look="quiet" disabled={locked} onClick={workspace.cancelUnsubmitted}>

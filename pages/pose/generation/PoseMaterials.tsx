@@ -111,6 +111,7 @@ export function PoseMaterials({
           .map(({ kind, name, src, ...rest }) => {
             const slot = {
               ...rest,
+              field: kind,
               caption: `图${keys.indexOf(kind) + 1} · ${name}`,
               picture: src ? { src, alt: '' } : undefined,
               disabled: locked,

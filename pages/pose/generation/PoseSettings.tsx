@@ -33,6 +33,7 @@ export function PoseSettings({ workspace, view: { draft, locked, capability } }:
     <>
       <section aria-label="生图提示词">
         <LabeledTextareaField
+          data-field="prompt"
           label={settings.referenceLayout ? '提示词（选填）' : '提示词'}
           tag={`${[...settings.prompt].length} 字`}
           rows={5}

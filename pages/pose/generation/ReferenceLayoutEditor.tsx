@@ -23,9 +23,9 @@ export function ReferenceLayoutEditor({
   const incomplete = layout.find((slot) => isLost(slot) || !slot.usage.trim());
   const state = incomplete ? (incomplete.usage.trim() ? '素材需补充' : '待填写用途') : '已自定义';
   return (
-    <Collapsible title="更多参考设置" summary={isCustom && state}>
+    <Collapsible section title="更多参考设置" summary={isCustom && state}>
       <div className={styles.stack}>
-        <ol className={styles.stack}>
+        <ol className={styles.stack} data-field="layout">
           {layout.map((slot, index) => {
             const label = roleLabel(slot.key) ?? (slot.name || '参考图');
             const others = layout.filter((other) => other !== slot);

@@ -4,6 +4,7 @@ import type { ApiClient } from '../../api/ApiClient';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { isWithin } from '../../base/isWithin';
 import { surroundings } from '../../base/surroundings';
+import type { Missing } from '../../forms/useMissingField';
 import type { LocalAssetItem } from '../../library/localAssets';
 import { assignPoses, indexPoses, poseKey } from './assignPoses';
 import { buildPoseGenerationTask } from './buildPoseGenerationTask';
@@ -21,6 +22,7 @@ import type { ReferenceUploadItem, ReferenceUploads } from './ReferenceUploads';
 
 export type AssetsById = ReadonlyMap<string, LocalAssetItem>;
 
+const NO_GARMENTS = '请添加服装图片，并为至少一套服装填写生成数量';
 const PROGRESS_INTERVAL_MS = 150;
 
 interface PoseBatch {
@@ -39,20 +41,25 @@ interface PoseBatch {
   say(progress: string): void;
 }
 
-/** Why the form can't be generated yet; empty when it can. */
-export function poseBatchRefusal(draft: PoseGenerationDraft, assets: AssetsById): string {
+/** What the form still needs. */
+export function missingForPoses(draft: PoseGenerationDraft, assets: AssetsById): Missing | undefined {
   const layout = layoutOf(draft);
   const lost = layout.find(({ key }) => extraAssetId(key) && !assets.has(extraAssetId(key)));
-  if (layout.length > MAX_POSE_REFERENCES) return `每张成图最多使用 ${MAX_POSE_REFERENCES} 张参考图`;
-  if (layout.some(({ usage }) => !usage.trim())) return '请填写每张参考图的用途';
-  if (lost) return `「${lost.name || '参考图'}」已从资产库移除，请移除或重新添加`;
+  if (layout.length > MAX_POSE_REFERENCES)
+    return { text: `每张成图最多使用 ${MAX_POSE_REFERENCES} 张参考图`, field: 'layout' };
+  if (layout.some(({ usage }) => !usage.trim())) return { text: '请填写每张参考图的用途', field: 'layout' };
+  if (lost) return { text: `「${lost.name || '参考图'}」已从资产库移除，请移除或重新添加`, field: 'layout' };
   if (draft.background && !assets.has(draft.background.assetId))
-    return '原背景图已移除，请更换或清除背景图后生成';
-  if (!draft.model) return '请先上传模特图片';
-  if (totalOf(draft) === 0) return '请添加服装图片，并为至少一套服装填写生成数量';
-  if (totalOf(draft) > 100) return '每批最多生成 100 张图片，请减少数量或分批生成';
-  if (draft.pool.length === 0) return '请先绑定至少一个姿势参考';
-  return draft.settings.referenceLayout || draft.settings.prompt.trim() ? '' : '请填写提示词';
+    return { text: '原背景图已移除，请更换或清除背景图后生成', field: 'background' };
+  if (!draft.model) return { text: '请先上传模特图片', field: 'model' };
+  if (draft.garments.length === 0) return { text: NO_GARMENTS, field: 'garment' };
+  if (totalOf(draft) === 0) return { text: NO_GARMENTS, field: 'quantity' };
+  if (totalOf(draft) > 100)
+    return { text: '每批最多生成 100 张图片，请减少数量或分批生成', field: 'quantity' };
+  if (draft.pool.length === 0) return { text: '请先绑定至少一个姿势参考', field: 'pose' };
+  return draft.settings.referenceLayout || draft.settings.prompt.trim()
+    ? undefined
+    : { text: '请填写提示词', field: 'prompt' };
 }
 
 export function assertPoseBatchReady(
@@ -61,7 +68,7 @@ export function assertPoseBatchReady(
   outputDir: string,
 ): void {
   const refusal =
-    poseBatchRefusal(draft, assets) ||
+    missingForPoses(draft, assets)?.text ||
     (outputDir.trim() && globalThis.orvanta
       ? outputFolderRefusal(outputDir)
       : '请在桌面客户端选择保存目录后生成');

@@ -1,8 +1,12 @@
 import { useSelector } from '../../base/useSelector';
+import { usePrice } from '../../forms/price/usePrice';
+import type { Missing } from '../../forms/useMissingField';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import type { Message } from '../../ui/Tone';
 import { BatchFooter } from '../composer/BatchFooter';
+import { ordinaryPriceRequest } from '../ordinaryImageRequest';
 import { OUTFIT_LIMIT } from './allocateOutfitPairs';
+import type { OutfitState } from './OutfitState';
 import type { OutfitWorkspace } from './OutfitWorkspace';
 import { useOutfitView } from './useOutfitView';
 
@@ -24,6 +28,17 @@ const BUSY_TEXTS = {
 const countPending = ({ pending }: { pending: readonly GenerationTask[] }) =>
   pending.filter(({ generationSubmissionState: state }) => state !== 'support_required').length;
 
+function missingOutfitField(
+  { garments, models, missingFace }: OutfitState,
+  total: number,
+): Missing | undefined {
+  if (missingFace) return { text: '指定脸素材已移除，请重新选择或移除图一后再生成', field: 'face' };
+  if (garments.length === 0) return { text: '请先添加服装', field: 'garment' };
+  if (models.length === 0) return { text: '请先添加底图', field: 'model' };
+  if (total === 0) return { text: '请填写生成数量', field: 'quantity' };
+  return total > OUTFIT_LIMIT ? { text: '单批最多 100 张，请调整数量。', field: 'quantity' } : undefined;
+}
+
 export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooterProps) {
   const { runners } = workspace;
   const { state, capability, busy, total } = useOutfitView(workspace);
@@ -33,6 +48,10 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
     ({ message }) => message,
   );
   const isReady = state.garments.length > 0 && state.models.length > 0 && !state.missingFace;
+  const { apiClient, businessMode } = workspace.options;
+  const price = usePrice(apiClient, [
+    { make: (id) => ordinaryPriceRequest(businessMode, state.settings, id), count: total },
+  ]);
   const chooseOutputDir = async () => {
     const folder = await workspace.chooseOutputDir(outputDir);
     if (folder) onOutputDir(folder);
@@ -47,7 +66,8 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
       pendingCount={pendingCount}
       message={state.message.text ? state.message : runnerMessage}
       busyText={busy ? BUSY_TEXTS[state.activity] : ''}
-      disabled={!isReady || total === 0 || total > OUTFIT_LIMIT}
+      price={price}
+      missing={missingOutfitField(state, total)}
       label={total > 0 ? `开始生成（${total} 张）` : isReady ? '填写数量后开始生成' : '添加服装和底图'}
       hasArrow={total > 0}
       onStart={() => void workspace.startBatch(outputDir)}

@@ -41,6 +41,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
     <>
       <ReferenceSlots label="换装参考图">
         <ReferenceSlot
+          field="face"
           caption="图一 · 指定模特"
           label={shownFace ? '更换指定模特' : '添加指定模特'}
           note={face ? '更换' : missingFace ? '请重新选择' : '选填'}
@@ -54,6 +55,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
           }
         />
         <ReferenceSlot
+          field="garment"
           caption="图二 · 服装"
           label="添加衣服"
           note={countNote(garments)}
@@ -62,6 +64,7 @@ export function OutfitMaterials({ workspace, state, busy }: OutfitMaterialsProps
           onPress={() => setPicking('garment')}
         />
         <ReferenceSlot
+          field="model"
           caption="图三 · 底图"
           label={models.length > 0 ? '管理换装底图' : '添加换装底图'}
           note={countNote(models)}

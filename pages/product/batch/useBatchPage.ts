@@ -4,19 +4,23 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
+import { priceOfUnsent } from '../../forms/price/Price';
+import { usePrice } from '../../forms/price/usePrice';
+import type { Missing } from '../../forms/useMissingField';
 import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
+import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useTasks } from '../../tasks/records/useTasks';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
 import { type Message, noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
 import { type BatchForm, newBatchForm, usesVessa35 } from './BatchForm';
-import type { BatchKind } from './BatchKind';
+import { type BatchKind, batchMaterialLabel } from './BatchKind';
 import { type BatchDraft, writeBatchDraft } from './batchDraft';
 import { isLegacyBatchLine } from './batchGroups';
-import { batchLineKeys } from './batchLineRequest';
+import { batchLineKeys, batchLineRequest } from './batchLineRequest';
 import type { AskedLine } from './batchLineTask';
 import {
   buildDetailGpt25Lines,
@@ -39,6 +43,8 @@ export interface BatchPageOptions {
 }
 
 const noTemplates: readonly SavedTemplate[] = [];
+
+const pricedFiles = { main: ANY_FILE, model: [], scene: [] };
 
 const BATCH_UNDER_WAY = '这些线路正在处理，结果会自动更新';
 
@@ -108,6 +114,28 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
       keys,
     );
 
+  // Lines differ only in their photos and texts.
+  const [line] = lines;
+  const price = usePrice(
+    apiClient,
+    line
+      ? [
+          {
+            make: (id) => batchLineRequest(form, used, { ...line, script: '视频' }, id, pricedFiles).payload,
+            count: plan.asked.length,
+          },
+        ]
+      : [],
+    kind === 'video' ? 'video' : 'image',
+  );
+
+  function missing(): Missing | undefined {
+    if (plan.left.length > 0) return undefined;
+    if (form.files.length === 0) return { text: `请先上传${batchMaterialLabel[kind]}`, field: 'photos' };
+    if (lines.length === 0) return { text: '请先填写至少一个视频脚本文案', field: 'script' };
+    return isV2 && !draft.outputDir.trim() ? { text: '请先选择输出目录', field: 'folder' } : undefined;
+  }
+
   async function startV2(): Promise<void> {
     const refusal = detailGpt25Refusal(session, form, runner.capability);
     if (refusal) throw new UserRefusal(refusal);
@@ -149,8 +177,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     /** Which lines the next run leaves out, or pays for once more. */
     note: noteOf(plan, lines.length),
     lineCount: lines.length,
-    /** How many lines will be paid for. */
-    askedCount: plan.asked.length,
+    price: plan.left.length > 0 ? priceOfUnsent(plan.left) : price,
+    missing: missing(),
 
     changeDraft,
     changeMaterials: edit,

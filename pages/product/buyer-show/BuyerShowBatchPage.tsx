@@ -3,6 +3,9 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { useSelector } from '../../base/useSelector';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
+import { PaidButton } from '../../forms/price/PaidButton';
+import { priceOfUnsent } from '../../forms/price/Price';
+import { usePrice } from '../../forms/price/usePrice';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
@@ -16,17 +19,16 @@ import { DropArea } from '../../ui/DropArea';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
-import { StatusLine } from '../../ui/StatusLine';
 import { plainOptions } from '../../ui/selectOptions';
-import { noMessage } from '../../ui/Tone';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
 import type { ProductPageProps } from '../ProductPageProps';
 import { BuyerShowBatch } from './BuyerShowBatch';
 import { BuyerShowHistoryList } from './BuyerShowHistoryList';
-import { type BuyerShowBatchOptions, planBuyerShowRows, type RowStep } from './BuyerShowRow';
+import { type BuyerShowBatchOptions, missingInRows, planBuyerShowRows, type RowStep } from './BuyerShowRow';
 import { BuyerShowRowView } from './BuyerShowRowView';
 import { BUYER_SHOW_MODEL_LABEL, PersonChecks, StyleFields } from './buyerShowFields';
+import { buyerShowPriceRequest } from './buyerShowTask';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 
 /** One set of four buyer photos for each of many product photos. */
@@ -44,13 +46,18 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   const isRunning = run !== 'idle';
   const isLocked = isRunning || runner.busy;
   const countOf = (step: RowStep) => rows.filter((row) => row.step === step).length;
-  const [waiting, failed] = [countOf('waiting'), countOf('failed')];
+  const failed = countOf('failed');
   const tasks = useTasks((all) => all.filter(isOfPage(page, businessMode)));
-  const plan = useMemo(
-    () => planBuyerShowRows('waiting', rows, options, businessMode, pending, tasks),
-    [rows, options, businessMode, pending, tasks],
-  );
+  const { plan, retry } = useMemo(() => {
+    const planOf = (kind: 'waiting' | 'failed') =>
+      planBuyerShowRows(kind, rows, options, businessMode, pending, tasks);
+    return { plan: planOf('waiting'), retry: planOf('failed') };
+  }, [rows, options, businessMode, pending, tasks]);
   const hasUnsent = !isRunning && pending.some(isUnsent);
+  const waitingRows = rows.filter(({ step }) => step === 'waiting');
+  const make = (id: string) => buyerShowPriceRequest(options, businessMode, id);
+  const price = usePrice(apiClient, [{ make, count: hasUnsent ? 0 : plan.asked.length }]);
+  const retryPrice = usePrice(apiClient, [{ make, count: retry.asked.length }]);
   const obstacle = isLocked || (capability.available ? '' : capability.message);
   const startCount = plan.asked.length;
   const startLabel = hasUnsent ? '继续生成' : startCount > 0 ? `开始生成 ${startCount} 个任务` : '开始生成';
@@ -80,35 +87,34 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
           <p className={fields.note}>
             {capability.available ? capability.priceLabel || '消耗以服务端报价为准' : capability.message}
           </p>
-          <PendingRequestsLine
-            pending={pending}
-            disabled={isLocked}
-            onCancel={() => batch.cancelUnsent(context)}
-            suffix="，结果会自动更新"
-          />
           {!isLocked && !hasUnsent && plan.note && <p className={fields.note}>{plan.note}</p>}
-          <StatusLine message={isRunnerNews ? runner.message : noMessage} />
-          <StatusLine message={notice} />
-          <Button
-            look="strong"
-            size="large"
-            wide
-            disabled={obstacle || (!hasUnsent && waiting === 0)}
+          <PaidButton
+            label={startLabel}
+            price={hasUnsent ? priceOfUnsent(pending.filter(isUnsent)) : price}
+            message={isRunnerNews ? runner.message : notice}
+            missing={hasUnsent ? undefined : missingInRows(waitingRows, 'waiting', options)}
+            disabled={obstacle}
             busy={isRunning}
             busyText="正在批量生成…"
-            onClick={() => batch.start(context, 'waiting')}
+            onPress={() => batch.start(context, 'waiting')}
           >
-            {startLabel}
-          </Button>
+            <PendingRequestsLine
+              pending={pending}
+              disabled={isLocked}
+              onCancel={() => batch.cancelUnsent(context)}
+              suffix="，结果会自动更新"
+            />
+          </PaidButton>
           <div className={fields.even}>
             {failed > 0 && (
-              <Button
-                wide
+              <PaidButton
+                look="plain"
+                label="重试生成失败"
+                price={retryPrice}
                 disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求')}
-                onClick={() => batch.start(context, 'failed')}
-              >
-                重试生成失败
-              </Button>
+                busy={false}
+                onPress={() => batch.start(context, 'failed')}
+              />
             )}
             {isRunning ? (
               <Button wide disabled={run === 'stopped'} onClick={() => batch.stop(context)}>
@@ -151,9 +157,11 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
           {failed > 0 && ` · 失败 ${failed}`}
         </p>
       </header>
-      <DropArea label="批量导入商品图" multiple disabled={isLocked} onFiles={importPhotos}>
-        <b>＋ 上传商品图</b>
-      </DropArea>
+      <div data-field="photos">
+        <DropArea label="批量导入商品图" multiple disabled={isLocked} onFiles={importPhotos}>
+          <b>＋ 上传商品图</b>
+        </DropArea>
+      </div>
       {rows.length === 0 ? (
         <p className={fields.note}>点击上方“上传商品图”开始。</p>
       ) : (
@@ -223,7 +231,7 @@ function BatchSettings({ batch, options, businessMode, capability, disabled }: B
           />
         </div>
       </div>
-      <Collapsible title="高级设置" defaultOpen>
+      <Collapsible section title="高级设置" defaultOpen>
         <div className={fields.stack}>
           <StyleFields {...optionFields} />
           <div className={fields.pair}>
@@ -231,7 +239,7 @@ function BatchSettings({ batch, options, businessMode, capability, disabled }: B
           </div>
         </div>
       </Collapsible>
-      <Collapsible title="批量填写" defaultOpen>
+      <Collapsible section title="批量填写" defaultOpen>
         <div className={fields.stack}>
           <LabeledInputField
             label="批量商品类型"

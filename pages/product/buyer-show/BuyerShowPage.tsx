@@ -1,5 +1,6 @@
 import { Upload } from 'lucide-react';
 import { capabilityRatioOptions, capabilityResolutionOptions } from '../../forms/capabilityOptions';
+import { PaidButton } from '../../forms/price/PaidButton';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { Button } from '../../ui/Button';
 import { Checkbox } from '../../ui/Checkbox';
@@ -41,20 +42,19 @@ export function BuyerShowPage(props: ProductPageProps) {
               </Button>
             </div>
           )}
-          <PendingRequestsLine pending={runner.pending} onCancel={page.cancelUnsent} />
           {page.note && <p className={fields.note}>{page.note}</p>}
-          <StatusLine message={page.status} />
-          <Button
-            look="strong"
-            size="large"
-            wide
+          <PaidButton
+            label={page.submitLabel}
+            price={page.price}
+            message={page.status}
+            missing={page.missing}
             disabled={page.obstacle}
             busy={isBusy}
             busyText="正在处理"
-            onClick={page.generate}
+            onPress={page.generate}
           >
-            {page.submitLabel}
-          </Button>
+            <PendingRequestsLine pending={runner.pending} onCancel={page.cancelUnsent} />
+          </PaidButton>
         </>
       }
     >
@@ -80,7 +80,7 @@ function BuyerShowUploadSlot({ page, slot }: { page: BuyerShow; slot: 'productFi
   const title = isRequired ? '商品图' : '买家参考图';
   const file = page.form[slot];
   return (
-    <div className={fields.stack}>
+    <div className={fields.stack} data-field={isRequired ? 'product' : undefined}>
       <p className={fields.heading}>
         <b>{title}</b>
         <span className={isRequired ? styles.required : styles.optional}>{isRequired ? '必填' : '可选'}</span>
@@ -117,7 +117,7 @@ function BuyerShowComposer({ page, hasComments }: { page: BuyerShow; hasComments
         <BuyerShowUploadSlot page={page} slot="productFile" />
         <BuyerShowUploadSlot page={page} slot="referenceFile" />
       </div>
-      <div className={styles.texts}>
+      <div className={styles.texts} data-field="name">
         <LabeledInputField
           label="商品名称"
           placeholder="例如：棉质外套"
@@ -168,7 +168,7 @@ function BuyerShowComposer({ page, hasComments }: { page: BuyerShow; hasComments
           </Checkbox>
         )}
       </div>
-      <div className={fields.row}>
+      <div className={fields.row} data-field="folder">
         <FolderPath path={page.outputDir} placeholder="选择保存目录" />
         <Button disabled={disabled} onClick={page.chooseFolder}>
           选择目录

@@ -1,6 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { outputFolderRefusal } from '../../api/outputFolders';
 import { capabilityTier } from '../../forms/capabilityOptions';
+import type { Missing } from '../../forms/useMissingField';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
@@ -92,21 +93,34 @@ export function planBuyerShowRows(
   };
 }
 
+/** What still has to be filled in before these rows can be sent. */
+export function missingInRows(
+  rows: readonly BuyerShowRow[],
+  kind: 'waiting' | 'failed',
+  { outputDir }: BuyerShowBatchOptions,
+): Missing | undefined {
+  if (rows.length === 0)
+    return kind === 'failed'
+      ? { text: '暂无可重试的生成失败任务' }
+      : { text: '请先导入商品图，已完成任务不会重复提交', field: 'photos' };
+  if (rows.some(({ category }) => !category.trim()))
+    return { text: '请填写每行商品类型，也可批量填入空白项', field: 'category' };
+  return outputDir.trim() ? undefined : { text: '请先选择保存目录', field: 'folder' };
+}
+
 /** Why these rows can't be sent; empty when they can. */
 export function buyerShowRunRefusal(
   rows: readonly BuyerShowRow[],
   kind: 'waiting' | 'failed',
-  { outputDir, resolution, ratio }: BuyerShowBatchOptions,
+  options: BuyerShowBatchOptions,
   capability: RunnerCapability,
 ): string {
-  if (rows.length === 0)
-    return kind === 'failed' ? '暂无可重试的生成失败任务' : '请先导入商品图，已完成任务不会重复提交';
-  if (rows.some(({ category }) => !category.trim())) return '请填写每行商品类型，也可批量填入空白项';
-  if (!outputDir.trim()) return '请先选择保存目录';
+  const missing = missingInRows(rows, kind, options);
+  if (missing) return missing.text;
   if (!capability.available) return capability.message;
-  const tier = capabilityTier(capability, resolution);
+  const tier = capabilityTier(capability, options.resolution);
   if (!tier || tier.disabled) return '当前母图清晰度暂不可用，请重新选择';
-  if (!tier.ratioOptions.some(({ value }) => value === ratio))
+  if (!tier.ratioOptions.some(({ value }) => value === options.ratio))
     return '当前清晰度不支持此单图比例，请重新选择';
-  return outputFolderRefusal(outputDir);
+  return outputFolderRefusal(options.outputDir);
 }

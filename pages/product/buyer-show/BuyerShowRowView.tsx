@@ -99,6 +99,7 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
             {TEXT_FIELDS.map(({ name, label, placeholder }) => (
               <LabeledInputField
                 key={name}
+                data-field={name === 'category' && !row.category.trim() ? name : undefined}
                 label={label}
                 aria-label={`${label} ${position}`}
                 placeholder={placeholder}

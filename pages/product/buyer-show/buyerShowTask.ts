@@ -5,12 +5,13 @@ import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/b
 import { BUYER_SHOW_SOURCE } from '../../../contracts/values/collage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
+import type { PlainRecord } from '../../../contracts/values/records';
 import type { AccountSession } from '../../api/AccountSession';
 import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import type { PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { fileAddress, requestKey } from '../../tasks/records/requestKey';
+import { ANY_FILE, fileAddress, requestKey } from '../../tasks/records/requestKey';
 import type { PreparedImages } from '../../tasks/saving/saveResults';
 import { slicedImagesFromResult } from '../../tasks/saving/sliceResults';
 
@@ -177,6 +178,25 @@ export const buyerShowRequestKey = (
     return buildBuyerShowTask({ ...input, id, session, productUrl, referenceUrl, outputDir: '' })
       .regenerateRequest;
   });
+
+/** One set of the chosen size, to be priced before there is a photo. */
+export const buyerShowPriceRequest = (
+  options: BuyerShowOptions,
+  businessMode: BusinessMode,
+  id: string,
+): PlainRecord =>
+  buildBuyerShowTask({
+    ...options,
+    id,
+    page: 'buyer_show',
+    businessMode,
+    session: {},
+    productName: '商品',
+    category: '',
+    scene: '',
+    productUrl: ANY_FILE,
+    outputDir: '',
+  }).regenerateRequest.payload;
 
 export const isBuyerShowV2Task = ({ regenerateRequest: request }: GenerationTask): boolean =>
   request?.submitMethod === 'generation-v2' &&

@@ -4,6 +4,9 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { priceOfUnsent } from '../../forms/price/Price';
+import { usePrice } from '../../forms/price/usePrice';
+import type { Missing } from '../../forms/useMissingField';
 import { EVENT_TONES } from '../../tasks/generation-v2/messageTones';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
@@ -18,6 +21,7 @@ import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
 import { BuyerComments } from './BuyerComments';
 import { type BuyerShowForm, buyerShowKey, emptyBuyerShowForm, prepareBuyerShow } from './BuyerShowForm';
+import { buyerShowPriceRequest } from './buyerShowTask';
 import { useBuyerShowWorkflow } from './useBuyerShowWorkflow';
 
 /** The form of the buyer-show page, and what becomes of its requests. */
@@ -65,6 +69,18 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     () => planOrder([key], pending, pageHistory('buyer_show', businessMode, tasks), !form.productFile),
     [key, pending, businessMode, tasks, form.productFile],
   );
+  const hasLeft = plan.left.length > 0;
+  const price = usePrice(apiClient, [
+    { make: (id) => buyerShowPriceRequest(form, businessMode, id), count: hasLeft ? 0 : 1 },
+  ]);
+
+  function missing(): Missing | undefined {
+    if (hasLeft) return undefined;
+    if (!form.productFile) return { text: '请上传商品图', field: 'product' };
+    if (!form.productName.trim() && !form.category.trim())
+      return { text: '商品名称或商品类目至少填写一个', field: 'name' };
+    return outputDir.trim() ? undefined : { text: '请选择保存目录', field: 'folder' };
+  }
 
   function obstacle(): string {
     if (plan.left.length > 0) return '';
@@ -104,6 +120,11 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     runner,
     isBusy: isPressed || runner.busy,
     obstacle: obstacle(),
+    missing: missing(),
+    // The service doesn't price texts beforehand.
+    price: hasLeft
+      ? priceOfUnsent(plan.left)
+      : price && { ...price, note: wantsComment ? '评语另计' : price.note },
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
     note: plan.note,
     status: pageOrRunnerMessage(notice, runner),
@@ -126,10 +147,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
         return void press(() => runner.recoverPending(plan.left.map(({ id }) => id)));
       }
       const { productFile } = form;
-      if (!productFile) return tell('请上传商品图', 'warning');
-      if (!form.productName.trim() && !form.category.trim())
-        return tell('商品名称或商品类目至少填写一个', 'warning');
-      if (!outputDir.trim()) return tell('请选择保存目录', 'warning');
+      if (!productFile) return;
       clearNotice();
       void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
     },

@@ -1,4 +1,6 @@
 import { NotebookPen } from 'lucide-react';
+import { PaidButton } from '../../forms/price/PaidButton';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { CopyActionButton } from '../../ui/CopyActionButton';
 import { copyText } from '../../ui/copyText';
@@ -7,7 +9,6 @@ import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
 import { LabeledTextareaField } from '../../ui/LabeledTextareaField';
 import { SectionHeader } from '../../ui/SectionHeader';
-import { StatusLine } from '../../ui/StatusLine';
 import { FormFirstPage } from '../layout/FormFirstPage';
 import fields from '../layout/fields.module.css';
 import type { ProductPageProps } from '../ProductPageProps';
@@ -26,8 +27,9 @@ export function ContentAgentPage({
   apiClient,
   onNavigate,
 }: ProductPageProps & { onNavigate(page: string): void }) {
-  const { draft, patchDraft, result, busy, message, refusal, submit } = useContentAgent(apiClient);
+  const { draft, patchDraft, result, busy, message, missing, submit } = useContentAgent(apiClient);
   const field = (name: keyof ContentDraft) => ({
+    'data-field': name,
     value: draft[name],
     onChange: (text: string) => patchDraft({ [name]: text }),
   });
@@ -83,18 +85,15 @@ export function ContentAgentPage({
       }
       foot={
         <>
-          <StatusLine message={message} />
-          <Button
-            look="strong"
-            size="large"
-            wide
-            disabled={refusal}
+          <PaidButton
+            label="生成内容"
+            price={settledPrice}
+            message={message}
+            missing={missing}
             busy={busy}
             busyText="生成中"
-            onClick={submit}
-          >
-            生成内容
-          </Button>
+            onPress={submit}
+          />
         </>
       }
     >

@@ -1,5 +1,6 @@
 import { useState } from 'react';
-import { Button } from '../../ui/Button';
+import { PaidButton } from '../../forms/price/PaidButton';
+import { settledPrice } from '../../forms/price/Price';
 import { Collapsible } from '../../ui/Collapsible';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { LabeledSelectField } from '../../ui/LabeledSelectField';
@@ -90,9 +91,14 @@ function ContentCopyPage({ kind, title, apiClient }: ProductPageProps & { kind: 
         </>
       }
       foot={
-        <Button look="strong" size="large" wide busy={page.isBusy} busyText="生成中" onClick={page.generate}>
-          {texts.button}
-        </Button>
+        <PaidButton
+          label={texts.button}
+          price={settledPrice}
+          missing={page.missing}
+          busy={page.isBusy}
+          busyText="生成中"
+          onPress={page.generate}
+        />
       }
     >
       <ContentCopyResult

@@ -3,6 +3,7 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { announce, announced } from '../../base/announce';
+import type { Missing } from '../../forms/useMissingField';
 import { noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
 import {
@@ -13,9 +14,13 @@ import {
 } from './generateContent';
 import { storeCopy, storedCopy } from './storedCopy';
 
-function draftRefusal({ productName, category, sellingPoints, requirement }: ContentDraft): string {
-  if (!productName.trim() && !category.trim()) return '请填写商品名称或商品类目';
-  return sellingPoints.trim() || requirement.trim() ? '' : '请填写核心卖点或内容需求';
+function missingField(draft: ContentDraft): Missing | undefined {
+  const { productName, category, sellingPoints, requirement } = draft;
+  if (!productName.trim() && !category.trim())
+    return { text: '请填写商品名称或商品类目', field: 'productName' };
+  return sellingPoints.trim() || requirement.trim()
+    ? undefined
+    : { text: '请填写核心卖点或内容需求', field: 'sellingPoints' };
 }
 
 export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPackage'>) {
@@ -44,7 +49,7 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
     result,
     busy,
     message,
-    refusal: draftRefusal(draft),
+    missing: missingField(draft),
     patchDraft: (fields: Partial<ContentDraft>) => setDraft((current) => ({ ...current, ...fields })),
     submit: () => void press(request),
   };

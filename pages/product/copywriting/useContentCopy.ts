@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { announce, announced } from '../../base/announce';
+import type { Missing } from '../../forms/useMissingField';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { type Message, noMessage } from '../../ui/Tone';
 import { usePaidPress } from '../layout/usePaidPress';
@@ -25,7 +26,6 @@ const failedAfter = (details: readonly string[], message: string): TaskRuntime =
   message,
 });
 
-const copyValidationRuntime = (message: string) => failedAfter([], message);
 const copyFailureRuntime = ({ text, reason }: Message): TaskRuntime => ({
   ...failedAfter([CHECKED], text),
   reason,
@@ -73,22 +73,25 @@ export function useContentCopy(
     }
   }
 
+  function missing(): Missing | undefined {
+    if (!form.product_name.trim() && !form.category.trim())
+      return { text: '商品名称或商品类目至少填写一个', field: 'product_name' };
+    return form.selling_points.trim() ? undefined : { text: '请填写核心卖点', field: 'selling_points' };
+  }
+
   return {
     runtime,
     result,
     copyNotice,
     isBusy,
-    /** The value and change handler of one field. */
+    missing: missing(),
+    /** What one field gets. */
     field: (name: keyof typeof form) => ({
+      'data-field': name,
       value: form[name],
       onChange: (text: string) => setForm((current) => ({ ...current, [name]: text })),
     }),
-    generate() {
-      if (!form.product_name.trim() && !form.category.trim()) {
-        setRuntime(copyValidationRuntime('商品名称或商品类目至少填写一个'));
-      } else if (!form.selling_points.trim()) setRuntime(copyValidationRuntime('请填写核心卖点'));
-      else void press(request);
-    },
+    generate: () => void press(request),
     copy: (label: string, text: string) => void copyWithNotice(label, text).then(setCopyNotice),
     changeBody: (body: string) => setResult((current) => current && { ...current, body }),
   };

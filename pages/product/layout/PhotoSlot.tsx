@@ -33,7 +33,8 @@ export function PhotoSlot(props: PhotoSlotProps) {
   const drop = useFileDrop(onFiles, disabled);
   return (
     <div className={classNames(styles.slot, props.className)} {...drop.target}>
-      <Tooltip text={label}>
+      {/* An empty slot shows what it is for. */}
+      <Tooltip text={file && label}>
         <button
           type="button"
           className={classNames(styles.open, file ? edge.edged : styles.empty, drop.over && styles.over)}

@@ -1,5 +1,6 @@
+import type { PricedOrder } from '../../forms/price/usePrice';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
-import { fileAddress, requestKey } from '../../tasks/records/requestKey';
+import { ANY_FILE, fileAddress, requestKey } from '../../tasks/records/requestKey';
 import {
   type PackageProductItem,
   packageSkuQuantities,
@@ -7,7 +8,7 @@ import {
   selectedSteps,
 } from './PackageForm';
 import { type PackageSettings, packageRequest } from './packageRequests';
-import { PACKAGE_UNDER_WAY, type PackageStep, packageOutputCount } from './packageSteps';
+import { PACKAGE_STEP_ORDER, PACKAGE_UNDER_WAY, type PackageStep, packageOutputCount } from './packageSteps';
 
 /** One request of a package: a picture, or a grid of pictures that the client cuts. */
 export interface PackagePicture {
@@ -58,6 +59,16 @@ export function createPictureList(settings: Omit<PackageSettings, 'products'>) {
     return pictures;
   };
 }
+
+/** The requests of the next press. Those of a step cost the same. */
+export const packageOrders = (settings: PackageSettings, { pictures, plan }: PackagePlan): PricedOrder[] =>
+  PACKAGE_STEP_ORDER.map((step) => ({
+    make: (id) =>
+      packageRequest(settings, { step, name: '商品' }, id, { product: ANY_FILE, references: [] }).payload,
+    count: plan.asked.filter((asked) =>
+      pictures.some(({ key, step: ofPicture }) => key === asked && ofPicture === step),
+    ).length,
+  }));
 
 /** What the page says about its next press. */
 export function nextPackagePress({ pictures, plan }: PackagePlan) {

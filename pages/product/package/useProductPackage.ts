@@ -1,8 +1,10 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
-import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
+import { priceOfUnsent } from '../../forms/price/Price';
+import { usePrice } from '../../forms/price/usePrice';
+import type { Missing } from '../../forms/useMissingField';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -33,16 +35,18 @@ import {
 import { previewRow, storedPackageRows } from './PackageProductRow';
 import { PackageProgress } from './PackageProgress';
 import { packageWorkflow } from './packageJournals';
-import { createPictureList, nextPackagePress } from './packagePictures';
+import { createPictureList, nextPackagePress, packageOrders } from './packagePictures';
 import { keepLegacyReports, rewritePackageReports } from './packageReports';
 import { PACKAGE_STEP_ORDER, type PackageStep } from './packageSteps';
 import { isOfStep } from './packageTasks';
 import { runLegacyPackage } from './runLegacyPackage';
 
-function legacyRefusal(form: PackageForm): string {
-  if (form.products.length === 0) return '请至少上传一张商品图';
-  if (selectedSteps(form).length === 0) return '请至少勾选一个生成内容';
-  return form.sku_images.enabled && packageSkuQuantities(form).length === 0 ? '请至少选择一个 SKU 数量' : '';
+function missingField(form: PackageForm): Missing | undefined {
+  if (form.products.length === 0) return { text: '请至少上传一张商品图', field: 'photos' };
+  if (selectedSteps(form).length === 0) return { text: '请至少勾选一个生成内容', field: 'contents' };
+  return form.sku_images.enabled && packageSkuQuantities(form).length === 0
+    ? { text: '请至少选择一个 SKU 数量' }
+    : undefined;
 }
 
 /** The rows and reports of a large run need more records than the task list keeps by itself. */
@@ -129,6 +133,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   }
 
   const hasLeft = plan.left.length > 0;
+  const price = usePrice(apiClient, packageOrders({ ...form, businessMode }, { pictures, plan }));
 
   async function runV2(order: PackageOrder): Promise<void> {
     const onPriced = () => progress.tell('整包请求已准备好，正在提交生成', 'working');
@@ -140,8 +145,6 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   }
 
   async function runLegacy(order: PackageOrder): Promise<void> {
-    const refusal = legacyRefusal(order);
-    if (refusal) throw new UserRefusal(refusal);
     setLastRoot(order.outputRoot);
     await runLegacyPackage(apiClient, order, { pictures, plan }, progress);
   }
@@ -154,6 +157,8 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     isBusy: isPressed || Object.values(runners).some(({ busy }) => busy),
     /** Why Vessa 3.5 can't make the selected steps; empty when it can. */
     v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
+    price: hasLeft ? priceOfUnsent(plan.left) : price,
+    missing: hasLeft ? undefined : missingField(form),
     message,
     log,
     rows,

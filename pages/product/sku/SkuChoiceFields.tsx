@@ -20,7 +20,7 @@ export function SkuQuantityChecks({ form: { presets, hasCustom, custom }, onChan
   const tick = (quantity: number, isTicked: boolean) =>
     onChange({ presets: isTicked ? [...presets, quantity] : presets.filter((other) => other !== quantity) });
   return (
-    <div className={styles.quantities}>
+    <div className={styles.quantities} data-field="quantity">
       {SKU_PACK_PRESETS.map(({ quantity, label }) => (
         <Checkbox key={quantity} checked={presets.includes(quantity)} onChange={(on) => tick(quantity, on)}>
           {label}
@@ -31,6 +31,7 @@ export function SkuQuantityChecks({ form: { presets, hasCustom, custom }, onChan
       </Checkbox>
       {hasCustom && (
         <LabeledInputField
+          data-field="custom"
           label="自定义数量"
           type="number"
           align="end"

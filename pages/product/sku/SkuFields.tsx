@@ -19,7 +19,7 @@ import { PhotoSlot } from '../layout/PhotoSlot';
 import { SkuQuantityChecks, SkuStyleSelects } from './SkuChoiceFields';
 import styles from './SkuFields.module.css';
 import { skuModelChange, skuRatios } from './SkuForm';
-import { SKU_MAX_REFERENCES, skuReferenceModeName } from './skuPresets';
+import { SKU_MAX_REFERENCES } from './skuPresets';
 import type { SkuImages } from './useSkuImages';
 
 const Heading = ({ title, note, hint }: { title: string; note: string; hint?: string }) => (
@@ -34,7 +34,7 @@ export function SkuPhotos({ page }: { page: SkuImages }) {
   const chooser = useRef<HTMLInputElement>(null);
   return (
     <>
-      <div className={fields.stack}>
+      <div className={fields.stack} data-field="product">
         <Heading title="商品图" note="必填" />
         <div className={fields.row}>
           <PhotoSlot label="选择商品图" inputLabel="商品图" file={productFile} onFiles={page.chooseProduct} />
@@ -108,7 +108,7 @@ export function SkuModelPanel({ page: { form, change, capability, isV2 } }: { pa
   const isStandardSize = model === 'image_gpt';
   const summary = [imageModelDisplayName(model), aspectRatio, isStandardSize ? '标准尺寸' : resolution];
   return (
-    <Collapsible title="模型 / 比例 / 清晰度" summary={summary.join(' · ')} defaultOpen>
+    <Collapsible section title="模型 / 比例 / 清晰度" summary={summary.join(' · ')} defaultOpen>
       <div className={fields.stack}>
         <LabeledSelectField
           label="图片模型"
@@ -129,24 +129,18 @@ export function SkuModelPanel({ page: { form, change, capability, isV2 } }: { pa
             onChange={(ratio) => change({ aspectRatio: ratio })}
           />
         </div>
-        <div className={fields.pair}>
-          {isStandardSize ? (
-            <FixedSetting label="分辨率" value="标准尺寸" />
-          ) : (
-            <LabeledSelectField
-              label="分辨率"
-              value={resolution}
-              options={
-                isV2 ? capabilityResolutionOptions(capability, resolution) : plainOptions(['1K', '2K', '4K'])
-              }
-              onChange={(tier) => change({ resolution: tier })}
-            />
-          )}
-          <FixedSetting
-            label="参考方式"
-            value={form.referenceFiles.length > 0 ? skuReferenceModeName(form.referenceMode) : '无参考图'}
+        {isStandardSize ? (
+          <FixedSetting label="分辨率" value="标准尺寸" />
+        ) : (
+          <LabeledSelectField
+            label="分辨率"
+            value={resolution}
+            options={
+              isV2 ? capabilityResolutionOptions(capability, resolution) : plainOptions(['1K', '2K', '4K'])
+            }
+            onChange={(tier) => change({ resolution: tier })}
           />
-        </div>
+        )}
       </div>
     </Collapsible>
   );

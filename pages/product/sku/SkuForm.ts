@@ -5,6 +5,7 @@ import {
   validateImageModelSelection,
 } from '../../../contracts/values/imageModels';
 import { capabilityTier } from '../../forms/capabilityOptions';
+import type { Missing } from '../../forms/useMissingField';
 import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapability';
 import { effectiveSkuQuantities, SKU_MAX_QUANTITY, SKU_RATIOS, SKU_SIZE_TIER } from './skuPresets';
 
@@ -55,20 +56,25 @@ export function skuRatios({ model, resolution }: SkuForm, capability: RunnerCapa
   return options.map(({ value }) => value);
 }
 
-/** Why the form can't be sent; empty when it can. */
+/** The first field that still has to be filled in. */
+export function missingSkuField(form: SkuForm): Missing | undefined {
+  const custom = Number(form.custom);
+  const isV2 = form.model === 'image_gpt_2_5';
+  if (!form.productFile) return { text: '请先上传商品图', field: 'product' };
+  if (skuQuantities(form).length === 0) return { text: '请至少选择一个 SKU 数量', field: 'quantity' };
+  if (isV2 && !form.outputDir.trim()) return { text: '请先选择保存目录', field: 'folder' };
+  if (isV2 && form.hasCustom && !(Number.isInteger(custom) && custom >= 1 && custom <= SKU_MAX_QUANTITY))
+    return { text: 'SKU 自定义数量必须为 1–12 的整数', field: 'custom' };
+  return undefined;
+}
+
+/** Why the model can't make what is chosen; empty when it can. */
 export function skuFormRefusal(form: SkuForm, capability: RunnerCapability): string {
   const { model, resolution, aspectRatio: ratio } = form;
-  if (!form.productFile) return '请先上传商品图';
-  if (skuQuantities(form).length === 0) return '请至少选择一个 SKU 数量';
   if (model === 'image_gpt' && resolution !== SKU_SIZE_TIER) return 'Vessa3.0 SKU 仅支持 1K';
   if (model === 'image_vessa2_5' && ratio === '4:5') return 'Vessa2.5 不支持 4:5 比例';
   if (model !== 'image_gpt_2_5') return '';
 
-  if (!form.outputDir.trim()) return '请先选择保存目录';
-  const custom = Number(form.custom);
-  if (form.hasCustom && !(Number.isInteger(custom) && custom >= 1 && custom <= SKU_MAX_QUANTITY)) {
-    return 'SKU 自定义数量必须为 1–12 的整数';
-  }
   const tier = capabilityTier(capability, resolution);
   if (!tier || tier.disabled) return tier?.disabledReason || '所选分辨率尚未开放';
   const selection = validateImageModelSelection(model, { ratio, resolution });

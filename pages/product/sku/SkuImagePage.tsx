@@ -1,10 +1,10 @@
 import { memo } from 'react';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
+import { PaidButton } from '../../forms/price/PaidButton';
 import { GenerationResultsPanel } from '../../tasks/cards/GenerationResultsPanel';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { Button } from '../../ui/Button';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
-import { StatusLine } from '../../ui/StatusLine';
 import fields from '../layout/fields.module.css';
 import { ProductComposerPage } from '../layout/ProductComposerPage';
 import type { ProductPageProps } from '../ProductPageProps';
@@ -46,29 +46,27 @@ export function SkuImagePage(props: ProductPageProps) {
             onValueChange={(folder) => page.change({ outputDir: folder })}
           />
           {page.isV2 && <p className={fields.note}>点击生成后逐个 SKU 提交，最终消耗以服务端确认为准。</p>}
-          <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
-          <StatusLine message={page.status} />
-          {page.resave && (
-            <Button size="small" disabled={page.isRunnerBusy} onClick={page.resave}>
-              重新保存所选结果
-            </Button>
-          )}
-          <Button
-            look="strong"
-            size="large"
-            wide
+          <PaidButton
+            label={page.submitLabel}
+            price={page.price}
+            message={page.status}
+            missing={page.missing}
             disabled={page.obstacle}
             busy={page.isBusy}
             busyText={page.submitLabel}
-            onClick={page.generate}
+            onPress={page.generate}
           >
-            {page.submitLabel}
-          </Button>
+            <PendingRequestsLine pending={page.pending} onCancel={page.cancelUnsent} />
+            {page.resave && (
+              <Button look="quiet" size="small" disabled={page.isRunnerBusy} onClick={page.resave}>
+                重新保存所选结果
+              </Button>
+            )}
+          </PaidButton>
         </>
       }
     >
       <div className={styles.wall}>
-        <p className={fields.note}>{page.taskLine}</p>
         {productFile && (
           <div className={styles.reference} title="当前上传的商品参考，不是生成结果">
             商品参考

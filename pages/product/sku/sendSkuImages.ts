@@ -9,9 +9,8 @@ import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { refreshSplitTasks } from '../../tasks/legacy/refreshSplitTasks';
 import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import type { TaskStatus } from '../../tasks/records/requestStage';
-import { publicTaskCode } from '../../tasks/records/taskDisplay';
 import type { Message } from '../../ui/Tone';
 import { createSharedUploads } from '../createSharedUploads';
 import type { SkuForm } from './SkuForm';
@@ -62,29 +61,23 @@ function skuTask(order: SkuOrder, id: string, pictures: readonly SkuPicture[]): 
 
 export interface SkuRunReport {
   message: Message;
-  /** Of the first quantity that the service accepted. */
-  taskId: string;
   /** The message is about files that are still being retried. */
   isUnsaved: boolean;
 }
 
 /** What the page says of a run: the first thing that went wrong, else how far all quantities have come. */
-function runReport(ids: readonly string[], outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
-  const taskId = ids.map((id) => storedTask(id)?.taskId).find(Boolean) ?? '';
+function runReport(outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
   const failed = outcomes.find(({ step }) => step === 'failed' || step === 'unsaved');
   const isUnsaved = failed?.step === 'unsaved';
   const report = (text: string, tone: Message['tone'], reason?: Message['reason']) => ({
-    taskId,
     isUnsaved,
     message: { text, tone, reason },
   });
   if (failed) return report(failed.message, 'error', failed.reason);
   const open = outcomes.find(({ step }) => step !== 'accepted' && step !== 'saved');
   if (open) return report(open.message, 'warning');
-  if (outcomes.some(({ step }) => step === 'accepted')) {
-    return report('任务已提交，可继续创建下一组 SKU 图片', 'success');
-  }
-  return report(taskId ? `已完成，${publicTaskCode(taskId)}` : '已完成 SKU 图片生成', 'success');
+  const isAccepted = outcomes.some(({ step }) => step === 'accepted');
+  return report(isAccepted ? '任务已提交，可继续创建下一组 SKU 图片' : '已完成 SKU 图片生成', 'success');
 }
 
 /** Sends one legacy request a picture. Each has its own record, so a failure or a restart loses no other. */
@@ -128,11 +121,10 @@ export function sendSkuImages(
       },
     });
     for (const step of [submission.answered, submission.ended]) void step.then(() => refreshSplitTasks());
-    return { id: task.id, ...submission };
+    return submission;
   });
-  const ids = requests.map(({ id }) => id);
   const reportAt = async (step: 'answered' | 'ended') =>
-    runReport(ids, await Promise.all(requests.map((request) => request[step])));
+    runReport(await Promise.all(requests.map((request) => request[step])));
   return { answered: reportAt('answered'), ended: reportAt('ended') };
 }
 

@@ -2,11 +2,13 @@ import { useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
+import { priceOfUnsent } from '../../forms/price/Price';
+import { usePrice } from '../../forms/price/usePrice';
 import { notUnderWay, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
-import { publicTaskCode } from '../../tasks/records/taskDisplay';
+import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
@@ -15,18 +17,19 @@ import { useHandler } from '../../ui/useHandler';
 import { pageOrRunnerMessage } from '../layout/pageOrRunnerMessage';
 import { usePaidPress } from '../layout/usePaidPress';
 import type { ProductPageProps } from '../ProductPageProps';
-import { emptySkuForm, SKU_UNDER_WAY, type SkuForm, skuFormRefusal, skuQuantities } from './SkuForm';
+import {
+  emptySkuForm,
+  missingSkuField,
+  SKU_UNDER_WAY,
+  type SkuForm,
+  skuFormRefusal,
+  skuQuantities,
+} from './SkuForm';
 import { prepareSkuImages, type SkuOrder, sendSkuImages } from './sendSkuImages';
-import { skuPictures } from './skuImageRequest';
+import { skuPictures, skuRequest } from './skuImageRequest';
 import { SKU_MAX_REFERENCES } from './skuPresets';
 
-const noResults = {
-  message: noMessage,
-  taskId: '',
-  isUnsaved: false,
-  hasPreviews: false,
-  isV2Selected: false,
-};
+const noResults = { message: noMessage, isUnsaved: false, hasPreviews: false, isV2Selected: false };
 
 /** The form of the SKU page, and what becomes of its requests. */
 export function useSkuImages({ businessMode, apiClient, session }: ProductPageProps) {
@@ -37,8 +40,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   // A store, because results also arrive while the page is hidden.
   const [store] = useState(() => createStore(() => noResults));
   const results = useSelector(store);
-  const showTask = ({ taskId = '', generationRoute }: GenerationTask, images: readonly string[]) =>
-    store.setState({ taskId, hasPreviews: images.length > 0, isV2Selected: generationRoute === 'v2' });
+  const showTask = ({ generationRoute }: GenerationTask, images: readonly string[]) =>
+    store.setState({ hasPreviews: images.length > 0, isV2Selected: generationRoute === 'v2' });
   const refuse = (text: string) => store.setState({ message: { text, tone: 'warning' } });
 
   const runner = useGenerationV2Workflow({
@@ -67,15 +70,19 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
 
   const isV2 = form.model === 'image_gpt_2_5';
   const { left, isContinued } = plan;
-  // After a restart the cards show what was made before.
-  const shownTaskId = results.taskId || tasks.find(({ taskId }) => taskId)?.taskId;
   const isBusy = isPressed || ((isV2 || left.length > 0) && runner.busy);
   const picturesOf = (asked: readonly string[]) => picturesFor(asked, pictures, keys);
+
+  const price = usePrice(apiClient, [
+    {
+      make: (id) => skuRequest({ ...form, businessMode }, 1, id, [ANY_FILE]).payload,
+      count: left.length > 0 ? 0 : plan.asked.length || pictures.length,
+    },
+  ]);
 
   function obstacle(): string {
     if (left.length > 0) return '';
     if (plan.isUnderWay) return SKU_UNDER_WAY;
-    if (!form.productFile) return '请先上传商品图';
     return isV2 && !isContinued && !runner.capability.available ? runner.capability.message : '';
   }
 
@@ -117,6 +124,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     capability: runner.capability,
     pending: runner.pending,
     obstacle: obstacle(),
+    price: left.length > 0 ? priceOfUnsent(left) : price,
+    missing: left.length > 0 ? undefined : missingSkuField(form),
     submitLabel: submitLabel(),
     /** What the next press makes. */
     next:
@@ -125,7 +134,6 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
         : (plan.isUnderWay ? pictures : picturesOf(plan.asked)).map(({ quantity }) => quantity),
     note: plan.note,
     status: pageOrRunnerMessage(isSavedSince ? noMessage : results.message, runner),
-    taskLine: isV2 && runner.busy ? '正在处理原请求' : shownTaskId ? publicTaskCode(shownTaskId) : '等待生成',
     change,
     chooseProduct(files: readonly File[]) {
       const [productFile] = acceptedImageFiles(files);

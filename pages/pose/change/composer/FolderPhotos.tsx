@@ -25,7 +25,7 @@ export function FolderPhotos({ workspace: { folder }, state }: PoseFormProps) {
   const hasOpenRequests = plan?.jobs.some(({ status }) => status === 'submit_unknown');
 
   return (
-    <section aria-label="选择模特图文件夹">
+    <section aria-label="选择模特图文件夹" data-field="photo">
       <h2 className={styles.head}>上传模特图</h2>
       <div className={styles.folder}>
         <div className={styles.row}>

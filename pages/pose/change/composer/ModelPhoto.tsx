@@ -35,7 +35,7 @@ export function ModelPhoto({ photo, disabled, onChange }: ModelPhotoProps) {
   usePastedFiles(section, take);
 
   return (
-    <section ref={section} aria-label="上传模特图" {...drop.target}>
+    <section ref={section} aria-label="上传模特图" data-field="photo" {...drop.target}>
       <h2 className={styles.head}>上传模特图</h2>
       <div className={classNames(styles.photo, drop.over && styles.over, !photo && styles.vacant)}>
         <button type="button" aria-disabled={disabled || undefined} onClick={() => setPicking(!disabled)}>

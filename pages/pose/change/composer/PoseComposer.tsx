@@ -1,36 +1,41 @@
 import { poseOptionLabel } from '../../../../contracts/pose/filterPoseCapabilities';
-import { DIRECT_POSE_MODEL } from '../../../../contracts/pose/poseRequests';
 import { imageModelDisplayName } from '../../../../contracts/values/imageModels';
+import type { ApiClient } from '../../../api/ApiClient';
 import { useSelector } from '../../../base/useSelector';
 import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
+import { PaidButton } from '../../../forms/price/PaidButton';
 import { Button } from '../../../ui/Button';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
-import { StatusLine } from '../../../ui/StatusLine';
 import { noMessage } from '../../../ui/Tone';
 import type { PoseFormProps } from '../PoseFormProps';
 import type { PoseWorkspace } from '../store/createPoseWorkspace';
+import type { PoseState } from '../store/PoseState';
 import {
   allowedCounts,
   canSubmitPose,
   chosenModel,
   chosenOption,
+  hasDuplicateInFlight,
   isFolderBatch,
   poseSubmitBlocker,
 } from '../store/poseDraft';
+import { DUPLICATE_REFUSAL } from '../submit/hasPendingDuplicatePose';
 import { FolderPhotos } from './FolderPhotos';
 import { ModelPhoto } from './ModelPhoto';
 import styles from './PoseComposer.module.css';
 import { PoseModeBar } from './PoseModeBar';
 import { ChosenPoses, SmartSourceChoice } from './PoseSourceChoice';
 import { PoseTextPrompt } from './PoseTextPrompt';
+import { usePosePrice } from './usePosePrice';
 
 interface PoseComposerProps {
+  apiClient: ApiClient;
   workspace: PoseWorkspace;
   outputDir: string;
   onOutputDirChange: (folder: string, options?: { persist?: boolean }) => void;
 }
 
-export function PoseComposer({ workspace, outputDir, onOutputDirChange }: PoseComposerProps) {
+export function PoseComposer({ apiClient, workspace, outputDir, onOutputDirChange }: PoseComposerProps) {
   const state = useSelector(workspace);
   const form = { workspace, state };
   return (
@@ -61,7 +66,7 @@ export function PoseComposer({ workspace, outputDir, onOutputDirChange }: PoseCo
           <p className={styles.note}>成品自动保存到此目录</p>
         </div>
       </div>
-      <PoseSubmit {...form} />
+      <PoseSubmit {...form} apiClient={apiClient} />
     </>
   );
 }
@@ -114,38 +119,42 @@ function PoseParameters({ workspace: { form }, state }: PoseFormProps) {
   );
 }
 
-function PoseSubmit({ workspace, state }: PoseFormProps) {
+/** The field that the blocker is about. */
+function blockedField(state: PoseState): string {
+  if (isFolderBatch(state) ? state.folderPhotos.length === 0 : !state.photo) return 'photo';
+  return state.mode === 'text' ? 'prompt' : 'poses';
+}
+
+function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient: ApiClient }) {
   const { active, busy, message, dialog } = state;
-  const blocker = busy ? '' : poseSubmitBlocker(state);
+  const price = usePosePrice(apiClient, state);
+  const isRepeated = hasDuplicateInFlight(state);
+  const isReady =
+    state.availability[state.mode] === 'available' && state.capabilities !== null && !state.isReadingFolder;
+  const blocker = busy || isRepeated ? '' : poseSubmitBlocker(state);
   const hasNoModel = active && !state.isLoadingCapabilities && !state.capabilities?.models.length;
-  const busyText = state.isUploadingPhoto ? '上传模特图中…' : '处理中…';
   return (
     <div className={styles.foot}>
-      {/* The open dialog shows the message itself. */}
-      <StatusLine message={dialog ? noMessage : message} />
-      {(blocker || hasNoModel) && (
-        <div className={styles.blocker}>
-          <p>{blocker}</p>
-          {hasNoModel && (
-            <Button size="small" onClick={workspace.form.loadPoseModeCapabilities}>
-              重新加载模型
-            </Button>
-          )}
-        </div>
-      )}
-      <div className={styles.submit}>
-        {state.modelId === DIRECT_POSE_MODEL && <p>按服务端报价</p>}
-        <Button
-          look="strong"
-          size="large"
-          disabled={!canSubmitPose(state)}
-          busy={busy}
-          busyText={busyText}
-          onClick={workspace.submitPoseDraft}
-        >
-          立即生成
+      {hasNoModel && (
+        <Button size="small" onClick={workspace.form.loadPoseModeCapabilities}>
+          重新加载模型
         </Button>
-      </div>
+      )}
+      <PaidButton
+        label="立即生成"
+        price={price}
+        // The open dialog shows the message itself.
+        message={dialog ? noMessage : message}
+        missing={blocker ? { text: blocker, field: blockedField(state) } : undefined}
+        disabled={
+          isRepeated ? DUPLICATE_REFUSAL : isReady ? !blocker && !canSubmitPose(state) : blocker || true
+        }
+        busy={busy}
+        busyText={state.isUploadingPhoto ? '上传模特图中…' : '处理中…'}
+        onPress={workspace.submitPoseDraft}
+      >
+        {isRepeated && <span>{DUPLICATE_REFUSAL}</span>}
+      </PaidButton>
     </div>
   );
 }

@@ -13,7 +13,7 @@ export function ChosenPoses({ workspace, state }: PoseFormProps) {
   const isFrozen = frozenPlan(state) !== null;
   const keys = chosenPoseSources(state).map(poseSourceKey);
   return (
-    <section aria-label="姿势来源">
+    <section aria-label="姿势来源" data-field="poses">
       <h2 className={styles.head}>姿势来源</h2>
       {keys.length === 0 && <p className={styles.hint}>以图模式请在下方选择每张成品的姿势来源。</p>}
       <Button
@@ -50,7 +50,7 @@ export function ChosenPoses({ workspace, state }: PoseFormProps) {
 /** Smart mode: where the poses are drawn from. */
 export function SmartSourceChoice({ workspace, state: { smartSource, busy } }: PoseFormProps) {
   return (
-    <section aria-label="智能姿势来源">
+    <section aria-label="智能姿势来源" data-field="poses">
       <h2 className={styles.head}>姿势来源</h2>
       <p className={styles.hint}>生成前会从所选来源随机抽取不同素材，无需填写提示词。</p>
       <div className={styles.row}>

@@ -23,7 +23,7 @@ export function PoseTextPrompt({ workspace: { form }, state: { textPrompt, busy 
   const [isBankOpen, setBankOpen] = useState(false);
   const [category, setCategory] = useState<Category>('人物');
   return (
-    <div className={styles.prompt}>
+    <div className={styles.prompt} data-field="prompt">
       <LabeledTextareaField
         label="提示词"
         rows={3}

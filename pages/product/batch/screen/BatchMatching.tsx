@@ -48,6 +48,7 @@ function SharedMaterials({ form: { shared }, onChange }: MatchingProps) {
   return (
     <div className={styles.shared}>
       <Collapsible
+        section
         title="辅助素材"
         defaultOpen
         summary={

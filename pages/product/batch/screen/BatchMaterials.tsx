@@ -46,7 +46,7 @@ export function BatchMaterials({ page, isKindFixed }: { page: BatchPageState; is
         )}
       </div>
       <div className={styles.strip}>
-        <div className={styles.upload}>
+        <div className={styles.upload} data-field="photos">
           <DropArea label={title} multiple onFiles={choose} onClear={first && (() => choose([]))}>
             <UploadLabel>
               {title}

@@ -1,11 +1,9 @@
 import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
+import { PaidButton } from '../../../forms/price/PaidButton';
 import { PendingRequestsLine } from '../../../tasks/cards/PendingRequestsLine';
-import { Button } from '../../../ui/Button';
 import { ComposerPage } from '../../../ui/ComposerPage';
 import { HiddenHeading } from '../../../ui/HiddenHeading';
-import { StatusLine } from '../../../ui/StatusLine';
 import { batchMaterialLabel, batchModeLabel, batchOutputCount, batchTaskLabel } from '../BatchKind';
-import { batchVideoPoints } from '../batchVideo';
 import { type BatchPageOptions, useBatchPage } from '../useBatchPage';
 import { BatchCompletionDialog } from './BatchCompletionDialog';
 import { BatchMaterials } from './BatchMaterials';
@@ -29,9 +27,6 @@ export function BatchPage(options: BatchPageOptions) {
       composer={<BatchParameters page={page} isKindFixed={isKindFixed} />}
       foot={
         <div className={styles.start}>
-          <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
-          {message.text && <StatusLine message={message} />}
-          {page.note && <p className={styles.note}>{page.note}</p>}
           <OutputDirectoryField
             page="batch"
             businessMode={businessMode}
@@ -39,22 +34,19 @@ export function BatchPage(options: BatchPageOptions) {
             value={draft.outputDir}
             onValueChange={(outputDir) => page.changeDraft({ outputDir })}
           />
-          {kind === 'video' && page.askedCount > 0 && (
-            <p className={styles.note}>
-              {page.askedCount} 条视频，预估共 {batchVideoPoints(draft, page.askedCount)} 点
-            </p>
-          )}
-          <Button
-            look="strong"
-            size="large"
-            wide
+          {page.note && <p className={styles.note}>{page.note}</p>}
+          <PaidButton
+            label={page.startLabel}
+            price={page.price}
+            message={message}
+            missing={page.missing}
             disabled={page.obstacle}
             busy={page.isBusy}
             busyText={page.busyLabel}
-            onClick={page.start}
+            onPress={page.start}
           >
-            {page.startLabel}
-          </Button>
+            <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
+          </PaidButton>
         </div>
       }
     >

@@ -38,7 +38,7 @@ export function BatchVideoScriptPanel({ draft, onChange }: BatchVideoScriptPanel
           </div>
         }
       />
-      <div className={styles.scripts}>
+      <div className={styles.scripts} data-field="script">
         {scriptSlots(draft).map(({ name, text }, index) => (
           <LabeledTextareaField
             key={name}

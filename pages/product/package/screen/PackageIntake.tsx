@@ -32,7 +32,11 @@ export function PackageProducts({ page }: { page: ProductPackage }) {
   const { onPaste } = useFileDrop(page.addProducts).target;
   return (
     // The upload area takes its own pastes.
-    <div className={fields.stack} onPaste={(event) => event.defaultPrevented || onPaste(event)}>
+    <div
+      className={fields.stack}
+      data-field="photos"
+      onPaste={(event) => event.defaultPrevented || onPaste(event)}
+    >
       <SectionHeader title="商品素材" subtitle="批量上传商品图，并为每个商品单独填写商品名。" />
       <DropArea label="批量上传商品图" multiple onFiles={page.addProducts}>
         <UploadLabel>批量上传商品图</UploadLabel>
@@ -95,7 +99,7 @@ export function PackageContents({
   const priceHint = page.runners.main_images.capability.priceLabel || '各步骤独立选择服务端开放的档位';
   return (
     <>
-      <div>
+      <div data-field="contents">
         <SectionHeader title="生成内容" />
         {PACKAGE_STEP_ORDER.map((step) => (
           <div key={step} className={fields.spread}>

@@ -1,4 +1,5 @@
 import { FolderOpen } from 'lucide-react';
+import { PaidButton } from '../../../forms/price/PaidButton';
 import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
 import { Button } from '../../../ui/Button';
 import { Collapsible } from '../../../ui/Collapsible';
@@ -74,20 +75,20 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
     <>
       <div className={fields.spread}>
         <SectionHeader title="执行" subtitle="按当前商品列表和参数并行生成，真实扣点以服务端结算为准。" />
-        <div className={fields.row}>
+        <div className={styles.actions}>
           <Button onClick={page.chooseRoot}>选择输出目录</Button>
           <Button icon={FolderOpen} onClick={page.openRoot}>
             打开根目录
           </Button>
-          <Button
-            look="strong"
+          <PaidButton
+            label={next.isContinued ? '继续生成' : '开始生成'}
+            price={page.price}
+            missing={page.missing}
             disabled={(page.isV2 && page.v2Obstacle) || next.obstacle}
             busy={page.isBusy}
             busyText="处理中"
-            onClick={page.start}
-          >
-            {next.isContinued ? '继续生成' : '开始生成'}
-          </Button>
+            onPress={page.start}
+          />
         </div>
       </div>
       <div className={fields.stack}>

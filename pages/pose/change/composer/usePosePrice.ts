@@ -1,0 +1,41 @@
+import { useMemo } from 'react';
+import { DIRECT_POSE_MODEL, type PoseQuoteRequest } from '../../../../contracts/pose/poseRequests';
+import type { ApiClient } from '../../../api/ApiClient';
+import { type Price, settledPrice } from '../../../forms/price/Price';
+import { usePrice } from '../../../forms/price/usePrice';
+import type { PoseState } from '../store/PoseState';
+import { chosenPoseSources, frozenPlan, isFolderBatch, modeDraft } from '../store/poseDraft';
+
+/** How many pictures the next press orders. */
+function pictureCount(state: PoseState): number {
+  const plan = frozenPlan(state);
+  const isOpen = ({ status }: { status: string }) => status !== 'accepted' && status !== 'submit_unknown';
+  if (plan) return plan.jobs.filter(isOpen).length;
+  if (state.mode !== 'image') return state.count;
+  return chosenPoseSources(state).length * (isFolderBatch(state) ? state.folderPhotos.length : 1);
+}
+
+/** Poses have quotes of their own, but for the direct model, which has none. */
+export function usePosePrice(apiClient: ApiClient, state: PoseState): Price | undefined {
+  const source = useMemo(
+    () => ({
+      async quoteGeneration(request: unknown) {
+        const quote = await apiClient.quotePose(request as PoseQuoteRequest);
+        return { allowed: true, estimated_points: Number(quote.estimatedGenerationPoints) };
+      },
+      quoteGenerationV2: apiClient.quoteGenerationV2,
+    }),
+    [apiClient],
+  );
+  const { mode, conditionKind, ...draft } = modeDraft(state);
+  const { modelId, sizeTier, generationMode, aspectRatio } = frozenPlan(state) ?? draft;
+  const isDirect = modelId === DIRECT_POSE_MODEL;
+  const count = modelId && !isDirect ? pictureCount(state) : 0;
+  const price = usePrice(source, [
+    {
+      make: () => ({ mode, conditionKind, modelId, count: 1, sizeTier, generationMode, aspectRatio }),
+      count,
+    },
+  ]);
+  return isDirect ? { ...settledPrice, note: '按服务端报价' } : price;
+}
