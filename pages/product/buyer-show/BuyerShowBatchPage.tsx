@@ -117,7 +117,12 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
               />
             )}
             {isRunning ? (
-              <Button wide disabled={run === 'stopped'} onClick={() => batch.stop(context)}>
+              <Button
+                wide
+                disabled={run === 'stopped'}
+                // It takes the place of the retry, where the second click of a double click would stop the run.
+                onClick={({ detail }) => detail <= 1 && batch.stop(context)}
+              >
                 停止后续任务
               </Button>
             ) : (
