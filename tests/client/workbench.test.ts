@@ -108,9 +108,10 @@ test('every page opens in both markets', async () => {
 test('a page that this client lacks leads on to one that is', async () => {
   await openPage('动作迁移');
   await client.page.getByRole('heading', { name: '动作迁移' }).waitFor();
-  await client.page.getByRole('main').getByRole('button', { name: '图片生成' }).press('Enter');
-  await client.page.getByRole('textbox', { name: '生成提示词' }).waitFor();
-  // The button has gone with its page; the Tab key goes on in the new one.
+  await client.page.getByRole('main').getByRole('button', { name: '数字人口播' }).press('Enter');
+  await client.page.getByLabel('文案内容').waitFor();
+  // The button has gone with its page; the new one's heading has the focus.
+  await expect.poll(() => client.page.evaluate(() => document.activeElement?.textContent)).toBe('数字人口播');
   await client.page.keyboard.press('Tab');
   expect(await client.page.evaluate(() => document.activeElement?.closest('main') !== null)).toBe(true);
 });
