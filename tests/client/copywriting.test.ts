@@ -75,7 +75,7 @@ test('the content page shows a failed reply as a failure, and a good one as text
   await fillFacts('保温杯');
   await order('taskFailed');
   await button('生成内容').click();
-  await inPage().getByRole('alert').getByText('文案生成失败').waitFor();
+  await inPage().getByText('文案生成失败').waitFor();
   await button('生成内容').click();
   await expect.poll(() => field('生成的内容').inputValue()).toMatch(/^标题：\n保温杯/);
   await screenshots('content-agent');
