@@ -9,6 +9,7 @@ import type { TaskStatus } from '../../tasks/records/requestStage';
 import { sentBody } from '../../tasks/records/sentBody';
 import { aTask } from '../../tasks/testing/aTask';
 import type { SavedTemplate } from '../../templates/store/SavedTemplate';
+import { mergeEditableTemplateNotes } from '../../templates/store/templatePayload';
 import { type BatchForm, batchFileKey, newBatchForm, withFiles } from './BatchForm';
 import type { BatchKind } from './BatchKind';
 import { batchCompletionNotice, markBatchCompletionAcked } from './batchCompletion';
@@ -110,12 +111,10 @@ test('two equal scripts ask for two videos', () => {
 test.each(['image_gpt', 'image_nanoBanana2'])(
   "with %s, a template names each line's own product, and has its notes once",
   (imageModel) => {
-    const note = { '方案 1 补充要求': '面料要清楚', 'prompt_方案 1 补充要求': '面料要清楚' };
-    const payload = {
-      param_detail_product_hint_商品名称: '保温杯',
-      prompt_详情页方案1提示词: '首屏',
-      ...note,
-    };
+    const payload = mergeEditableTemplateNotes(
+      { param_detail_product_hint_商品名称: '保温杯', prompt_详情页方案1提示词: '首屏' },
+      ['面料要清楚'],
+    );
     const form = aForm('detail', [new File(['a'], '跑步鞋.jpg')], { imageModel });
     const templates = [template('夏', payload)];
     const [line] = planBatchLines(form, templates);

@@ -4,6 +4,7 @@ import {
   productMainPromptChunksFromValues,
   productPromptModeFromParams,
   promptTextFromPromptParams,
+  templateEditableNoteFields,
 } from '../../../contracts/legacy/formFields';
 import type { PlainRecord } from '../../../contracts/values/records';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
@@ -18,10 +19,11 @@ import type { BatchLine } from './planBatchLines';
 const MODEL_REFERENCE_SENTENCE =
   '已上传模特图作为人物参考：请以模特图中的人物为主要人物参考，保持人物脸型、发型、五官气质、身形比例、姿态方向和穿搭呈现，不要随机更换模特；商品细节仍以商品图为准，场景仅按场景图参考。';
 
-/** A note is also stored as a `prompt_` field, for forms that have it there. */
+/** A note is also stored under other names, for forms that have it there. */
 function templatePromptChunks(params: PlainRecord): string[] {
-  const isCopiedNote = (name: string) => name.startsWith('prompt_') && name.includes('补充要求');
-  const own = Object.fromEntries(Object.entries(params).filter(([name]) => !isCopiedNote(name)));
+  const notes = templateEditableNoteFields.map((name) => params[name]);
+  const isCopy = ([name, text]: [string, unknown]) => name.startsWith('prompt_') && notes.includes(text);
+  const own = Object.fromEntries(Object.entries(params).filter((field) => !isCopy(field)));
   return productMainPromptChunksFromValues(promptTextFromPromptParams(own), own);
 }
 

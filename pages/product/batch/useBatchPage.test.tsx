@@ -10,6 +10,8 @@ import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { imageCalls } from '../../tasks/testing/imageCalls';
+import { normalizeTemplateRecord } from '../../templates/store/SavedTemplate';
+import { writeSavedTemplates } from '../../templates/store/templateStore';
 import { withFiles } from './BatchForm';
 import { type BatchPageState, useBatchPage } from './useBatchPage';
 
@@ -90,4 +92,27 @@ test('after a restart, lines that were never sent are continued without their ph
   await pass(3_000);
   expect(api.submitGenerationV2).toHaveBeenCalledTimes(2);
   expect(page.startLabel).toBe('开始批量生成');
+});
+
+test('templates that arrive after a press do not make the same photos a new order', async () => {
+  const submitDetailGeneration = vi.fn(async () => ({ task_id: 'd1', status: 'running' }));
+  Object.assign(api, { submitDetailGeneration });
+  const arrive = (id: string) =>
+    use(() => {
+      const template = { id, name: id, workspace: '详情页生成', group: 'detail', payload: { prompt_1: id } };
+      writeSavedTemplates([normalizeTemplateRecord(template)].filter((known) => known !== undefined));
+    });
+  await use(() => page.changeImageModel('image_gpt'));
+  await choose(photos('杯'));
+  await use(() => void page.start());
+  await pass(3_000);
+  await arrive('夏');
+  expect(page.templates).toMatchObject({ all: [{ name: '夏' }], ticked: [] });
+  await use(() => void page.start());
+  await pass(3_000);
+  expect(submitDetailGeneration).toHaveBeenCalledTimes(1);
+  // The next order begins with an empty form.
+  await choose([]);
+  await arrive('冬');
+  expect(page.templates.ticked).toMatchObject([{ name: '冬' }]);
 });

@@ -65,7 +65,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   const [isStarting, press] = usePaidPress();
   const { kind, draft } = form;
 
-  const templates = useTickedTemplates(kind, businessMode);
+  const [hasBegun, setHasBegun] = useState(false);
+  const templates = useTickedTemplates(kind, businessMode, hasBegun && form.files.length > 0);
   const videoModels = useBatchVideoModels(apiClient, session.access_token, kind === 'video');
   const draftRevisionRef = useRef(0);
   const runner = useGenerationV2Workflow({
@@ -195,10 +196,12 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
         draft: { ...fresh.draft, outputDir: fresh.draft.outputDir || draft.outputDir },
       }));
       setSaveFolder('');
+      setHasBegun(false);
     },
     start: () =>
       press(async () => {
         setMessage(noMessage);
+        setHasBegun(true);
         try {
           if (left.length > 0) await runner.recoverPending(left.map(({ id }) => id));
           else await (isV2 ? startV2() : startLegacy());

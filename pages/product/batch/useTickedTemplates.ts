@@ -6,8 +6,11 @@ import { BATCH_TEMPLATE_CONCURRENCY, type BatchKind } from './BatchKind';
 
 export type TickedTemplates = ReturnType<typeof useTickedTemplates>;
 
-/** The templates of a kind. When the list changes and none of them is ticked, the first three are. */
-export function useTickedTemplates(kind: BatchKind, businessMode: BusinessMode) {
+/**
+ * The templates of a kind. When the list changes and none of them is ticked, the first three are; but not once an order
+ * has begun, since the next press would pay for its photos again.
+ */
+export function useTickedTemplates(kind: BatchKind, businessMode: BusinessMode, hasBegun: boolean) {
   const stored = useSavedTemplates();
   const all = useMemo(() => templatesForPage(kind, businessMode, stored), [kind, businessMode, stored]);
   // A reread of the same list must not tick again what the user has unticked: each tick is paid for.
@@ -18,7 +21,7 @@ export function useTickedTemplates(kind: BatchKind, businessMode: BusinessMode) 
     [all, choice],
   );
   if (choice.listKey !== listKey) {
-    const kept = ticked.length > 0 ? ticked : all.slice(0, BATCH_TEMPLATE_CONCURRENCY);
+    const kept = hasBegun || ticked.length > 0 ? ticked : all.slice(0, BATCH_TEMPLATE_CONCURRENCY);
     setChoice({ listKey, ids: kept.map(({ clientTemplateId }) => clientTemplateId) });
   }
   const tick = (id: string, isTicked: boolean) =>

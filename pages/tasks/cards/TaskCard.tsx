@@ -82,11 +82,6 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
           )
         )}
       </TaskCardMedia>
-      {!isWorkspace && step === 'done' && (
-        <div className={styles.whole}>
-          <TaskProgressBar completed />
-        </div>
-      )}
       {images.length > 1 && (
         <ul className={styles.strip} aria-label="本任务图片">
           {images.map((image, index) => (
@@ -106,6 +101,11 @@ function Card({ task, images, selected, calls, ...place }: TaskCardProps) {
             </li>
           ))}
         </ul>
+      )}
+      {!isWorkspace && step === 'done' && (
+        <div className={styles.whole}>
+          <TaskProgressBar completed />
+        </div>
       )}
       <TaskCardBody view={view} card={card} />
       {card.previewed !== null && (

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { useShown } from '../../base/shown';
+import { surroundings } from '../../base/surroundings';
 import type { SavedTemplate } from './SavedTemplate';
 import {
   loadSavedTemplates,
@@ -19,8 +20,9 @@ export function useSavedTemplates(): readonly SavedTemplate[] {
       refreshTemplateCacheFromDisk().then(read, () => {});
     };
     update();
-    addEventListener(TEMPLATE_STORE_CHANGE_EVENT, update);
-    return () => removeEventListener(TEMPLATE_STORE_CHANGE_EVENT, update);
+    const { events } = surroundings;
+    events.addEventListener(TEMPLATE_STORE_CHANGE_EVENT, update);
+    return () => events.removeEventListener(TEMPLATE_STORE_CHANGE_EVENT, update);
   }, [shown]);
   return templates;
 }
