@@ -10,7 +10,7 @@ import {
   vessa21NormalRequest,
   vessa25MultiImageRequest,
   vessa25NormalRequest,
-  vessa35QuoteRequest,
+  vessa35Request,
 } from './imageRequests';
 
 const URL_1 = 'https://cdn.example.com/1.png';
@@ -107,10 +107,10 @@ test('only Vessa2.1 chooses the ratio itself', () => {
   expect(() => vessa25MultiImageRequest(anInput({ aspectRatio: 'auto' }))).toThrow('请重新选择');
 });
 
-describe('vessa35QuoteRequest', () => {
+describe('vessa35Request', () => {
   test('names each reference by its id or its address', () => {
     const imageRefs = [{ asset_id: 'a1', url: URL_1 }, { image_id: 'i1' }, { url: URL_1 }];
-    expect(vessa35QuoteRequest(anInput({ imageRefs, outputCount: 4 }))).toEqual({
+    expect(vessa35Request(anInput({ imageRefs, outputCount: 4 }))).toEqual({
       model: 'image_gpt_2_5',
       business_mode: 'cross',
       workspace: 'poster',
@@ -129,10 +129,8 @@ describe('vessa35QuoteRequest', () => {
   });
 
   test('keeps the number of pictures for several, and refuses a ratio that the tier lacks', () => {
-    expect(
-      vessa35QuoteRequest({ ...anInput({ outputCount: 4 }), workspace: 'multi_image' }).output_count,
-    ).toBe(4);
-    expect(() => vessa35QuoteRequest(anInput({ aspectRatio: '1:3' }))).toThrow('请重新选择');
+    expect(vessa35Request({ ...anInput({ outputCount: 4 }), workspace: 'multi_image' }).output_count).toBe(4);
+    expect(() => vessa35Request(anInput({ aspectRatio: '1:3' }))).toThrow('请重新选择');
   });
 });
 

@@ -141,8 +141,8 @@ function generationModeFields({ urls, imageRefs = [] }: MultiImageInput): PlainR
   };
 }
 
-/** Vessa 3.5, which is only submitted after its price is confirmed: the body to quote. */
-export function vessa35QuoteRequest(input: MultiImageInput & { workspace?: string }): GenerationV2Body {
+/** Vessa 3.5: the body that is quoted and then, once its price is confirmed, submitted. */
+export function vessa35Request(input: MultiImageInput & { workspace?: string }): GenerationV2Body {
   const { aspectRatio: ratio, sizeTier: resolution, workspace = 'poster', urls, imageRefs = [] } = input;
   const selection = validateOrdinaryModelSelection('image_gpt_2_5', resolution, ratio);
   const references = imageRefs.length > 0 ? imageRefs : urls.map((url): Partial<ImageRef> => ({ url }));

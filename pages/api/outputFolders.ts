@@ -57,7 +57,7 @@ export function outputFolderForPage(page: string): string {
 }
 
 /** Joined the way the first part is written: "/…" is a path of macOS or Linux, everything else of Windows. */
-export function joinWindowsPath(...parts: readonly string[]): string {
+export function joinPath(...parts: readonly string[]): string {
   const separator = parts[0]?.startsWith('/') ? '/' : '\\';
   const inner = (part: string, index: number) => (index > 0 ? part.replace(/^[\\/]+/, '') : part);
   const path = parts
@@ -74,7 +74,7 @@ export function defaultOutputDir(
   root = rememberedDefaultOutputRoot(),
 ): string {
   const modeFolder = businessMode === 'crossBorder' ? 'cross_border' : 'domestic';
-  return root && joinWindowsPath(root, modeFolder, outputFolderForPage(page));
+  return root && joinPath(root, modeFolder, outputFolderForPage(page));
 }
 
 const outputDirKey = (page: string, businessMode: BusinessMode): string => `${businessMode}:${page}`;

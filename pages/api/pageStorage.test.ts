@@ -6,7 +6,7 @@ import {
   defaultOutputDir,
   defaultOutputRootChangeEvent,
   initialOutputDir,
-  joinWindowsPath,
+  joinPath,
   rememberDefaultOutputRoot,
   rememberedOutputDir,
   rememberOutputDir,
@@ -55,7 +55,7 @@ test.each([
   [['\\\\nas\\share', 'a'], '\\\\nas\\share\\a'],
   [['/home/me/图片/', '/a', 'b'], '/home/me/图片/a/b'],
 ])('%j is joined to %s', (parts, path) => {
-  expect(joinWindowsPath(...parts)).toBe(path);
+  expect(joinPath(...parts)).toBe(path);
 });
 
 test('a chosen folder counts until another root is chosen', () => {

@@ -4,7 +4,7 @@ import {
   nanoMultiImageRequest,
   vessa21MultiImageRequest,
   vessa25MultiImageRequest,
-  vessa35QuoteRequest,
+  vessa35Request,
 } from '../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { ImageModelId } from '../../contracts/values/imageModels';
@@ -25,7 +25,7 @@ export function ordinaryImageRequest(model: ImageModelId, input: SingleImageInpu
   // Each builder reads only one of the two prompt fields.
   const request = { ...input, outputCount: 1, userRequirements: input.prompt };
   if (model === 'image_gpt_2_5')
-    return { submitMethod: 'generation-v2', payload: { ...vessa35QuoteRequest(request) } };
+    return { submitMethod: 'generation-v2', payload: { ...vessa35Request(request) } };
   const payload = (LEGACY_BUILDERS[model] ?? nanoMultiImageRequest)(request);
   // Without a ratio the size is a tier, which Vessa 3.0 would get as a square.
   const isTier = model === 'image_gpt' && input.aspectRatio === 'auto';

@@ -4,11 +4,11 @@ import {
   type MultiImageInput,
   vessa21MultiImageRequest,
   vessa25MultiImageRequest,
-  vessa35QuoteRequest,
+  vessa35Request,
 } from '../../../contracts/legacy/imageRequests';
 import { hasBlankOrBackslash, hasLogin, parseWebAddress } from '../../../contracts/values/addresses';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
-import { joinWindowsPath } from '../../api/outputFolders';
+import { joinPath } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import type { AgentConversation, AgentImageAction, AgentImageRun } from '../conversation/AgentConversation';
@@ -22,7 +22,7 @@ export interface RunOwner {
 
 function buildAgentImageSubmit(model: string, input: MultiImageInput): RegenerateRequest {
   if (model === 'image_gpt_2_5') {
-    const payload = { ...vessa35QuoteRequest({ ...input, workspace: 'multi_image' }) };
+    const payload = { ...vessa35Request({ ...input, workspace: 'multi_image' }) };
     return { submitMethod: 'generation-v2', payload };
   }
   const submitMethod = 'generation';
@@ -52,7 +52,7 @@ export function planAgentImageRun(
   const { model, prompt, ratio, resolution, count } = action;
   const urls = action.asset_ids.map((assetId) => referenceUrl(assetId, conversation));
   if (!root.trim()) throw new UserRefusal('请先设置图片输出目录');
-  const outputDir = joinWindowsPath(root.trim(), `Agent-${id}`);
+  const outputDir = joinPath(root.trim(), `Agent-${id}`);
   const createdAt = isoNow();
   const regenerateRequest = buildAgentImageSubmit(model, {
     businessMode,

@@ -4,7 +4,7 @@ import {
   renumberReferences,
 } from '../../../contracts/ecommerce-set/setReferences';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
-import { buildMultiImageRequest, vessa35QuoteRequest } from '../../../contracts/legacy/imageRequests';
+import { buildMultiImageRequest, vessa35Request } from '../../../contracts/legacy/imageRequests';
 import { asPlainObject } from '../../../contracts/values/records';
 import type { RegenerateRequest } from '../../tasks/records/GenerationTask';
 import type { SetDesignerState } from '../state/SetDesignerState';
@@ -46,7 +46,7 @@ export function setImageRequest(
     clientRequestId,
   };
   if (model === 'image_gpt_2_5') {
-    const payload = vessa35QuoteRequest({ ...input, urls: [], imageRefs: references.map(v2Reference) });
+    const payload = vessa35Request({ ...input, urls: [], imageRefs: references.map(v2Reference) });
     return { submitMethod: 'generation-v2', payload: { ...payload } };
   }
   const body = buildMultiImageRequest({

@@ -6,7 +6,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import {
   defaultOutputDir,
   initialOutputDir,
-  joinWindowsPath,
+  joinPath,
   outputFolderRefusal,
   rememberedDefaultOutputRoot,
   rememberedOutputDirs,
@@ -89,7 +89,7 @@ export async function historyRecordOutputDir(
     const segments = pathSegments(root);
     const isInside =
       segments.length > 0 && segments.every((name, index) => fold(name) === fold(wanted[index]));
-    if (isInside) return joinWindowsPath(root, ...wanted.slice(segments.length));
+    if (isInside) return joinPath(root, ...wanted.slice(segments.length));
   }
   return initialOutputDir(page, businessMode) || defaultOutputDir(page, businessMode, defaultRoot);
 }

@@ -3,7 +3,7 @@ import {
   type MultiImageInput,
   vessa21MultiImageRequest,
   vessa25MultiImageRequest,
-  vessa35QuoteRequest,
+  vessa35Request,
 } from '../../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PlainRecord } from '../../../contracts/values/records';
@@ -45,7 +45,7 @@ export function imageRequest(
     clientRequestId,
   };
   if (model !== 'image_gpt_2_5') return { submitMethod: 'generation', payload: legacyBody(model, input) };
-  const body = vessa35QuoteRequest({ ...input, workspace: 'multi_image' });
+  const body = vessa35Request({ ...input, workspace: 'multi_image' });
   return { submitMethod: 'generation-v2', payload: { ...body } };
 }
 

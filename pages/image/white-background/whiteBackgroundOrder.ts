@@ -1,7 +1,7 @@
 import {
   buildMultiImageRequest,
   type MultiImageInput,
-  vessa35QuoteRequest,
+  vessa35Request,
 } from '../../../contracts/legacy/imageRequests';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import {
@@ -70,7 +70,7 @@ export function whiteRequest(
     clientRequestId,
   };
   if (model === 'image_gpt_2_5') {
-    const body = vessa35QuoteRequest({ ...input, workspace: 'white_bg' });
+    const body = vessa35Request({ ...input, workspace: 'white_bg' });
     return { submitMethod: 'generation-v2', payload: { ...body } };
   }
   const modelFamily = model === 'image_gpt' ? 'gpt' : 'nano';

@@ -5,7 +5,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import type { AccountSession } from '../../api/AccountSession';
-import { joinWindowsPath } from '../../api/outputFolders';
+import { joinPath } from '../../api/outputFolders';
 import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
@@ -309,7 +309,7 @@ export class BuyerShowBatch {
           page: 'buyer_show_batch',
           businessMode,
           session: context.session,
-          outputDir: joinWindowsPath(options.outputDir.trim(), batchFolder),
+          outputDir: joinPath(options.outputDir.trim(), batchFolder),
           subDir: `${twoDigits(index + 1)}_${name}`,
           productName: row.productName,
           category: row.category,
