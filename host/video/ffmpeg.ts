@@ -36,7 +36,8 @@ interface MediaTracks {
 
 /** Reads a file given by its absolute path. */
 export async function probeTracks(path: string, timeoutMs = 30_000): Promise<MediaTracks> {
-  const options = ['-v', 'error', '-format_whitelist', CONTAINERS, '-show_streams', '-show_format'];
+  const shown = ['-show_streams', '-show_format', '-show_data_hash', 'md5'];
+  const options = ['-v', 'error', '-format_whitelist', CONTAINERS, ...shown];
   const report = asPlainObject(
     JSON.parse(await execFileText('ffprobe', [...options, '-of', 'json', '-i', path], timeoutMs)),
   );

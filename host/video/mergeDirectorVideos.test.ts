@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testHost } from '../bridge/testing/testHost';
-import { probeTracks } from './ffmpeg';
+import { execFileText, probeTracks } from './ffmpeg';
 import { mergeDirectorVideos } from './mergeDirectorVideos';
 import { writeClip } from './testing/writeClip';
 
@@ -41,4 +41,21 @@ test.each([
   const projectDir = join(host.userData, 'project');
   await expect(mergeDirectorVideos(host, { projectDir, videos })).rejects.toThrow(message);
   expect(readdirSync(join(projectDir, '成片'))).toEqual([]);
+});
+
+test.each([
+  [['libx265', '-x265-params', 'log-level=none'], ['-preset', 'ultrafast'], true],
+  [['mpeg4'], ['-mpeg_quant', '1'], false],
+])('clips of %j with other headers are joined whole or refused', async (codec, other, canJoin) => {
+  const host = testHost();
+  const path = (name: string) => join(host.userData, name);
+  writeClip(path('a.mp4'), undefined, undefined, ['-c:v', ...codec]);
+  writeClip(path('b.mp4'), undefined, undefined, ['-c:v', ...codec, ...other]);
+  const videos = ['a.mp4', 'b.mp4'].map((name) => ({ path: path(name) }));
+  const merged = mergeDirectorVideos(host, { projectDir: path('project'), videos });
+  if (!canJoin) return expect(merged).rejects.toThrow('编码不一致，请重新生成或替换：b.mp4');
+  const { outputPath } = await merged;
+  expect(
+    await execFileText('ffmpeg', ['-v', 'error', '-xerror', '-i', outputPath, '-f', 'null', '-'], 60_000),
+  ).toBe('');
 });

@@ -5,7 +5,7 @@ import type {
   DirectorMergeResult,
   DirectorVideoProbe,
 } from '../../contracts/bridge/videoChannels';
-import { recordsIn } from '../../contracts/values/records';
+import { type PlainRecord, recordsIn } from '../../contracts/values/records';
 import { safeFilePart } from '../../contracts/values/safeFilePart';
 import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
@@ -18,7 +18,7 @@ import { defaultDirectorProjectRoot, ensureDirectorProjectFolders } from './save
 
 interface ShotVideo {
   probe: DirectorVideoProbe;
-  /** Codec and pixel format. */
+  /** What pictures must have in common to be read as one track. */
   picture: string;
   /** Codec, sample rate and channels; empty for a silent clip. */
   sound: string;
@@ -61,9 +61,16 @@ async function probeShot(path: string): Promise<ShotVideo> {
     throw new Error(`无法读取视频参数：${basename(path)}`);
   return {
     probe: { path, width, height, fps: String(Number(fps.toFixed(3))), duration },
-    picture: `${video.codec_name} ${video.pix_fmt}`,
+    picture: pictureFormat(video),
     sound: audio ? `${audio.codec_name} ${audio.sample_rate} ${audio.channels}` : '',
   };
+}
+
+/** Clips in MPEG-4 must have the same header, which can't be repeated within the pictures. */
+function pictureFormat({ codec_name, pix_fmt, extradata_hash, side_data_list }: PlainRecord): string {
+  const header = codec_name === 'mpeg4' ? extradata_hash : '';
+  const turned = recordsIn(side_data_list).find(({ rotation }) => rotation)?.rotation;
+  return [codec_name, pix_fmt, header, turned].join(' ');
 }
 
 function assertCompatible([first, ...others]: ShotVideo[]): void {
@@ -80,6 +87,7 @@ function assertCompatible([first, ...others]: ShotVideo[]): void {
 async function joinShots(shots: ShotVideo[], folder: string): Promise<string> {
   const sounds = new Set(shots.map(({ sound }) => sound));
   const isAlike = sounds.size === 1;
+  const { own, joined: joinedAs } = headerOptions(shots);
   const parts: string[] = [];
   for (const [index, { probe }] of shots.entries()) {
     const part = join(folder, `${index}.mp4`);
@@ -89,10 +97,8 @@ async function joinShots(shots: ShotVideo[], folder: string): Promise<string> {
       '-i',
       probe.path,
       ...sound,
-      '-map',
-      '0:v:0',
-      '-video_track_timescale',
-      '90000',
+      ...['-map', '0:v:0', '-video_track_timescale', '90000'],
+      ...own,
       part,
     ]).catch((cause) => {
       throw new Error(`分镜视频无法合并，请重新生成或替换：${basename(probe.path)}`, { cause });
@@ -102,9 +108,15 @@ async function joinShots(shots: ShotVideo[], folder: string): Promise<string> {
   const list = join(folder, 'list.txt');
   await replaceFile(list, parts.map(concatLine).join('\n'));
   const joined = join(folder, 'joined.mp4');
-  await ffmpeg(['-f', 'concat', '-safe', '0', '-i', list, '-c', 'copy', joined]);
+  await ffmpeg(['-f', 'concat', '-safe', '0', '-i', list, '-c', 'copy', ...joinedAs, joined]);
   return joined;
 }
+
+/** A joined file has only the first clip's header. FFmpeg repeats that of H.264 within the pictures by itself. */
+const headerOptions = ([first]: ShotVideo[]) =>
+  first?.picture.startsWith('hevc')
+    ? { own: ['-bsf:v', 'hevc_mp4toannexb', '-tag:v', 'hev1'], joined: ['-tag:v', 'hvc1'] }
+    : { own: [], joined: [] };
 
 /** Options that give a clip a stereo track of one format, a silent one if it has none. */
 const evenSound = (isSilent: boolean): string[] => [
