@@ -7,7 +7,7 @@ import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
-import { EVENT_TONES } from '../../tasks/generation-v2/messageTones';
+import { eventTone } from '../../tasks/generation-v2/messageTones';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
@@ -45,7 +45,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       // Whatever the notice said about reconnecting is over.
       if (notices.getState().tone === 'working') tell(task.message ?? '', 'working');
     } else if (state !== 'awaiting_confirmation') {
-      tell(message || task.message || '正在恢复连接', EVENT_TONES[state]);
+      tell(message || task.message || '正在恢复连接', eventTone(event));
     }
   }
 

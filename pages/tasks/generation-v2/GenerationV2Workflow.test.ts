@@ -167,7 +167,7 @@ test('a lookup reply delayed by sleep does not prove that the request is missing
   await seconds(1);
   expect(loadGenerationTasks()).toMatchObject([{ message: '原请求仍在受理中，稍后自动查询；不会重复提交' }]);
   await seconds(60);
-  expect(loadGenerationTasks()).toMatchObject([{ message: '暂未查到原请求，稍后自动查询；不会重复提交' }]);
+  expect(loadGenerationTasks()).toMatchObject([{ message: '服务端没有收到原请求，未扣点；可以重新生成' }]);
 });
 
 test.each([

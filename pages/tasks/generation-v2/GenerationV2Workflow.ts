@@ -31,7 +31,7 @@ import type { ImageCalls, ImageRequestContext, ImageRequestTexts } from './Image
 import { ImageRequestFollower, type StepOutcome } from './ImageRequestFollower';
 import { ImageRequestList } from './ImageRequestList';
 import { capabilityWorkflowOf, type ImageWorkflow } from './imageWorkflows';
-import { EVENT_TONES, resultTone } from './messageTones';
+import { eventTone, resultTone } from './messageTones';
 import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
 import { ResultPreview } from './ResultPreview';
 import { saveFinishedTask } from './saveFinishedTask';
@@ -447,7 +447,9 @@ export class GenerationV2Workflow {
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && !isAt(task, 'unsaved')) announceQuotaChange();
     if (message)
-      this.change({ message: { text: message, tone: EVENT_TONES[state], reason, isAnnounced: true } });
+      this.change({
+        message: { text: message, tone: eventTone({ state, task }), reason, isAnnounced: true },
+      });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
     return event;

@@ -233,7 +233,7 @@ test('a request that may still be in flight is not reported missing', async () =
   }
   expect(messages).toEqual([
     '原请求仍在受理中，稍后自动查询；不会重复提交',
-    '暂未查到原请求，稍后自动查询；不会重复提交',
+    '服务端没有收到原请求，未扣点；可以重新生成',
   ]);
 });
 

@@ -3,8 +3,7 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { isAt, isPartlyMade } from '../records/requestStage';
 import type { TaskLifecycleEvent } from './TaskLifecycleEvent';
 
-/** The tone of the message that comes with an event. */
-export const EVENT_TONES: Readonly<Record<TaskLifecycleEvent['state'], Tone>> = {
+const EVENT_TONES: Readonly<Record<TaskLifecycleEvent['state'], Tone>> = {
   awaiting_confirmation: 'error',
   quote_changed: 'warning',
   unknown: 'working',
@@ -15,6 +14,10 @@ export const EVENT_TONES: Readonly<Record<TaskLifecycleEvent['state'], Tone>> = 
   terminal_failed: 'error',
   storage_blocked: 'error',
 };
+
+/** The tone of the message that comes with an event. */
+export const eventTone = ({ state, task }: Pick<TaskLifecycleEvent, 'state' | 'task'>): Tone =>
+  isAt(task, 'missing') ? 'warning' : EVENT_TONES[state];
 
 /** The tone of a task's own message once its results have arrived. */
 export function resultTone(task: GenerationTask): Tone {

@@ -2,7 +2,7 @@ import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
-import { isAt, REQUEST_NOT_FOUND } from '../records/requestStage';
+import { isAt } from '../records/requestStage';
 import { applyTaskReceipt, reportEnd, settledEnd } from './applyTaskReceipt';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { lookupAnswer } from './lookupAnswer';
@@ -66,6 +66,8 @@ const LONGEST_JOURNEY_MS = 180_000;
 /** A missing request is looked up for this long, in case that the service lists it late. */
 const GIVEN_UP_AFTER_MS = 60 * 60_000;
 
+const NEVER_ARRIVED = '服务端没有收到原请求，未扣点；可以重新生成';
+
 /** Key in `details` for a request that `stageOf` calls missing. */
 const EVIDENCE = 'legacyLookupEvidence';
 
@@ -80,15 +82,12 @@ function noteMissing(
   // The clock was set back: the wait restarts.
   if (Date.parse(updatedAt) > surroundings.now()) list.update(id, {});
   if (details?.[EVIDENCE]) {
-    if (waited < GIVEN_UP_AFTER_MS) return report('unknown', entry, REQUEST_NOT_FOUND);
-    return dismiss(
-      context,
-      list.update(id, { ...REFUSED, message: '服务端没有收到原请求，未扣点；可以重新生成' }),
-    );
+    if (waited < GIVEN_UP_AFTER_MS) return report('unknown', entry, NEVER_ARRIVED);
+    return dismiss(context, list.update(id, { ...REFUSED, message: NEVER_ARRIVED }));
   }
   if (waited < LONGEST_JOURNEY_MS) return report('unknown', recovering(entry), LOOKUP_WORDS.accepting);
   const missing = { ...recovering(entry), details: { ...details, [EVIDENCE]: 'not_found' } };
-  return report('unknown', list.update(id, missing), REQUEST_NOT_FOUND);
+  return report('unknown', list.update(id, missing), NEVER_ARRIVED);
 }
 
 /** A client that was closed while it sent the request has left another status. */

@@ -111,7 +111,7 @@ function stageOfWord(word: string): RequestStage {
   return isTaskDone(word) ? 'saved' : 'running';
 }
 
-/** The message of a request that was not found. Earlier versions stored nothing else about it. */
+/** Earlier versions stored nothing else about a request that was not found. */
 export const REQUEST_NOT_FOUND = '暂未查到原请求，稍后自动查询；不会重复提交';
 
 const isMissing = ({ generationSubmissionState: state, message, details }: GenerationTask): boolean =>
