@@ -43,7 +43,9 @@ const SHARED: readonly PageKey[] = ['multi_image', 'detail', 'product', 'content
 export function workPage(names: readonly string[]): PageKey | undefined {
   const keys = names.map(normalizeTaskKey);
   const pages = keys.flatMap((key) => WORDS.find(([words]) => words.test(key))?.[1] ?? []);
-  return pages.find((page) => !SHARED.includes(page)) ?? pages[0];
+  const page = pages.find((each) => !SHARED.includes(each)) ?? pages[0];
+  // Both kinds of batch have the same page in a task's record, and in the id of what is made again.
+  return page === 'batch' && pages.includes('video') ? 'videoBatch' : page;
 }
 
 /** What the navigation of this market calls the page. */

@@ -64,7 +64,7 @@ test('photos times templates reach their folders across a lost reply and a kill 
   await order('replyLost');
   await order('pointsRefused', { skip: 5 });
   await button('开始批量生成').dblclick();
-  await inPage('td').getByText('提交失败').waitFor(patiently);
+  await inPage('td').getByText('生成失败').waitFor(patiently);
   await button('开始批量生成').waitFor(patiently);
   await screenshots('detail-running');
   await expect.poll(() => savedFiles().length, { ...patiently, interval: 5 }).toBeGreaterThan(0);

@@ -9,7 +9,7 @@ import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks
 import type { WorkflowState } from '../../tasks/generation-v2/WorkflowState';
 import { followLegacyPageTask, type LegacyPageApi } from '../../tasks/legacy/legacyPageRequest';
 import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
-import type { LegacyPageOutcome } from '../../tasks/legacy/settleLegacyTask';
+import { type LegacyPageOutcome, refusalOfAll } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
 import { whileOrdered } from '../../tasks/records/orderedPictures';
@@ -135,11 +135,7 @@ export class PictureBatch<Source> {
   }
 
   private async sendLegacy(sources: Source[], { legacy }: BatchRoutes<Source>): Promise<void> {
-    const answers = await legacy(sources);
-    const refused = answers.filter(({ step }) => step === 'failed');
-    const [first] = refused;
-    // One refused picture among others is reported by its own card.
-    if (first && refused.length === answers.length)
-      this.tell({ text: first.message, tone: 'error', reason: first.reason, isAnnounced: true });
+    const refusal = refusalOfAll(await legacy(sources));
+    if (refusal.text) this.tell(refusal);
   }
 }

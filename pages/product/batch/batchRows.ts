@@ -21,8 +21,12 @@ export interface BatchRow {
   line?: BatchLine;
 }
 
-/** Where the table has a word of its own for a stored status. */
-const ROW_WORDS: { readonly [status: string]: string } = { 上传素材: '上传中' };
+/** The steps before the service has a line; all other words are those of the cards. */
+const ROW_WORDS: { readonly [status: string]: string } = {
+  等待创建: '等待创建',
+  上传素材: '上传中',
+  创建任务: '创建任务',
+};
 
 const VESSA_35_RULE = '一张母图分成 9 张';
 
@@ -31,8 +35,7 @@ function statusText(task: GenerationTask, step: CardStep, word: string): string 
   const saved = paths.filter(Boolean).length;
   if (saved > 0 && step === 'done') return `已保存 ${saved} 个结果`;
   if (saved > 0 && step === 'unsaved') return `保存失败 ${saved}/${paths.length}`;
-  const { status = '' } = task;
-  return ROW_WORDS[status] ?? (status || word);
+  return ROW_WORDS[task.status ?? ''] ?? word;
 }
 
 /** `line` is the form's, when it still has it. */

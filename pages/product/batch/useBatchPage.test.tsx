@@ -9,7 +9,7 @@ import { beginAccountScope } from '../../base/accountScope';
 import { surroundings } from '../../base/surroundings';
 import { wait } from '../../base/wait';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
-import { imageCalls } from '../../tasks/testing/imageCalls';
+import { aReceipt, imageCalls } from '../../tasks/testing/imageCalls';
 import { normalizeTemplateRecord } from '../../templates/store/SavedTemplate';
 import { writeSavedTemplates } from '../../templates/store/templateStore';
 import { withFiles } from './BatchForm';
@@ -115,4 +115,21 @@ test('templates that arrive after a press do not make the same photos a new orde
   await choose([]);
   await arrive('冬');
   expect(page.templates.ticked).toMatchObject([{ name: '冬' }]);
+});
+
+test('when none of the lines is made, the page says why, as its rows do', async () => {
+  const end = { status: 'failed', terminal: true, charged_points: 0, data: { status: 3 } };
+  api.queryTask.mockImplementation(async (taskId) => aReceipt(taskId.slice(3), end));
+  await choose(photos('杯', '壶'));
+  await use(() => void page.start());
+  await pass(10_000);
+  expect(page).toMatchObject({ isBusy: false, message: { text: '服务端已明确生成失败', tone: 'error' } });
+
+  const refuse = vi.fn().mockRejectedValue(new ApiRequestError(402, { detail: '余额不足' }));
+  Object.assign(api, { submitDetailGeneration: refuse });
+  await use(() => page.changeImageModel('image_gpt'));
+  await use(() => void page.start());
+  await pass(3_000);
+  const row = { status: '生成失败', reason: 'points' };
+  expect(page).toMatchObject({ message: { reason: 'points' }, table: { rows: [row, row] } });
 });

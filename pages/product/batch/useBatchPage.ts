@@ -9,6 +9,7 @@ import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
+import { refusalOfAll } from '../../tasks/legacy/settleLegacyTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { ANY_FILE } from '../../tasks/records/requestKey';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -151,10 +152,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     const run = startBatchRun(apiClient, session, form, used, askedLines(asked));
     setSaveFolder(run.outputDir);
     changeDraft({ outputDir: run.outputDir });
-    const outcomes = await run.submitted;
-    if (outcomes.every(({ step }) => step === 'failed')) {
-      setMessage({ text: '没有线路创建成功，请查看任务列表', tone: 'error' });
-    }
+    setMessage(refusalOfAll(await run.submitted));
   }
 
   const { left } = plan;

@@ -67,7 +67,8 @@ function taskPointsText(task: PlainRecord): string {
       : `${formatExactPoints(chargedPoints)} 点`;
   }
   if (!hasPointValue(estimatedPoints)) return '-';
-  const isVideo = workPage([page, workspace].map(contentFieldText)) === 'video';
+  const work = workPage([page, workspace].map(contentFieldText));
+  const isVideo = work === 'video' || work === 'videoBatch';
   const format = isVideo ? formatVideoEstimatedPoints : formatExactPoints;
   return `${format(estimatedPoints)} 点`;
 }

@@ -394,8 +394,10 @@ export class GenerationV2Workflow {
         return review;
       }
       await this.send(coordinator, review);
-      if (failure)
-        throw new UserRefusal(`${review.failures.length} 张未提交：${failureMessage(failure.error).text}`);
+      if (failure) {
+        const { text, reason } = failureMessage(failure.error);
+        throw new UserRefusal(`${review.failures.length} 张未提交：${text}`, { reason });
+      }
       return undefined;
     };
     return this.operate('preparing', () =>

@@ -1,7 +1,7 @@
 import { surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { type PictureState, pictureStates } from '../records/pictureState';
-import { isUnsent, type PendingImageRequest } from './PendingImageRequest';
+import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
 
 /** What a press of a form with several pictures asks for. */
 export interface OrderPlan {
@@ -29,7 +29,9 @@ export const allRequests = (
 ): GenerationTask[] => {
   const journalled = new Set(journal.map(({ id }) => id));
   return [
-    ...journal.map((entry): GenerationTask => (isUnsent(entry) ? { ...entry, status: '待确认报价' } : entry)),
+    ...journal.map(
+      (entry): GenerationTask => (isUnsent(entry) ? { ...asWaiting(entry), status: '待确认报价' } : entry),
+    ),
     ...cards.filter(({ id }) => !journalled.has(id)),
   ];
 };

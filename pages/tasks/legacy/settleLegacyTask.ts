@@ -7,7 +7,7 @@ import { formatExactPoints, parsePointNumber } from '../../../contracts/values/p
 import { asPlainObject, type PlainRecord, record } from '../../../contracts/values/records';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse } from '../../api/taskReply';
-import type { MessageReason } from '../../ui/Tone';
+import { type Message, type MessageReason, noMessage } from '../../ui/Tone';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from '../records/GenerationTask';
 import { asRecorded } from '../records/recordMessage';
 import { stageOf } from '../records/requestStage';
@@ -36,6 +36,13 @@ export interface LegacyPageOutcome {
   message: string;
   /** Of the message. */
   reason?: MessageReason;
+}
+
+/** Why a press has sent nothing. One refused request among others is reported by its own card. */
+export function refusalOfAll(outcomes: readonly LegacyPageOutcome[]): Message {
+  const [first] = outcomes;
+  if (!first || outcomes.some(({ step }) => step !== 'failed')) return noMessage;
+  return { text: first.message, tone: 'error', reason: first.reason, isAnnounced: true };
 }
 
 export interface SettleOptions {

@@ -13,6 +13,7 @@ test.each([
   [{ task_kind: 'pose', client_request_id: 'pose:1' }, '模特换姿'],
   [{ client_request_id: 'outfit-pair-1766800000000-1a2b3c4d', workspace: 'poster' }, '批量换装'],
   [{ task_type: 'video', business_mode: 'cross' }, '跨境视频'],
+  [{ client_request_id: 'batch-replay-1766800000000-1a2b3c4d', workspace: 'video' }, '国内视频批量'],
   [{ workspace: '自定义' }, '自定义'],
   [{}, '生成任务'],
 ])('the record %o is named %s', (record, label) => expect(recordKindLabel(record)).toBe(label));

@@ -1,7 +1,7 @@
 import { type BusinessMode, clientBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
 import { localDateTimeText } from '../../../contracts/values/stamps';
-import { pageLabel, workLabel, workPage } from '../../../contracts/values/workNames';
+import { pageLabel, workLabel } from '../../../contracts/values/workNames';
 import type { GenerationTask } from './GenerationTask';
 
 const IMAGE_SET = '商品套图';
@@ -28,9 +28,9 @@ export const recordKindLabel = (record: unknown, businessMode: BusinessMode = 'd
   );
 
 export function taskKindLabel({ page, workspace, businessMode }: GenerationTask): string {
-  if (!page) return workLabel([workspace], businessMode);
-  const isVideoBatch = page === 'batch' && workPage([workspace]) === 'video';
-  return pageLabel(isVideoBatch ? 'videoBatch' : page, businessMode);
+  return page && page !== 'batch'
+    ? pageLabel(page, businessMode)
+    : workLabel([page ?? '', workspace], businessMode);
 }
 
 /** When a record was charged, else created or updated. */
