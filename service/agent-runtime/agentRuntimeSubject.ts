@@ -107,7 +107,7 @@ const route = (method: Route['method'], path: string, handle: (call: SignedInCal
   handle,
 });
 
-/** Read by the routes themselves: `streamCut` and `streamGap` take an event count, `localStep` a skill. */
+/** Read by the routes themselves: `localStep` takes a skill, the others an event count. */
 const onMessages: Scenario = { on: { path: /^\/client\/agent\/conversations\/[^/]+\/messages$/ } };
 
 export const agentRuntimeSubject: Subject = {
@@ -151,5 +151,10 @@ export const agentRuntimeSubject: Subject = {
     route('POST', 'runs/:id/claim', claimRun),
     route('POST', 'runs/:id/complete', completeRun),
   ],
-  scenarios: { streamCut: onMessages, streamGap: onMessages, localStep: onMessages },
+  scenarios: {
+    streamCut: onMessages,
+    streamGap: onMessages,
+    streamSilent: onMessages,
+    localStep: onMessages,
+  },
 };

@@ -10,15 +10,17 @@ export function streamTurn(call: Call, turn: Turn, afterSeq: number): typeof alr
     return value === null ? Infinity : Number(value) || 3;
   };
   const [cutAfter, skippedSeq] = [ordered('streamCut'), ordered('streamGap')];
+  const silentAfter = ordered('streamSilent');
   const body = new PassThrough();
   let next = afterSeq;
 
   function flush(): void {
-    const last = Math.min(turn.events.length, afterSeq + cutAfter);
+    const last = Math.min(turn.events.length, afterSeq + Math.min(cutAfter, silentAfter));
     for (const event of turn.events.slice(next, last)) {
       if (event.seq !== skippedSeq) body.write(`event: ${event.event}\ndata: ${JSON.stringify(event)}\n\n`);
     }
     next = Math.max(next, last);
+    if (next - afterSeq >= silentAfter) return;
     if (!turn.hasEnded && next - afterSeq < cutAfter) return;
     turn.changes.off('change', flush);
     call.entry.outcome = 'answered';

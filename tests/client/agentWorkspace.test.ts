@@ -60,7 +60,7 @@ beforeEach(async () => {
   await inPage('nav button').nth(before).waitFor();
 });
 
-test('a reply streams in with pictures, and ends up whole after a cut stream and a skipped event', async () => {
+test('a reply streams in with pictures, and ends up whole after a cut stream, a skipped event and a silent stream', async () => {
   await screenshots('welcome');
   await addFile('mug.jpg');
   await say('给这只杯子出 4 张 <b>海报</b>');
@@ -85,7 +85,7 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
   expect(await axeViolations()).toEqual([]);
   expect(await unreachableControls()).toEqual([]);
 
-  for (const [index, scenario] of ['streamCut', 'streamGap'].entries()) {
+  for (const [index, scenario] of ['streamCut', 'streamGap', 'streamSilent'].entries()) {
     await order(scenario, { value: 3 });
     await say(`这只杯子再来一版 ${scenario}`);
     await picture(5 + index).waitFor();
@@ -97,8 +97,8 @@ test('a reply streams in with pictures, and ends up whole after a cut stream and
   expect(await inPage('[role=alert]').allTextContents()).toEqual(
     expect.not.arrayContaining([expect.stringMatching(/./)]),
   );
-  expect(await submissions(client, '这只杯子')).toEqual([PAID_ONCE, PAID_ONCE, PAID_ONCE]);
-  await expect.poll(() => savedFiles(/Agent_.*\.\w+$/)).toHaveLength(6);
+  expect(await submissions(client, '这只杯子')).toEqual(Array(4).fill(PAID_ONCE));
+  await expect.poll(() => savedFiles(/Agent_.*\.\w+$/)).toHaveLength(7);
 });
 
 test('after a lost reply the turn is found, and its text is not left in the box to be sent again', async () => {

@@ -71,8 +71,7 @@ export class TaskSubmitter {
         }
         pendingJournal.put(entry, scope);
       } catch (error) {
-        const said = failureMessage(error);
-        return kind === 'tts' ? { ...said, text: '本地任务记录需修复，已保留原记录，本次未提交。' } : said;
+        return failureMessage(error);
       }
       try {
         onAccepted(await this.send(entry), request);

@@ -37,7 +37,7 @@ export const pendingJournal = createJournal<DigitalHumanPendingEntry>({
     Number.isFinite(createdAt),
   limit: { characters: 400_000 },
   messages: {
-    unreadable: '本地任务记录损坏，已保留原记录；为避免重复扣点，本次未提交。',
+    unreadable: '本地任务记录需修复，已保留原记录，本次未提交。',
     full: '本地任务记录无法保存，本次未提交。',
     notSaved: '本地任务记录未保存，本次未提交。',
     accountSwitched: '请先登录后再提交任务',

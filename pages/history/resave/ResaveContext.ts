@@ -48,10 +48,11 @@ export const saveNotice = (outcome: ShownSaveOutcome): Message => ({
   tone: outcome.complete ? 'success' : 'error',
 });
 
-export const restoreNotice = (isComplete: boolean): Message =>
+/** `failure` says what is missing, and why. */
+export const restoreNotice = (isComplete: boolean, failure: string): Message =>
   isComplete
     ? { text: '已重新保存历史结果', tone: 'success' }
-    : { text: '重新保存部分失败，请检查输出目录', tone: 'error' };
+    : { text: failure || '重新保存部分失败，请检查输出目录', tone: 'error' };
 
 /** Saves the results of a record that is no task of this computer. */
 export async function saveTransientTask(
@@ -61,7 +62,7 @@ export async function saveTransientTask(
 ): Promise<Message> {
   if (images.length === 0) throw new UserRefusal(NO_RESULT_YET);
   const outcome = await saveTaskResults(task, reply, images, { byUser: true });
-  return restoreNotice(outcome?.complete ?? false);
+  return restoreNotice(outcome?.complete ?? false, outcome ? saveOutcomeMessage(outcome) : '');
 }
 
 /** Saves under the history's base name, in the task's own sub-folders, and updates its record if it is stored. */

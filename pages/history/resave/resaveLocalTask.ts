@@ -54,5 +54,5 @@ export async function resaveLocalTask(context: ResaveContext, task: GenerationTa
   const { step, message } = await settleLegacyTask(underway, reply, { byUser: context.byUser });
   assertCurrent(context);
   if (step === 'waiting') throw new UserRefusal(message || NO_RESULT_YET);
-  return restoreNotice(step === 'saved');
+  return restoreNotice(step === 'saved', message);
 }
