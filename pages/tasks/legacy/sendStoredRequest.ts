@@ -39,10 +39,10 @@ export async function sendStoredRequest(
     if (stored?.generationSubmissionState === state && isSame) return;
     // Without the body there may be room to store the failure.
     if (!isSame) underway.note({ regenerateRequest: undefined });
-    throw new UserRefusal(notStored);
+    throw new UserRefusal(notStored, { reason: 'storage' });
   };
   try {
-    if (!holdReserve()) throw new UserRefusal(notStored);
+    if (!holdReserve()) throw new UserRefusal(notStored, { reason: 'storage' });
     store('unconfirmed');
     const sending = send(() => {
       store('unknown');
