@@ -101,7 +101,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     },
     press(routes: BatchRoutes<Source>) {
       if (batch.press(options, next, routes, runner)) {
-        setOutdated(noMessage);
+        setOutdated(isV2 ? noMessage : runner.message);
         setIsAnswer(false);
       } else if (!batch.getState().pressed && !runner.busy) batch.tell({ text: underWay, tone: 'warning' });
     },

@@ -77,9 +77,12 @@ export async function runLegacyPackage(
   const saved = outcomes.filter(({ step }) => step === 'saved').length;
   const failed = outcomes.filter(({ step }) => step === 'failed').length;
   const open = outcomes.length - saved - failed;
+  // Without room for its record, a request has no card that could say why it failed.
+  const unstored = outcomes.find(({ reason }) => reason === 'storage');
   const notes = [
     failed > 0 && `${failed} 个任务失败${failed < outcomes.length ? '，其余任务已继续执行' : ''}`,
     open > 0 && `${open} 个任务正在恢复连接，结果会自动保存，请勿重复生成`,
+    unstored?.message,
   ].filter(Boolean);
   if (notes.length === 0) progress.log('一键商品素材包已完成', 'success');
   else progress.log(`素材包有 ${notes.join('；')}`, failed > 0 ? 'error' : 'warning');
