@@ -105,8 +105,8 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
         setIsAnswer(false);
       } else if (!batch.getState().pressed && !runner.busy) batch.tell({ text: underWay, tone: 'warning' });
     },
-    /** The form is empty, and the next press continues what was left from before a restart. */
-    hasLeft: next.left.length > 0,
+    /** The form is empty, and the next press continues these requests from before a restart. */
+    left: next.left,
     /** False when nothing was left. */
     continueLeft: () => batch.continueLeft(next, runner),
     cancelUnsent: answered(runner.cancelPending),

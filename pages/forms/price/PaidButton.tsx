@@ -1,6 +1,7 @@
 import { type MouseEvent, type ReactNode, useId } from 'react';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { Button } from '../../ui/Button';
+import { classNames } from '../../ui/classNames';
 import { PointPrice } from '../../ui/PointPrice';
 import { StatusLine } from '../../ui/StatusLine';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -34,6 +35,11 @@ export interface PaidButtonProps {
   look?: 'plain';
   /** The button of the next step. */
   beside?: ReactNode;
+  /**
+   * Buttons before the price, where the form doesn't end with the paid button. It then has their size, and what needs
+   * the user stands below, so that the row never moves.
+   */
+  before?: ReactNode;
   /** The state of what was ordered before, in the line below the button. */
   children?: ReactNode;
 }
@@ -57,14 +63,15 @@ export function PaidButton(props: PaidButtonProps) {
     disabled || busy ? noMessage : refusal,
   ];
   return (
-    <div className={styles.end}>
+    <div className={classNames(styles.end, props.before !== undefined && styles.amid)}>
       <StatusLine message={candidates.find(({ text }) => text) ?? noMessage} />
       <div className={styles.row}>
+        {props.before}
         {price && <PointPrice id={id} points={price.points} note={price.note} />}
         <Button
           ref={button}
           look={props.look ?? 'strong'}
-          size="large"
+          size={props.before ? 'medium' : 'large'}
           className={styles.button}
           // The reason is the description of a disabled button.
           aria-describedby={price && !disabled ? id : undefined}

@@ -8,6 +8,7 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { SessionContext } from '../../api/SessionContext';
 import { ShownContext } from '../../base/shown';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { PaidButton } from './PaidButton';
 import { usePrice } from './usePrice';
 
@@ -29,7 +30,11 @@ const api = { quoteGeneration, quoteGenerationV2 } as unknown as ApiClient;
 
 type Order = [size: string, count: number];
 
-function Form({ orders }: { orders: Order[] }) {
+/** Requests from before a restart, with the price that each was told. */
+const leftAt = (...points: string[]) =>
+  points.map((estimatedPoints) => ({ estimatedPoints }) as GenerationTask);
+
+function Form({ orders, left }: { orders: Order[]; left: GenerationTask[] }) {
   const price = usePrice(
     api,
     orders.map(([size, count]) => ({
@@ -40,6 +45,7 @@ function Form({ orders }: { orders: Order[] }) {
         return { model, size, client_request_id: id };
       },
     })),
+    { left },
   );
   return <PaidButton label="开始生成" price={price} busy={false} onPress={() => {}} />;
 }
@@ -47,13 +53,17 @@ function Form({ orders }: { orders: Order[] }) {
 test('the price is that of what is chosen now, asked once and only while it is shown', async () => {
   const place = document.createElement('div');
   const root = createRoot(place);
-  const after = async (seconds: number, orders: Order[], { balance = 500, shown = true } = {}) => {
+  const after = async (
+    seconds: number,
+    orders: Order[],
+    { balance = 500, shown = true, left = leftAt() } = {},
+  ) => {
     const session = { image_remaining_balance: balance } as AccountSession;
     await act(async () =>
       root.render(
         <SessionContext value={session}>
           <ShownContext value={shown}>
-            <Form orders={orders} />
+            <Form orders={orders} left={left} />
           </ShownContext>
         </SessionContext>,
       ),
@@ -91,5 +101,9 @@ test('the price is that of what is chosen now, asked once and only while it is s
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
   expect(await after(5, [['1K', 2]])).toBe('0.2 点');
+
+  expect(await after(0, [['1K', 0]], { left: leftAt('1.5', '1') })).toBe('2.5 点');
+  // The price of one has changed since.
+  expect(await after(0, [['1K', 0]], { left: leftAt('1.5', '') })).toBe('扣点以实际结算为准');
   await act(async () => root.unmount());
 });

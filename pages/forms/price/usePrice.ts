@@ -10,7 +10,7 @@ import { wait } from '../../base/wait';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
-import { type Price, unknownPrice } from './Price';
+import { type Price, priceOfUnsent, unknownPrice } from './Price';
 import { useBalance } from './useBalance';
 
 type PriceSource = Pick<ApiClient, 'quoteGeneration' | 'quoteGenerationV2'>;
@@ -60,6 +60,12 @@ const lastNewPrice = (tasks: readonly GenerationTask[]): string =>
   tasks.find(({ generationSubmissionState }) => generationSubmissionState === 'quote_changed')?.updatedAt ??
   '';
 
+interface PriceOptions {
+  wallet?: Price['wallet'];
+  /** Requests that were prepared and never sent. With them the press sends these alone, whatever is in the form. */
+  left?: readonly GenerationTask[];
+}
+
 /**
  * What the next press costs, asked from the service while the page is shown, and again when the form, the prices or
  * the balance change. Undefined while there is nothing to pay for.
@@ -67,12 +73,12 @@ const lastNewPrice = (tasks: readonly GenerationTask[]): string =>
 export function usePrice(
   api: PriceSource,
   orders: readonly PricedOrder[],
-  wallet: Price['wallet'] = 'image',
+  { wallet = 'image', left = [] }: PriceOptions = {},
 ): Price | undefined {
   const isShown = useShown();
   const balance = useBalance(wallet);
   const newPrice = useTasks(lastNewPrice);
-  const paid = orders.filter(({ count }) => count > 0);
+  const paid = orders.filter(({ count }) => count > 0 && left.length === 0);
   const bodies = paid.map(bodyOf);
   const isComplete = bodies.length > 0 && !bodies.includes('');
   const question = isComplete ? JSON.stringify([...new Set(bodies), newPrice]) : '';
@@ -103,6 +109,7 @@ export function usePrice(
     return () => run.abort();
   }, [api, isShown, question, balance]);
 
+  if (left.length > 0) return priceOfUnsent(left);
   if (paid.length === 0) return undefined;
   if (!question || answer.question !== question) return unknownPrice;
   const { quotes, refusal } = answer;

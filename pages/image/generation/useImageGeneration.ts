@@ -59,17 +59,19 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     () => imageChoices({ model, ratio, resolution }, state.capability),
     [model, ratio, resolution, state.capability],
   );
-  // One picture is priced, so that a new count needs no new quote.
-  const priced = { form: { ...form, prompt: '商品', count: 1 }, images: [] };
-  const price = usePrice(apiClient, [
-    { make: (id) => imageRequest(priced, businessMode, id, []).payload, count: form.count },
-  ]);
-
   const { message, selected, ordered } = state;
   const waiting = useMemo(
     () => waitingRequest(state.pending, { form, images, ordered }, businessMode),
     [state.pending, form, images, ordered, businessMode],
   );
+  // One picture is priced, so that a new count needs no new quote.
+  const priced = { form: { ...form, prompt: '商品', count: 1 }, images: [] };
+  const price = usePrice(apiClient, [
+    waiting
+      ? { make: () => waiting.regenerateRequest.payload, count: 1 }
+      : { make: (id) => imageRequest(priced, businessMode, id, []).payload, count: form.count },
+  ]);
+
   // A split task is replaced by its first part.
   const isOrdered = selected?.id === ordered || selected?.id === `${ordered}-1`;
   const told = !message.text && selected && isOrdered ? pressAnswer(selected) : message;

@@ -51,15 +51,11 @@ export function useHotClone({ title, businessMode, apiClient, session }: HotClon
   const { capability } = batch;
   const selection = validateImageModelSelection(form.model, isV2 ? form : { ...form, resolution: '1K' });
   const priced = { urls: [ANY_FILE, ANY_FILE], place: 1, count: 1 } as const;
-  const price = usePrice(apiClient, [
-    {
-      make: (id) => cloneRequest({ ...form, wish: '' }, id, priced).payload,
-      count: selection.ok ? batch.count : 0,
-    },
-  ]);
+  const make = (id: string) => cloneRequest({ ...form, wish: '' }, id, priced).payload;
+  const price = usePrice(apiClient, [{ make, count: selection.ok ? batch.count : 0 }], batch);
 
   function missing(): Missing | undefined {
-    if (batch.hasLeft) return undefined;
+    if (batch.left.length > 0) return undefined;
     if (references.length === 0) return { text: '请先上传想参考的爆款图片', field: 'images' };
     if (!product) return { text: '请先上传你自己的商品或服装图片', field: 'images' };
     return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;

@@ -1,5 +1,5 @@
-import { Check, X } from 'lucide-react';
-import type { MouseEvent } from 'react';
+import { Check, TriangleAlert, X } from 'lucide-react';
+import type { MouseEvent, ReactNode } from 'react';
 import type { AskedPicture } from '../../forms/batch/PictureBatch';
 import type { CardState } from '../../tasks/cards/cardState';
 import { classNames } from '../../ui/classNames';
@@ -63,12 +63,19 @@ export function PhotoPreviews({ photos, onRemove }: PhotoPreviewsProps) {
   );
 }
 
-/** Normal states show only an icon; failures also show text. */
+const signs: Partial<Record<CardState['tone'], ReactNode>> = {
+  working: <Ring small />,
+  success: <Check aria-hidden />,
+  warning: <TriangleAlert aria-hidden />,
+};
+
+/** Only failures have short words; the others don't fit. */
 function PhotoState({ tone, word }: CardState) {
-  if (tone === 'working' || tone === 'success') {
+  const sign = signs[tone];
+  if (sign) {
     return (
       <span className={classNames(styles.sign, styles[tone])} role="img" aria-label={word}>
-        {tone === 'working' ? <Ring small /> : <Check aria-hidden />}
+        {sign}
       </span>
     );
   }

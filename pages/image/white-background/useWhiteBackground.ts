@@ -46,16 +46,15 @@ export function useWhiteBackground({ businessMode, apiClient, session }: WhiteBa
     underWay: '这份白底图任务正在处理，结果会自动更新',
   });
   const { capability } = batch;
-  const price = usePrice(apiClient, [
-    { make: (id) => whiteRequest({ ...form, wish: '' }, id, ANY_FILE).payload, count: batch.count },
-  ]);
+  const make = (id: string) => whiteRequest({ ...form, wish: '' }, id, ANY_FILE).payload;
+  const price = usePrice(apiClient, [{ make, count: batch.count }], batch);
 
   const change = (changes: Partial<WhiteForm>) => {
     batch.formChanged();
     setForm((current) => ({ ...current, ...changes }));
   };
   function missing(): Missing | undefined {
-    if (batch.hasLeft) return undefined;
+    if (batch.left.length > 0) return undefined;
     if (photos.length === 0) return { text: '请先上传商品图', field: 'photos' };
     return isV2 && !outputDir.trim() ? { text: '请先选择保存目录', field: 'folder' } : undefined;
   }

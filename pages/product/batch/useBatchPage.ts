@@ -4,7 +4,6 @@ import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
-import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
@@ -128,7 +127,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
           },
         ]
       : [],
-    kind === 'video' ? 'video' : 'image',
+    { left: plan.left, wallet: kind === 'video' ? 'video' : 'image' },
   );
 
   function missing(): Missing | undefined {
@@ -176,7 +175,7 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     /** Which lines the next run leaves out, or pays for once more. */
     note: noteOf(plan, lines.length),
     lineCount: lines.length,
-    price: plan.left.length > 0 ? priceOfUnsent(plan.left) : price,
+    price,
     missing: missing(),
 
     changeDraft,

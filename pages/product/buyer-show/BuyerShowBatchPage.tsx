@@ -4,7 +4,6 @@ import { useSelector } from '../../base/useSelector';
 import { capabilityTier } from '../../forms/capabilityOptions';
 import { OutputDirectoryField } from '../../forms/OutputDirectoryField';
 import { PaidButton } from '../../forms/price/PaidButton';
-import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
 import { PendingRequestsLine } from '../../tasks/cards/PendingRequestsLine';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
@@ -53,10 +52,11 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
       planBuyerShowRows(kind, rows, options, businessMode, pending, tasks);
     return { plan: planOf('waiting'), retry: planOf('failed') };
   }, [rows, options, businessMode, pending, tasks]);
-  const hasUnsent = !isRunning && pending.some(isUnsent);
+  const left = isRunning ? [] : pending.filter(isUnsent);
+  const hasUnsent = left.length > 0;
   const waitingRows = rows.filter(({ step }) => step === 'waiting');
   const make = (id: string) => buyerShowPriceRequest(options, businessMode, id);
-  const price = usePrice(apiClient, [{ make, count: hasUnsent ? 0 : plan.asked.length }]);
+  const price = usePrice(apiClient, [{ make, count: plan.asked.length }], { left });
   const retryPrice = usePrice(apiClient, [{ make, count: retry.asked.length }]);
   const obstacle = isLocked || (capability.available ? '' : capability.message);
   const startCount = plan.asked.length;
@@ -68,6 +68,30 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   };
   // Rows report their own progress, and a stop is answered by the notice.
   const isRunnerNews = runner.message.tone === 'error' ? !notice.text || !isRunning : !notice.text;
+
+  const isRetryNext = failed > 0 && startCount === 0 && !hasUnsent && !isRunning;
+  const listButton = isRunning ? (
+    <Button
+      wide
+      disabled={run === 'stopped'}
+      // It takes the place of the retry, where the second click of a double click would stop the run.
+      onClick={({ detail }) => detail <= 1 && batch.stop(context)}
+    >
+      停止后续任务
+    </Button>
+  ) : (
+    rows.length > 0 && (
+      <Button
+        look="quiet"
+        danger
+        wide
+        disabled={isLocked}
+        onClick={() => (countOf('done') > 0 ? setAsking(true) : batch.clear())}
+      >
+        清空列表
+      </Button>
+    )
+  );
 
   return (
     <ProductComposerPage
@@ -90,7 +114,8 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
           {!isLocked && !hasUnsent && plan.note && <p className={fields.note}>{plan.note}</p>}
           <PaidButton
             label={startLabel}
-            price={hasUnsent ? priceOfUnsent(pending.filter(isUnsent)) : price}
+            look={isRetryNext ? 'plain' : undefined}
+            price={price}
             message={isRunnerNews ? runner.message : notice}
             missing={hasUnsent ? undefined : missingInRows(waitingRows, 'waiting', options)}
             disabled={obstacle}
@@ -105,40 +130,19 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
               suffix="，结果会自动更新"
             />
           </PaidButton>
-          <div className={fields.even}>
-            {failed > 0 && (
-              <PaidButton
-                look="plain"
-                label="重试生成失败"
-                price={retryPrice}
-                disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求')}
-                busy={false}
-                onPress={() => batch.start(context, 'failed')}
-              />
-            )}
-            {isRunning ? (
-              <Button
-                wide
-                disabled={run === 'stopped'}
-                // It takes the place of the retry, where the second click of a double click would stop the run.
-                onClick={({ detail }) => detail <= 1 && batch.stop(context)}
-              >
-                停止后续任务
-              </Button>
-            ) : (
-              rows.length > 0 && (
-                <Button
-                  look="quiet"
-                  danger
-                  wide
-                  disabled={isLocked}
-                  onClick={() => (countOf('done') > 0 ? setAsking(true) : batch.clear())}
-                >
-                  清空列表
-                </Button>
-              )
-            )}
-          </div>
+          {failed > 0 ? (
+            <PaidButton
+              look={isRetryNext ? undefined : 'plain'}
+              label="重试生成失败"
+              price={retryPrice}
+              disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求')}
+              busy={false}
+              onPress={() => batch.start(context, 'failed')}
+              beside={listButton}
+            />
+          ) : (
+            listButton
+          )}
         </>
       }
     >

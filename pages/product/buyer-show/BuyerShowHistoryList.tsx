@@ -77,6 +77,7 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
         const images = picturesOf(task).slice(0, 4);
         const { outputDir } = task;
         const canSave = images.length > 0 || (isBuyerShowV2Task(task) && Boolean(task.taskId));
+        const hasNothing = images.length === 0 && cardState(task).tone === 'error';
         return (
           <article key={task.id} className={styles.entry} aria-label={task.title}>
             <div className={styles.set}>
@@ -87,34 +88,36 @@ export function BuyerShowHistoryList(props: BuyerShowHistoryListProps) {
                 isNamed={page === 'buyer_show_batch'}
                 onOpen={(index) => setPreview({ images, index })}
               />
-              <div className={styles.actions}>
-                <Button
-                  look="quiet"
-                  size="small"
-                  icon={Download}
-                  disabled={busy || savingId !== '' || !canSave}
-                  busy={savingId === task.id}
-                  busyText="保存中…"
-                  onClick={() => save(task, images)}
-                >
-                  保存图片
-                </Button>
-                {outputDir && (
+              {!hasNothing && (
+                <div className={styles.actions}>
                   <Button
                     look="quiet"
                     size="small"
-                    icon={FolderOpen}
-                    onClick={() => orvanta.openPath(outputDir).catch(showFailure)}
+                    icon={Download}
+                    disabled={busy || savingId !== '' || !canSave}
+                    busy={savingId === task.id}
+                    busyText="保存中…"
+                    onClick={() => save(task, images)}
                   >
-                    打开目录
+                    保存图片
                   </Button>
-                )}
-                {images.length > 0 && (
-                  <span className={fields.note} title="原请求生成一张母图后切成四张，没有逐张独立参数">
-                    母图切片缺少逐张原参数，无法单张重做
-                  </span>
-                )}
-              </div>
+                  {outputDir && (
+                    <Button
+                      look="quiet"
+                      size="small"
+                      icon={FolderOpen}
+                      onClick={() => orvanta.openPath(outputDir).catch(showFailure)}
+                    >
+                      打开目录
+                    </Button>
+                  )}
+                  {images.length > 0 && (
+                    <span className={fields.note} title="原请求生成一张母图后切成四张，没有逐张独立参数">
+                      母图切片缺少逐张原参数，无法单张重做
+                    </span>
+                  )}
+                </div>
+              )}
             </div>
             {renderComment?.(task)}
           </article>

@@ -4,7 +4,6 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { capabilityObstacle, capabilityTier } from '../../forms/capabilityOptions';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { eventTone } from '../../tasks/generation-v2/messageTones';
@@ -69,10 +68,10 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     () => planOrder([key], pending, pageHistory('buyer_show', businessMode, tasks), !form.productFile),
     [key, pending, businessMode, tasks, form.productFile],
   );
-  const hasLeft = plan.left.length > 0;
-  const price = usePrice(apiClient, [
-    { make: (id) => buyerShowPriceRequest(form, businessMode, id), count: hasLeft ? 0 : 1 },
-  ]);
+  const { left } = plan;
+  const hasLeft = left.length > 0;
+  const make = (id: string) => buyerShowPriceRequest(form, businessMode, id);
+  const price = usePrice(apiClient, [{ make, count: 1 }], { left });
 
   function missing(): Missing | undefined {
     if (hasLeft) return undefined;
@@ -122,9 +121,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     obstacle: obstacle(),
     missing: missing(),
     // The service doesn't price texts beforehand.
-    price: hasLeft
-      ? priceOfUnsent(plan.left)
-      : price && { ...price, note: wantsComment ? '评语另计' : price.note },
+    price: price?.points && wantsComment && !hasLeft ? { ...price, note: '评语另计' } : price,
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
     note: plan.note,
     status: pageOrRunnerMessage(notice, runner),

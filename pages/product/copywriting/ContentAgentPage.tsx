@@ -84,17 +84,15 @@ export function ContentAgentPage({
         </>
       }
       foot={
-        <>
-          <PaidButton
-            label="生成内容"
-            price={settledPrice}
-            message={message}
-            missing={missing}
-            busy={busy}
-            busyText="生成中"
-            onPress={submit}
-          />
-        </>
+        <PaidButton
+          label="生成内容"
+          price={settledPrice}
+          message={message}
+          missing={missing}
+          busy={busy}
+          busyText="生成中"
+          onPress={submit}
+        />
       }
     >
       <div className={styles.preview}>

@@ -61,14 +61,14 @@ export function createPictureList(settings: Omit<PackageSettings, 'products'>) {
 }
 
 /** The requests of the next press. Those of a step cost the same. */
-export const packageOrders = (settings: PackageSettings, { pictures, plan }: PackagePlan): PricedOrder[] =>
-  PACKAGE_STEP_ORDER.map((step) => ({
+export function packageOrders(settings: PackageSettings, { pictures, plan }: PackagePlan): PricedOrder[] {
+  const steps = new Map(pictures.map(({ key, step }) => [key, step]));
+  return PACKAGE_STEP_ORDER.map((step) => ({
     make: (id) =>
       packageRequest(settings, { step, name: '商品' }, id, { product: ANY_FILE, references: [] }).payload,
-    count: plan.asked.filter((asked) =>
-      pictures.some(({ key, step: ofPicture }) => key === asked && ofPicture === step),
-    ).length,
+    count: plan.asked.filter((key) => steps.get(key) === step).length,
   }));
+}
 
 /** What the page says about its next press. */
 export function nextPackagePress({ pictures, plan }: PackagePlan) {

@@ -2,7 +2,6 @@ import { useEffect, useMemo, useRef, useState } from 'react';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { useSelector } from '../../base/useSelector';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
-import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
@@ -132,13 +131,14 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     edit((current) => ({ ...current, [step]: { ...current[step], ...changes } }));
   }
 
-  const hasLeft = plan.left.length > 0;
-  const price = usePrice(apiClient, packageOrders({ ...form, businessMode }, { pictures, plan }));
+  const { left } = plan;
+  const hasLeft = left.length > 0;
+  const price = usePrice(apiClient, packageOrders({ ...form, businessMode }, { pictures, plan }), { left });
 
   async function runV2(order: PackageOrder): Promise<void> {
     const onPriced = () => progress.tell('整包请求已准备好，正在提交生成', 'working');
     progress.begin();
-    if (hasLeft) await continuePackages(runners, plan.left, onPriced);
+    if (hasLeft) await continuePackages(runners, left, onPriced);
     else await beginPackageGeneration({ api: apiClient, runners, onPriced }, order, { pictures, plan });
     progress.tell('');
     setLastRoot(order.outputRoot);
@@ -157,7 +157,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     isBusy: isPressed || Object.values(runners).some(({ busy }) => busy),
     /** Why Vessa 3.5 can't make the selected steps; empty when it can. */
     v2Obstacle: unavailable?.message ?? (steps.length === 0 ? '请至少勾选一个生成内容' : ''),
-    price: hasLeft ? priceOfUnsent(plan.left) : price,
+    price,
     missing: hasLeft ? undefined : missingField(form),
     message,
     log,

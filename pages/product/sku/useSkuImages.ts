@@ -2,7 +2,6 @@ import { useMemo, useRef, useState } from 'react';
 import { createStore } from 'zustand/vanilla';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
-import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
 import { notUnderWay, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
@@ -73,12 +72,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   const isBusy = isPressed || ((isV2 || left.length > 0) && runner.busy);
   const picturesOf = (asked: readonly string[]) => picturesFor(asked, pictures, keys);
 
-  const price = usePrice(apiClient, [
-    {
-      make: (id) => skuRequest({ ...form, businessMode }, 1, id, [ANY_FILE]).payload,
-      count: left.length > 0 ? 0 : plan.asked.length || pictures.length,
-    },
-  ]);
+  const make = (id: string) => skuRequest({ ...form, businessMode }, 1, id, [ANY_FILE]).payload;
+  const price = usePrice(apiClient, [{ make, count: plan.asked.length || pictures.length }], { left });
 
   function obstacle(): string {
     if (left.length > 0) return '';
@@ -124,7 +119,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     capability: runner.capability,
     pending: runner.pending,
     obstacle: obstacle(),
-    price: left.length > 0 ? priceOfUnsent(left) : price,
+    price,
     missing: left.length > 0 ? undefined : missingSkuField(form),
     submitLabel: submitLabel(),
     /** What the next press makes. */

@@ -7,12 +7,12 @@ const unsent = aPendingRequest();
 const sent = aPendingRequest({ generationSubmissionState: 'unknown' });
 
 test.each([
-  [[], false],
-  [[sent], false],
-  [[sent, unsent], true],
-  [[aPendingRequest({ generationSubmissionState: 'quote_changed' })], true],
-])('%#: what was never sent can be given up', (pending, canCancel) => {
+  [[], false, ''],
+  [[sent], false, '1 个任务处理中'],
+  [[sent, unsent], true, '2 个任务处理中'],
+  [[aPendingRequest({ generationSubmissionState: 'quote_changed' })], true, '1 个任务待提交'],
+])('%#: what was never sent can be given up', (pending, canCancel, text) => {
   const line = renderToStaticMarkup(<PendingRequestsLine pending={pending} onCancel={() => {}} />);
   expect(line.includes('取消未提交请求')).toBe(canCancel);
-  expect(line.includes(`${pending.length} 个任务处理中`)).toBe(pending.length > 0);
+  expect(line).toContain(text);
 });

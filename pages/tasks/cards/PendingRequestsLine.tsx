@@ -23,7 +23,7 @@ export function PendingRequestsLine({ pending, onCancel, disabled, suffix }: Pen
     <div className={styles.line}>
       {hasSent && <Ring small />}
       <span>
-        {pending.length} 个任务处理中{hasSent && suffix}
+        {pending.length} 个任务{hasSent ? <>处理中{suffix}</> : '待提交'}
       </span>
       {hasUnsent && (
         <Button look="quiet" size="small" disabled={disabled} onClick={onCancel}>

@@ -258,8 +258,8 @@ export function createImageRequestCoordinator(
     const message = submitFailureMessage(error, texts);
     const errorCode = generationV2ErrorCode(error);
     if (errorCode === 'QUOTE_CHANGED') {
-      const changes = { generationSubmissionState: 'quote_changed', status: '报价变化', message } as const;
-      return report('quote_changed', list.update(id, changes), message);
+      const changes = { generationSubmissionState: 'quote_changed', status: '报价变化' } as const;
+      return report('quote_changed', list.update(id, { ...changes, message, estimatedPoints: '' }), message);
     }
     if (wasNeverSent(error)) {
       const { text: message, reason } = failureMessage(error);

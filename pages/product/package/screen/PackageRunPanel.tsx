@@ -73,23 +73,25 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
   const labels = selectedSteps(form).map((step) => PACKAGE_STEP_LABELS[step]);
   return (
     <>
-      <div className={fields.spread}>
+      <div className={classNames(fields.spread, styles.head)}>
         <SectionHeader title="执行" subtitle="按当前商品列表和参数并行生成，真实扣点以服务端结算为准。" />
-        <div className={styles.actions}>
-          <Button onClick={page.chooseRoot}>选择输出目录</Button>
-          <Button icon={FolderOpen} onClick={page.openRoot}>
-            打开根目录
-          </Button>
-          <PaidButton
-            label={next.isContinued ? '继续生成' : '开始生成'}
-            price={page.price}
-            missing={page.missing}
-            disabled={(page.isV2 && page.v2Obstacle) || next.obstacle}
-            busy={page.isBusy}
-            busyText="处理中"
-            onPress={page.start}
-          />
-        </div>
+        <PaidButton
+          before={
+            <>
+              <Button onClick={page.chooseRoot}>选择输出目录</Button>
+              <Button icon={FolderOpen} onClick={page.openRoot}>
+                打开根目录
+              </Button>
+            </>
+          }
+          label={next.isContinued ? '继续生成' : '开始生成'}
+          price={page.price}
+          missing={page.missing}
+          disabled={(page.isV2 && page.v2Obstacle) || next.obstacle}
+          busy={page.isBusy}
+          busyText="处理中"
+          onPress={page.start}
+        />
       </div>
       <div className={fields.stack}>
         <div className={fields.row}>
@@ -116,7 +118,7 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
             columns={COLUMNS}
             rows={page.rows.map(matrixRow)}
             empty="请先上传商品图"
-            minWidth={780}
+            minWidth={804}
           />
         </div>
       </div>
