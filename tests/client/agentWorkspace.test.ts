@@ -104,7 +104,7 @@ test('a reply streams in with pictures, and ends up whole after a cut stream, a 
 test('after a lost reply the turn is found, and its text is not left in the box to be sent again', async () => {
   await order('replyLost');
   await say('没有回音的花瓶');
-  await picture(1).waitFor();
+  await log().getByText('已自动保存 1 张图片').waitFor();
   expect(await box().inputValue()).toBe('');
   expect(await submissions(client, '没有回音')).toEqual([PAID_ONCE]);
 });

@@ -149,19 +149,22 @@ export class HistoryStore {
     const page = historyItemsFromPayload(await api.fetchAccountHistory(PAGE_SIZE, offset));
     this.records = withPage(this.records, page, offset);
     const operator = session.actor_user_name || '当前账号';
-    const entries = this.records
-      .filter((record) => isRecordOfMode(record, businessMode))
-      .map((record, position) => serverEntry(record, position, businessMode, operator));
-    const shown = new Map(this.getState().serverEntries.map((entry) => [entry.key, entry]));
+    const shown = this.getState().serverEntries;
+    const ofRecord = new Map(shown.map((entry) => [entry.record, entry]));
+    const ofKey = new Map(shown.map((entry) => [entry.key, entry]));
     const keys = new Set<string>();
-    const serverEntries = entries.map((entry, position) => {
-      // Records may share a task id.
-      const key = keys.has(entry.key) ? `${entry.key}-${position}` : entry.key;
-      keys.add(key);
-      // An unchanged record keeps its entry, so that its card is not rendered again.
-      const earlier = shown.get(key);
-      return earlier && isSameJson(earlier.record, entry.record) ? earlier : { ...entry, key };
-    });
+    const serverEntries = this.records
+      .filter((record) => isRecordOfMode(record, businessMode))
+      .map((record, position) => {
+        const entry = ofRecord.get(record) ?? serverEntry(record, position, businessMode, operator);
+        // Records may share a task id.
+        const key = keys.has(entry.key) ? `${entry.key}-${position}` : entry.key;
+        keys.add(key);
+        // An unchanged record keeps its entry, so that its card is not rendered again.
+        const earlier = ofKey.get(key);
+        const isSame = earlier && (earlier === entry || isSameJson(earlier.record, record));
+        return isSame ? earlier : { ...entry, key };
+      });
     const { length: count } = this.records;
     // The first page is read again and again. It tells of an end only while it is the whole list.
     const isEndKnown = offset > 0 || count === page.length;
