@@ -70,7 +70,7 @@ function ratioObstacles(state: SetDesignerState): (SetObstacle | false)[] {
 }
 
 /** The most important first. */
-function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formChecks>, isUnderWay: boolean) {
+function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formChecks>, underWay: string) {
   const { references, model, poster, isUploading, count } = state;
   const { missingPrompts, unresolvedTokens } = checks;
   const isNotUploaded = isUploading || !checks.allUploaded;
@@ -79,7 +79,10 @@ function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formCh
       ? '尚未指定商品图，请在左侧将对应图片设为商品图后继续。'
       : '请先上传至少 1 张商品图。';
   const found: (SetObstacle | false)[] = [
-    (isUnderWay || sameSpecRunning(state, 'generation')) && { refusal: SET_RUNNING_MESSAGE, mustWait: true },
+    (underWay !== '' || sameSpecRunning(state, 'generation')) && {
+      refusal: underWay || SET_RUNNING_MESSAGE,
+      mustWait: true,
+    },
     !checks.hasProduct && {
       refusal: '请至少上传 1 张商品图后再生成套图',
       warning: noProduct,
@@ -118,7 +121,8 @@ function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formCh
 function computeStatus(state: SetDesignerState) {
   const checks = formChecks(state);
   const plan = planSet(state);
-  const obstacles = findObstacles(state, checks, plan.isUnderWay);
+  const underWay = plan.isUnderWay ? plan.note || SET_RUNNING_MESSAGE : '';
+  const obstacles = findObstacles(state, checks, underWay);
   const isBusy = pageBusy(state);
   const status = {
     ...checks,

@@ -84,7 +84,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     pending: runner.pending,
     isBusy: pressed !== null || runner.busy,
     submitLabel: busyLabel || (next.isContinued ? '继续生成' : '开始生成'),
-    obstacle: next.isUnderWay ? underWay : '',
+    obstacle: next.isUnderWay ? next.note || underWay : '',
     /** The page's own message, the latest v2 message, or the note on what the next click skips. */
     message: message.text ? message : note,
     tell: batch.tell,
@@ -103,7 +103,8 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       if (batch.press(options, next, routes, runner)) {
         setOutdated(isV2 ? noMessage : runner.message);
         setIsAnswer(false);
-      } else if (!batch.getState().pressed && !runner.busy) batch.tell({ text: underWay, tone: 'warning' });
+      } else if (!batch.getState().pressed && !runner.busy)
+        batch.tell({ text: now.next.note || underWay, tone: 'warning' });
     },
     /** The form is empty, and the next press continues these requests from before a restart. */
     left: next.left,

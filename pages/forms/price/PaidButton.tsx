@@ -1,5 +1,6 @@
 import { type MouseEvent, type ReactNode, useId } from 'react';
 import { formatExactPoints } from '../../../contracts/values/points';
+import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { PointPrice } from '../../ui/PointPrice';
@@ -78,6 +79,7 @@ export function PaidButton(props: PaidButtonProps) {
           disabled={disabled}
           busy={busy}
           busyText={busyText}
+          onClickCapture={notePress}
           onClick={(event) => tell() || onPress(event)}
         >
           {props.label}

@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
-import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isUnsaved, isUnsettled } from '../../tasks/records/GenerationTask';
 import {
   findActiveTask,
   findAutoRestorableTask,
@@ -10,7 +10,7 @@ import {
   pageTasks,
   patchGenerationTask,
 } from '../../tasks/records/generationTaskStore';
-import { unansweredFor } from '../../tasks/records/unansweredRequests';
+import { BEING_SAVED, unansweredFor } from '../../tasks/records/unansweredRequests';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import { type GenerationMode, type GenerationOrder, ORDER_UNDER_WAY, orderRefusal } from './GenerationOrder';
 import { generationKey } from './generationRequest';
@@ -86,8 +86,12 @@ export class GenerationRuns {
   /** A press is ignored until the service has answered the one before. Polling and saving don't block the form. */
   async run(order: GenerationOrder): Promise<void> {
     const isSending = this.getState().step === 'sending';
-    const isOpen = () => unansweredFor([generationKey(order)], pageTasks(...this.place));
-    const refusal = isSending ? '' : orderRefusal(order) || (isOpen() ? ORDER_UNDER_WAY : '');
+    const underWay = () => {
+      const open = unansweredFor([generationKey(order)], pageTasks(...this.place));
+      if (!open) return '';
+      return isUnsaved(open) ? BEING_SAVED : ORDER_UNDER_WAY;
+    };
+    const refusal = isSending ? '' : orderRefusal(order) || underWay();
     if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);
     if (this.isSecondClick() || isSending) return;
     const { id, answered } = sendLegacyGeneration(this.api, order);

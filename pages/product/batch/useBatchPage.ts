@@ -50,7 +50,7 @@ const BATCH_UNDER_WAY = '这些线路正在处理，结果会自动更新';
 
 function noteOf({ asked, isUnderWay, note }: OrderPlan, lineCount: number): string {
   const others = lineCount - asked.length;
-  if (isUnderWay || !note) return '';
+  if (isUnderWay || !note) return note;
   return others > 0
     ? `本次只生成 ${asked.length} 条线路，其余 ${others} 条不重复生成`
     : '这些线路已生成过，再次生成会重新扣点';
@@ -171,7 +171,8 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
     startLabel: usesRunner ? v2Label : '开始批量生成',
     busyLabel: usesRunner ? '处理中' : '批量生成中',
     /** Why no run can start; empty when one can. */
-    obstacle: (isV2 ? mother.blockMessage : videoObstacle) || (plan.isUnderWay ? BATCH_UNDER_WAY : ''),
+    obstacle:
+      (isV2 ? mother.blockMessage : videoObstacle) || (plan.isUnderWay ? plan.note || BATCH_UNDER_WAY : ''),
     /** Which lines the next run leaves out, or pays for once more. */
     note: noteOf(plan, lines.length),
     lineCount: lines.length,

@@ -77,9 +77,8 @@ export function planBuyerShowRows(
   function noteOf(): string {
     const others = rows.length - asked.length;
     if (others === 0) return plan.note;
-    return asked.length > 0
-      ? `本次只生成 ${asked.length} 个商品，其余 ${others} 个不重复生成`
-      : BUYER_ROWS_ORDERED;
+    if (asked.length > 0) return `本次只生成 ${asked.length} 个商品，其余 ${others} 个不重复生成`;
+    return (plan.isUnderWay && plan.note) || BUYER_ROWS_ORDERED;
   }
   return {
     asked,

@@ -83,7 +83,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
 
   function obstacle(): string {
     if (plan.left.length > 0) return '';
-    if (plan.isUnderWay) return '这份任务正在处理，结果会自动更新';
+    if (plan.isUnderWay) return plan.note || '这份任务正在处理，结果会自动更新';
     const ratios = capabilityTier(capability, form.resolution)?.ratioOptions ?? [];
     const isOffered = ratios.some(({ value }) => value === form.ratio);
     return (

@@ -80,7 +80,7 @@ export function nextPackagePress({ pictures, plan }: PackagePlan) {
   return {
     fileCount,
     isContinued: plan.isContinued,
-    obstacle: plan.isUnderWay ? PACKAGE_UNDER_WAY : '',
+    obstacle: plan.isUnderWay ? plan.note || PACKAGE_UNDER_WAY : '',
     note:
       others > 0 && !plan.isUnderWay
         ? `本次只生成 ${fileCount} 个文件，其余 ${others} 个不重复生成`

@@ -77,7 +77,7 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
 
   function obstacle(): string {
     if (left.length > 0) return '';
-    if (plan.isUnderWay) return SKU_UNDER_WAY;
+    if (plan.isUnderWay) return plan.note || SKU_UNDER_WAY;
     return isV2 && !isContinued && !runner.capability.available ? runner.capability.message : '';
   }
 

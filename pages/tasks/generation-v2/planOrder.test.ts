@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
+import { notePress } from '../../base/pressSeries';
 import type { GenerationTask } from '../records/GenerationTask';
 import {
   loadGenerationTasks,
@@ -9,6 +10,8 @@ import {
 } from '../records/generationTaskStore';
 import { withRound } from '../records/pictureState';
 import type { TaskStatus } from '../records/requestStage';
+import { BEING_SAVED } from '../records/unansweredRequests';
+import { detailsAfterTry } from '../saving/detailsAfterTry';
 import { aPendingRequest } from '../testing/aPendingRequest';
 import { aTask } from '../testing/aTask';
 import { notUnderWay, planOrder } from './planOrder';
@@ -40,10 +43,11 @@ test.each<[string, string[], string, string?]>([
   ['one is made and not saved', ['a:提交失败 b:保存失败 c:结果待核查'], 'a'],
   [
     'nothing more will come',
-    ['a:已完成 b:保存失败 c:结果待核查'],
+    ['a:已完成 b:结果待核查 c:结果待核查'],
     'abc',
     '其中 2 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点',
   ],
+  ['one waits for room on the disk', ['a:已完成 b:保存失败 c:已完成'], '', BEING_SAVED],
   ['one is still being made', ['a:已完成 b:生成中 c:已完成'], ''],
   ['one was made at the second try', ['a:已完成 b:提交失败 c:已完成', 'b:已完成'], 'abc'],
   ['one of the second copies failed', ['a:已完成 b:已完成 c:已完成', 'a:提交失败 b:已完成 c:已完成'], 'a'],
@@ -77,6 +81,27 @@ test('a press at the moment when the last picture is finished does not pay for a
   expect(pressed()).toEqual([]);
   vi.setSystemTime(START + 3_000);
   expect(pressed()).toEqual(['a', 'b']);
+
+  // Clicks that go on from before the end.
+  vi.setSystemTime(START - 1_000);
+  for (let click = 0; click < 5; click += 1) {
+    notePress();
+    vi.advanceTimersByTime(2_000);
+  }
+  expect(pressed()).toEqual([]);
+  vi.advanceTimersByTime(2_000);
+  notePress();
+  expect(pressed()).toEqual(['a', 'b']);
+});
+
+test('a paid picture that the service no longer gives can be ordered again, and one that waits for room can not', () => {
+  const afterTry = (isLost: boolean) => {
+    const task = aTask({ id: 'a', status: '保存失败', details: { pictureKey: 'a' } });
+    detailsAfterTry(task, isLost);
+    vi.advanceTimersByTime(3_600_000);
+    return planOrder(['a'], [], [{ ...task, details: detailsAfterTry(task, isLost) }]).asked;
+  };
+  expect([afterTry(false), afterTry(true)]).toEqual([[], ['a']]);
 });
 
 test('two photos that can not be told apart count once', () => {

@@ -1,6 +1,8 @@
+import { pressDecidedAt } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
-import type { GenerationTask } from '../records/GenerationTask';
+import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import { type PictureState, pictureStates } from '../records/pictureState';
+import { BEING_SAVED } from '../records/unansweredRequests';
 import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
 
 /** What a press of a form with several pictures asks for. */
@@ -13,7 +15,7 @@ export interface OrderPlan {
   isContinued: boolean;
   /** Nothing is asked for: whatever is missing is being made. */
   isUnderWay: boolean;
-  /** Which pictures are left out, or paid for although they exist. */
+  /** Which pictures are left out or paid for although they exist, or why nothing is asked for if it isn't plain. */
   note: string;
   /**
    * The form is empty, as after a restart, and these requests of earlier presses were never sent. The press sends them
@@ -84,9 +86,12 @@ export function planOrder(
   };
 }
 
+const isUnsavedPicture = ({ repeating, task }: PictureState): boolean =>
+  repeating === 'wait' && task !== undefined && isUnsaved(task);
+
 function noteOf(pictures: readonly PictureState[], count: number): string {
   const others = pictures.length - count;
-  if (count === 0) return '';
+  if (count === 0) return pictures.some(isUnsavedPicture) ? BEING_SAVED : '';
   if (others > 0) return `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
   const countOf = (wanted: PictureState['repeating']) =>
     pictures.filter(({ repeating }) => repeating === wanted).length;
@@ -98,9 +103,10 @@ function noteOf(pictures: readonly PictureState[], count: number): string {
 /** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */
 const REACTION_MS = 2_000;
 
-function isJustMade({ repeating, task }: PictureState): boolean {
-  const age = surroundings.now() - Date.parse(task?.updatedAt ?? '');
-  return repeating === 'made' && age >= 0 && age < REACTION_MS;
+/** Whether it was finished after the user had decided on this press. */
+export function isJustMade(task: GenerationTask | undefined): boolean {
+  const madeAt = Date.parse(task?.updatedAt ?? '');
+  return madeAt <= surroundings.now() && pressDecidedAt() - madeAt < REACTION_MS;
 }
 
 /**
@@ -114,5 +120,7 @@ export function notUnderWay(
 ): string[] {
   const requests = allRequests(journal, cards);
   const pictures = pictureStates(asked, requests);
-  return pictures.some(isJustMade) ? [] : asked.filter((_, place) => pictures[place]?.repeating !== 'wait');
+  return pictures.some(({ repeating, task }) => repeating === 'made' && isJustMade(task))
+    ? []
+    : asked.filter((_, place) => pictures[place]?.repeating !== 'wait');
 }

@@ -8,6 +8,7 @@ import { storedTask } from '../records/generationTaskStore';
 import { isStoredImageList } from '../records/isStoredImageList';
 import { isAt, type TaskStatus } from '../records/requestStage';
 import { claimTaskSave } from '../records/taskClaims';
+import { detailsAfterTry } from '../saving/detailsAfterTry';
 import { partialResultText } from '../saving/partialResultText';
 import {
   type PreparedImages,
@@ -104,14 +105,18 @@ async function saveResults(
       status: outcome.complete ? finalWord(end) : SAVE_FAILED,
       progress: 100,
       message: savedMessage(saving, end, outcome),
-      details: { ...saving.details, ...savedPathDetails(outputDir, outcome) },
+      details: {
+        ...detailsAfterTry(saving, outcome.isSourceLost),
+        ...savedPathDetails(outputDir, outcome),
+      },
     });
     options.show(saved, shown);
     return outcome.complete ? saved : null;
   } catch (error) {
     const { text, reason } = failureMessage(error);
     const message = `${text}；原结果已保留，系统会重试保存`;
-    const failed = list.update(id, { status: SAVE_FAILED, message, reason });
+    const details = detailsAfterTry(entry, reason !== 'storage');
+    const failed = list.update(id, { status: SAVE_FAILED, message, reason, details });
     options.show(failed, failed.resultImages ?? []);
     return null;
   }

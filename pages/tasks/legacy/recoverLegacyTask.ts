@@ -79,9 +79,10 @@ export async function recoverLegacyTask(
   return (await settleLegacyTask(underway, reply)).step !== 'unsaved';
 }
 
-/** The results of a finished task can be saved while the service itself doesn't answer. */
-function earlierReply({ taskId, generationOriginalResultImages: results }: GenerationTask, error: unknown) {
-  if (!results?.length || !isTransientRequestError(error)) throw error;
+/** The results of a finished task can be saved while the service itself doesn't answer, or has forgotten the task. */
+function earlierReply(task: GenerationTask, error: unknown) {
+  const { taskId, generationOriginalResultImages: results } = task;
+  if (!results?.length || !(isTransientRequestError(error) || isAt(task, 'unsaved'))) throw error;
   return { data: { task_id: taskId, status: 2, result_urls: results } };
 }
 

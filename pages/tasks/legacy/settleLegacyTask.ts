@@ -14,6 +14,7 @@ import { stageOf } from '../records/requestStage';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { claimTaskSave } from '../records/taskClaims';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
+import { detailsAfterTry } from '../saving/detailsAfterTry';
 import { type PreparedImages, saveOutcomeMessage } from '../saving/saveResults';
 import { resultBaseName, saveTaskResults } from '../saving/saveTaskResults';
 import { storedTaskImages } from '../saving/sliceResults';
@@ -167,8 +168,10 @@ export async function settleLegacyTask(
   } catch (error) {
     // The pictures are at the service, and paid for: this is no failed request.
     const said = asRecorded(failureMessage(error));
-    if (!isUnsaved(task) && !isCopy(task, options))
-      underway.note({ status: '保存失败', progress: 100, ...said });
+    if (!isCopy(task, options)) {
+      const details = detailsAfterTry(underway.task, said.reason !== 'storage');
+      underway.note({ ...(!isUnsaved(task) && { status: '保存失败', progress: 100, ...said }), details });
+    }
     return { step: 'unsaved', ...said };
   } finally {
     release();

@@ -1,12 +1,10 @@
 import type { GenerationTask } from './GenerationTask';
 import { asksFor, isRequestKey } from './requestKey';
-import { REPEATING, stageOf } from './requestStage';
-
-type Repeating = (typeof REPEATING)[keyof typeof REPEATING];
+import { type Repeating, repeatingOf, stageOf } from './requestStage';
 
 /** What all requests for one picture say together. */
 export interface PictureState {
-  /** What ordering the picture again would do, see `REPEATING`. */
+  /** What ordering the picture again would do, see `repeatingOf`. */
   repeating: Repeating;
   /** The request that decides; none when the picture was never ordered. */
   task?: GenerationTask;
@@ -20,13 +18,11 @@ const RANKS: readonly Repeating[] = ['wait', 'made', 'held', 'anew'];
 function decidingRequest(key: string, tasks: readonly GenerationTask[]) {
   const requests = tasks
     .filter((task) => asksFor(task, key))
-    .map((task) => ({ task, round: roundOf(task), stage: stageOf(task) }));
-  const counted = requests.filter(({ stage }) => stage !== 'cancelled');
+    .map((task) => ({ task, round: roundOf(task), repeating: repeatingOf(task) }));
+  const counted = requests.filter(({ task }) => stageOf(task) !== 'cancelled');
   const last = Math.max(...counted.map(({ round }) => round));
-  const rankOf = ({ round, stage }: (typeof requests)[number]) => {
-    const repeating = REPEATING[stage];
-    return repeating === 'wait' || round === last ? RANKS.indexOf(repeating) : RANKS.length;
-  };
+  const rankOf = ({ round, repeating }: (typeof requests)[number]) =>
+    repeating === 'wait' || round === last ? RANKS.indexOf(repeating) : RANKS.length;
   return counted.sort((a, b) => rankOf(a) - rankOf(b))[0] ?? requests[0];
 }
 
@@ -43,7 +39,7 @@ export function pictureStates(keys: readonly string[], tasks: readonly Generatio
   }
   return keys.map((key) => {
     const deciding = decidingRequest(key, [...(named.get(key) ?? []), ...others]);
-    return deciding ? { repeating: REPEATING[deciding.stage], task: deciding.task } : { repeating: 'anew' };
+    return deciding ? { repeating: deciding.repeating, task: deciding.task } : { repeating: 'anew' };
   });
 }
 
@@ -59,7 +55,7 @@ export function withRound<Task extends GenerationTask>(task: Task, tasks: readon
     tasks.filter(({ id }) => id !== task.id),
   );
   if (!deciding) return task;
-  const exists = ['made', 'held'].includes(REPEATING[deciding.stage]);
+  const exists = ['made', 'held'].includes(deciding.repeating);
   const round = deciding.round + (exists ? 1 : 0);
   return round === 1 ? task : { ...task, details: { ...details, pictureRound: String(round) } };
 }

@@ -25,11 +25,13 @@ export type RequestStage =
   | 'cancelled'
   | 'review';
 
+export type Repeating = 'anew' | 'wait' | 'held' | 'made';
+
 /**
  * What ordering the same picture again means while a request is at a stage. `anew`: a new request costs nothing extra.
  * `wait`: both would be paid for. `held`, `made`: the user may want a second picture, but has to ask for it explicitly.
  */
-export const REPEATING: Record<RequestStage, 'anew' | 'wait' | 'held' | 'made'> = {
+export const REPEATING: Record<RequestStage, Repeating> = {
   preparing: 'wait',
   waiting: 'anew',
   unanswered: 'wait',
@@ -135,6 +137,19 @@ export function stageOf(task: GenerationTask): RequestStage {
   if (state === 'unconfirmed') return 'preparing';
   // Earlier versions stored a request without a submission state.
   return regenerateRequest ? 'unanswered' : told;
+}
+
+/** Key in `details`: the service hasn't given the finished pictures for a long time, so a new order may ask for them. */
+export const RESULT_LOST = 'resultLost';
+
+/**
+ * What a press of the form that asked for it means. An unsaved picture is paid for, and the client goes on saving it: a
+ * press orders it again only once it can't be had any more.
+ */
+export function repeatingOf(task: GenerationTask): Repeating {
+  const stage = stageOf(task);
+  if (stage !== 'unsaved') return REPEATING[stage];
+  return task.details?.[RESULT_LOST] ? 'anew' : 'wait';
 }
 
 export const isAt = (task: GenerationTask, ...stages: RequestStage[]): boolean =>

@@ -1,11 +1,15 @@
-import type { GenerationTask } from './GenerationTask';
+import { type GenerationTask, isUnsaved } from './GenerationTask';
 import { asksFor } from './requestKey';
-import { stageOf } from './requestStage';
+import { repeatingOf, stageOf } from './requestStage';
+
+/** Why an order is refused whose pictures are made, and not on the disk yet. */
+export const BEING_SAVED =
+  '图片已生成，系统会继续尝试保存，不会重复扣点；要存到其他目录，请在任务卡片或历史记录中点“重新保存”';
 
 /**
  * The request that an order of these pictures must wait for: the service may have charged it, and hasn't named its task
- * yet. For pages with one picture a press, where a second press while the first picture is generated asks for
- * another one. A regeneration counts from its click.
+ * yet, or its pictures are paid for and can't be saved at the moment. For pages with one picture a press, where a second
+ * press while the first picture is generated asks for another one. A regeneration counts from its click.
  */
 export const unansweredFor = (
   keys: readonly string[],
@@ -14,5 +18,7 @@ export const unansweredFor = (
   tasks.find((task) => {
     const stage = stageOf(task);
     const isRegenerated = stage === 'preparing' && Boolean(task.details?.replaySourceTaskId);
-    return (stage === 'unanswered' || isRegenerated) && keys.some((key) => asksFor(task, key));
+    const isOpen =
+      stage === 'unanswered' || isRegenerated || (isUnsaved(task) && repeatingOf(task) === 'wait');
+    return isOpen && keys.some((key) => asksFor(task, key));
   });

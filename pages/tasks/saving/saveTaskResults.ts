@@ -8,6 +8,7 @@ import { patchGenerationTask } from '../records/generationTaskStore';
 import { isAt } from '../records/requestStage';
 import { cacheResultImages } from '../records/resultImageCache';
 import { batchLineFiles } from './batchLineFiles';
+import { detailsAfterTry } from './detailsAfterTry';
 import { restoredTaskChanges } from './restoredTaskChanges';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
@@ -108,9 +109,12 @@ export async function saveTaskResults(
   cacheResultImages(id, outcome.previewImages, owner);
   if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
   const noted = recordedSavedPaths(task, outputDir, images.length).filter(Boolean);
-  const isNews = byUser || outcome.complete || outcome.savedCount > noted.length;
+  const details = detailsAfterTry(task, outcome.isSourceLost);
+  const isNews =
+    byUser || outcome.complete || outcome.savedCount > noted.length || details !== (task.details ?? details);
   if (isNews || !isUnsaved(task)) {
-    patchGenerationTask(id, { ...restoredTaskChanges(task, reply, outputDir, outcome), ...words?.(outcome) });
+    const changes = restoredTaskChanges({ ...task, details }, reply, outputDir, outcome);
+    patchGenerationTask(id, { ...changes, ...words?.(outcome) });
   }
   return outcome;
 }

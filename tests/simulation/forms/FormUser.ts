@@ -153,8 +153,7 @@ export class FormUser implements FlowSession {
     const form = this.forms[wish.form];
     const isAsked = wish.photos.every((photo) => cards.some((task) => isOf(photo, task)));
     const isSame = (task: GenerationTask) => textOf(task).includes(promptOf(wish));
-    // When the pictures only wait to be saved, the form treats a press as a new order.
-    const open = cards.filter((task) => isSame(task) && isUnderWay(task) && stepOf(task) !== 'unsaved');
+    const open = cards.filter((task) => isSame(task) && isUnderWay(task));
     if (!form?.waitsFor || !isAsked || !open.some(form.waitsFor) || !chance.happens(0.1)) return;
     log(`the user can't wait for ${wish.name}`);
     this.fillIn(form, wish);

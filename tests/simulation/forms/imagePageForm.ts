@@ -1,5 +1,6 @@
 import { ImageGeneration } from '../../../pages/image/generation/ImageGeneration';
 import { firstForm, type ImageForm } from '../../../pages/image/generation/imageForm';
+import { isUnsaved } from '../../../pages/tasks/records/GenerationTask';
 import { isUnanswered } from '../items/ItemUser';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf } from './Wish';
@@ -15,7 +16,7 @@ export const imagePageForm: MakeForm = (api) => {
   let shown = '';
   return {
     // The reply can bring the pictures at once, and name no task.
-    waitsFor: (task) => isUnanswered(task) && !task.resultImages,
+    waitsFor: (task) => isUnanswered(task) && (isUnsaved(task) || !task.resultImages),
     open: () => generation.start(),
     close: () => generation.stop(),
     press(wish) {

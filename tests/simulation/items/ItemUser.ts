@@ -2,7 +2,7 @@ import { type CardStep, cardState } from '../../../pages/tasks/cards/cardState';
 import type { OrderPlan } from '../../../pages/tasks/generation-v2/planOrder';
 import { type GenerationTask, isSplitSummary, isUnsaved } from '../../../pages/tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../../pages/tasks/records/generationTaskStore';
-import { isAt } from '../../../pages/tasks/records/requestStage';
+import { isAt, RESULT_LOST } from '../../../pages/tasks/records/requestStage';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowHistory, FlowSession, SignIn } from '../Flow';
@@ -41,16 +41,19 @@ export interface ItemOrder extends Pick<FlowHistory, 'bridge'> {
 export const isLeftAlone = ({ isUnderWay, note }: OrderPlan, isImpatient: boolean): boolean =>
   isUnderWay || (isImpatient && note.includes('重新扣点'));
 
+/** Its pictures are paid for, and the disk has no room for them. */
+const isWithoutRoom = (task: GenerationTask): boolean => isUnsaved(task) && !task.details?.[RESULT_LOST];
+
 export const isRunning = (task: GenerationTask): boolean =>
-  Boolean(task.taskId) && cardState(task).step === 'running';
+  Boolean(task.taskId) && (cardState(task).step === 'running' || isWithoutRoom(task));
 
 /** Its reply was lost. Independent of the client's own test, whose faults would otherwise keep this user from pressing. */
 export const isUnanswered = (task: GenerationTask): boolean =>
-  !task.taskId &&
-  task.generationSubmissionState === 'unknown' &&
-  !task.resultImages?.length &&
-  // The history may have found the pictures, and failed to save them. The form then says that it would pay again.
-  !isUnsaved(task);
+  isWithoutRoom(task) ||
+  (!task.taskId &&
+    task.generationSubmissionState === 'unknown' &&
+    !task.resultImages?.length &&
+    !isUnsaved(task));
 
 const UNDER_WAY: readonly CardStep[] = ['running', 'saving', 'checking', 'unsaved'];
 
