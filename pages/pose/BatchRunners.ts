@@ -24,6 +24,9 @@ import { UNSUPPORTED_OUTFIT_MODEL } from './outfit/buildOutfitTaskDraft';
 import { LegacyGenerationRunner } from './runner/LegacyGenerationRunner';
 import { legacyCapability } from './runner/legacyCapability';
 
+/** Key in `details`: the form that the batch was ordered with. */
+export const BATCH_FORM = 'batchForm';
+
 type ModelSelection = { model: string; resolution: string; ratio: string };
 
 const isV2 = (model: string | undefined): boolean => model === 'image_gpt_2_5';
@@ -148,10 +151,15 @@ export class BatchRunners {
     model: string,
     batchId: string,
     build: () => Promise<PendingImageRequest[]>,
-    handoff: BatchHandoff,
+    handoff: BatchHandoff & { formKey: string },
   ): Promise<void> {
-    if (isV2(model)) await this.v2.sendBatch(batchId, build, handoff);
-    else await this.legacy.submitTasks(build, handoff);
+    const buildNamed = async () =>
+      (await build()).map((task) => ({
+        ...task,
+        details: { ...task.details, [BATCH_FORM]: handoff.formKey },
+      }));
+    if (isV2(model)) await this.v2.sendBatch(batchId, buildNamed, handoff);
+    else await this.legacy.submitTasks(buildNamed, handoff);
   }
 
   /** Saves the task's result to its `outputDir`. */

@@ -8,11 +8,15 @@ import type { ApiClient } from '../api/ApiClient';
 import { accountScopeOf } from '../base/accountScope';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { surroundings } from '../base/surroundings';
+import { textFingerprint } from '../base/textFingerprint';
+import { isJustMade } from '../tasks/generation-v2/planOrder';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import type { LegacyRunnerPage } from '../tasks/pose-receipts/legacyJournal';
-import type { GenerationTask } from '../tasks/records/GenerationTask';
+import { type GenerationTask, isUnsaved } from '../tasks/records/GenerationTask';
+import { isAt, repeatingOf } from '../tasks/records/requestStage';
+import { BEING_SAVED } from '../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../ui/Tone';
-import { BatchRunners } from './BatchRunners';
+import { BATCH_FORM, BatchRunners } from './BatchRunners';
 
 export interface BatchWorkspaceOptions {
   apiClient: ApiClient;
@@ -24,15 +28,15 @@ export interface BatchState {
   readonly activity: 'idle' | 'loading' | 'materials' | 'poses' | 'preparing';
   /** The stored draft could not be read. It is never written again, so that support can still read it. */
   readonly blocked: boolean;
-  /** The next batch is accepted while the last is still being sent, so a double click would pay twice. */
-  readonly isJustStarted: boolean;
+  /** The forms whose batches are being prepared, wait in the send queue or are being sent. */
+  readonly sentForms: readonly string[];
   readonly message: Message;
 }
 
 export const initialBatchState: BatchState = {
   activity: 'loading',
   blocked: false,
-  isJustStarted: false,
+  sentForms: [],
   message: noMessage,
 };
 
@@ -40,7 +44,8 @@ const BUSY_REFUSALS = {
   outfit_batch: '正在提交本批任务，请稍候',
   pose_generation: '正在处理本批任务，请稍候',
 };
-const REPEATED_PRESS_MS = 1_000;
+
+const JUST_READY: Message = { text: '这批图片刚刚生成完成；要再生成一批，请稍后再点', tone: 'neutral' };
 const CANCEL_RETRY_MS = 30_000;
 
 /**
@@ -57,6 +62,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
   protected readonly isCurrent: () => boolean;
   private readonly page: LegacyRunnerPage;
   private readonly sendQueue = createLimiter(1);
+  private named: { state?: State; key: string } = { key: '' };
   /** Unsent requests that are cancelled as soon as the runners are free. */
   private readonly unwanted = new Set<string>();
 
@@ -72,6 +78,12 @@ export abstract class BatchWorkspace<State extends BatchState> {
 
   /** Throws when the stored draft can't be read. */
   protected abstract restoreDraft(): Promise<Partial<State>>;
+
+  /** Everything in the form that decides about the pictures. */
+  protected abstract order(): unknown;
+
+  /** The page's requests, as their cards show them. */
+  protected abstract tasks(): GenerationTask[];
 
   /** Writes the draft and reads it back; throws when that fails. */
   protected abstract saveDraft(): void;
@@ -91,6 +103,24 @@ export abstract class BatchWorkspace<State extends BatchState> {
 
   get isBusy(): boolean {
     return this.state.activity !== 'idle' || this.runners.isBusy;
+  }
+
+  /**
+   * Says that an equal batch is being made or saved, or waits for the user; empty when none does. Each batch has other poses, so the user may want
+   * another at once, but has to ask for it explicitly.
+   */
+  underWay(): string {
+    const unsubmitted = this.unsubmitted().map(({ id }) => id);
+    if (this.equalTasks(({ id }) => unsubmitted.includes(id)).length > 0)
+      return '这批还有未提交的任务，请先继续或取消';
+    const open = this.equalTasks((task) => repeatingOf(task) === 'wait');
+    if (open.length === 0 && !this.state.sentForms.includes(this.formKey())) return '';
+    return open.length > 0 && open.every(isUnsaved) ? BEING_SAVED : '这批图片正在生成，结果会自动更新';
+  }
+
+  /** Stored requests that wait for the user. */
+  unsubmitted(): GenerationTask[] {
+    return [];
   }
 
   /** The chosen folder; none when the user cancelled or the draft changed meanwhile. */
@@ -166,31 +196,36 @@ export abstract class BatchWorkspace<State extends BatchState> {
     });
   }
 
-  /** The form is free again as soon as `submit` has queued its batch; the promise settles when that has been sent. */
+  /**
+   * The form is free again as soon as `submit` has queued its batch; the promise settles when that has been sent.
+   * `isAnother`: the user wants it although an equal one is under way.
+   */
   protected runBatch(
-    submit: (handoff: BatchHandoff) => Promise<void>,
-    isWanted = this.isCurrent,
+    submit: (handoff: BatchHandoff & { formKey: string }) => Promise<void>,
+    { isAnother = false, isWanted = this.isCurrent } = {},
   ): Promise<void> {
     return this.attempt(async () => {
-      if (this.state.isJustStarted) return;
       this.assertEditable();
-      this.set({ activity: 'preparing', isJustStarted: true, message: noMessage });
+      // A press at the moment when the batch is finished was meant to ask whether it is.
+      const isReady = () => this.equalTasks((task) => isAt(task, 'saved') && isJustMade(task)).length > 0;
+      if (!isAnother && this.underWay()) return;
+      if (!isAnother && isReady()) return this.set({ message: JUST_READY });
+      const formKey = this.formKey();
+      const sentForms = [...this.state.sentForms, formKey];
+      this.set({ activity: 'preparing', sentForms, message: noMessage });
       let isQueued = false;
-      const release = () => {
-        this.becomeIdle();
-        // An impatient press on the busy button may land just after it is free.
-        surroundings.after(REPEATED_PRESS_MS, () => this.set({ isJustStarted: false }));
-      };
       const enqueue = (send: () => Promise<void>) => {
         isQueued = true;
-        release();
+        this.becomeIdle();
         return this.sendQueue(async () => (isWanted() ? send() : undefined));
       };
       try {
-        await submit({ isCurrent: isWanted, enqueue });
+        await submit({ isCurrent: isWanted, enqueue, formKey });
       } finally {
         // After queueing, the activity may be the next batch's.
-        if (!isQueued) release();
+        if (!isQueued) this.becomeIdle();
+        const { sentForms: sent } = this.state;
+        this.set({ sentForms: sent.toSpliced(sent.indexOf(formKey), 1) });
       }
     });
   }
@@ -204,6 +239,21 @@ export abstract class BatchWorkspace<State extends BatchState> {
     for (const id of this.unwanted) if (!unsent.includes(id)) this.unwanted.delete(id);
     // Full storage refuses a cancellation too.
     if (this.unwanted.size > 0) surroundings.after(CANCEL_RETRY_MS, () => void this.cancelWhenIdle());
+  }
+
+  /** The chosen pictures that were ordered with the form as it is now. */
+  private equalTasks(isChosen: (task: GenerationTask) => boolean): GenerationTask[] {
+    return this.tasks()
+      .filter((task) => isChosen(task) && !task.details?.replaySourceTaskId)
+      .filter(({ details }) => details?.[BATCH_FORM] === this.formKey());
+  }
+
+  private formKey(): string {
+    const { state } = this;
+    // A form can hold thousands of poses.
+    if (this.named.state !== state)
+      this.named = { state, key: textFingerprint(JSON.stringify(this.order())) };
+    return this.named.key;
   }
 
   private becomeIdle(): void {

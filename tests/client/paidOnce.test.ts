@@ -1,5 +1,5 @@
 import './ownDisplay';
-import { copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { copyFileSync, existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -123,4 +123,30 @@ test('redirected submits and damaged storage lose nothing and pay nothing twice'
   expect(await axeViolations()).toEqual([]);
   await client.page.keyboard.press('Enter');
   await client.page.getByRole('alertdialog').waitFor({ state: 'detached' });
+});
+
+test('pictures that can not be saved are not ordered again, and are saved as soon as the folder works', {
+  timeout: 200_000,
+}, async () => {
+  const folder = inPage().getByLabel('输出目录');
+  const usual = await folder.inputValue();
+  for (const [place, model] of ['image_nanoBanana2', 'image_gpt_2_5'].entries()) {
+    const blocked = join(client.root, `disk-${place}`);
+    writeFileSync(blocked, '');
+    await inPage().getByLabel('图片模型').selectOption(model);
+    await folder.fill(join(blocked, 'results'));
+    await choosePhotos(model, 2);
+    await button('开始生成').click();
+    await inPage()
+      .getByText(/^图片已生成，系统会继续尝试保存/)
+      .waitFor();
+    await screenshots(`unsaved-${place}`);
+    await folder.fill(usual);
+    await button('开始生成').click({ force: true });
+
+    rmSync(blocked);
+    const saved = () => (existsSync(blocked) ? readdirSync(blocked, { recursive: true }).length : 0);
+    await expect.poll(saved, { timeout: 100_000 }).toBeGreaterThan(2);
+    expect(await submissions(client)).toEqual(Array(2 * (place + 1)).fill(PAID_ONCE));
+  }
 });

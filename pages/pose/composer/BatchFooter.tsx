@@ -1,5 +1,6 @@
 import { ArrowRight } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { notePress } from '../../base/pressSeries';
 import { PaidButton } from '../../forms/price/PaidButton';
 import type { Price } from '../../forms/price/Price';
 import type { Missing } from '../../forms/useMissingField';
@@ -7,6 +8,7 @@ import type { RunnerCapability } from '../../tasks/generation-v2/RunnerCapabilit
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import { Ring } from '../../ui/Ring';
+import { StatusLine } from '../../ui/StatusLine';
 import type { Message } from '../../ui/Tone';
 import styles from './BatchFooter.module.css';
 
@@ -20,25 +22,27 @@ interface BatchFooterProps {
   message: Message;
   /** What the page is doing; empty when idle. */
   busyText: string;
-  isJustStarted: boolean;
+  /** Says that an equal batch is being made; empty when none is. */
+  underWay: string;
   price: Price | undefined;
   missing: Missing | undefined;
   label: string;
   hasArrow: boolean;
   onStart: () => void;
+  /** Starts an equal batch beside the one that is being made. */
+  onAnother: () => void;
   /** Further rows above the button. */
   children?: ReactNode;
 }
 
 /** The output folder, the price note and the start button of a batch page. */
 export function BatchFooter(props: BatchFooterProps) {
-  const { capability, pendingCount = 0, message } = props;
-  const busyText = props.busyText || (props.isJustStarted ? '正在提交…' : '');
+  const { capability, pendingCount = 0, message, busyText, underWay } = props;
   return (
     <div className={styles.footer}>
       <div className={styles.folder} data-field="folder">
         <FolderPath path={props.outputDir} placeholder="请选择结果保存目录" />
-        <Button disabled={Boolean(props.busyText)} onClick={props.onChooseOutputDir}>
+        <Button disabled={Boolean(busyText)} onClick={props.onChooseOutputDir}>
           选择目录
         </Button>
       </div>
@@ -62,11 +66,20 @@ export function BatchFooter(props: BatchFooterProps) {
         price={props.price}
         message={message}
         missing={props.missing}
-        disabled={!capability.available}
+        disabled={!capability.available || underWay}
         busy={Boolean(busyText)}
         busyText={busyText}
         onPress={({ detail }) => detail <= 1 && props.onStart()}
-      />
+      >
+        {underWay && !busyText && (
+          <>
+            <StatusLine quiet message={{ text: underWay, tone: 'working' }} />
+            <Button look="quiet" size="small" onClick={() => notePress() && props.onAnother()}>
+              再生成一批
+            </Button>
+          </>
+        )}
+      </PaidButton>
     </div>
   );
 }

@@ -2,6 +2,7 @@ import { useId } from 'react';
 import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { priceOfUnsent } from '../../forms/price/Price';
 import { usePrice } from '../../forms/price/usePrice';
+import { useTasks } from '../../tasks/records/useTasks';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { PointPrice } from '../../ui/PointPrice';
@@ -26,6 +27,7 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
   const { draft, assets, activity, locked, capability, pending, sending } = view;
   const [outputDir, setOutputDir] = useToolOutputDir('pose_generation', workspace.options.businessMode);
   const unsent = workspace.unsubmitted();
+  const underWay = useTasks(() => workspace.underWay());
   const unsentPriceId = useId();
   const folders = [...new Set(unsent.map((task) => task.outputDir))];
   const hasMaterials = Boolean(draft.model) && draft.garments.length > 0;
@@ -49,12 +51,13 @@ export function PoseGenerationFooter({ workspace }: { workspace: PoseGenerationW
       unavailableText={sanitizePoseText(capability.message, '正在检查生成能力…')}
       message={view.message}
       busyText={locked ? (BUSY_TEXTS[activity] ?? '正在提交…') : ''}
-      isJustStarted={view.isJustStarted}
+      underWay={underWay}
       price={price}
       missing={missingForPoses(draft, assets)}
       label={hasMaterials ? `开始生成 · ${totalOf(draft)} 张` : '添加模特和服装后开始生成'}
       hasArrow={hasMaterials}
       onStart={() => void workspace.generate(outputDir)}
+      onAnother={() => void workspace.generate(outputDir, true)}
     >
       {(pending.length > unsent.length || canStop) && (
         <div className={styles.row}>

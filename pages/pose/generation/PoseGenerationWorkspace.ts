@@ -105,7 +105,8 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
       });
     });
 
-  generate = (outputDir: string): Promise<void> => {
+  /** `isAnother`: although an equal batch is under way. */
+  generate = (outputDir: string, isAnother = false): Promise<void> => {
     const { apiClient: api, session } = this.options;
     const { stopVersion, uploads, say } = this;
     const { draft, assets } = this.state;
@@ -114,42 +115,46 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
       this.assertCurrent();
       if (!isWanted()) throw new UserRefusal(STOPPED);
     };
-    return this.runBatch(async (handoff) => {
-      assertPoseBatchReady(draft, assets, outputDir);
-      this.runners.assertCanSubmit(draft.settings);
-      const batchId = makeClientRequestId('pose-generation-batch', session);
-      const ids = Array.from({ length: totalOf(draft) }, () =>
-        makeClientRequestId('pose-generation', session),
-      );
-      const batch = {
-        api,
-        session,
-        draft,
-        assets,
-        outputDir,
-        batchId,
-        ids,
-        uploads,
-        round: this.roundPlace(),
-      };
-      const build = () => preparePoseBatch({ ...batch, isWanted, assertWanted, say }).finally(() => say(''));
-      this.set({ sending: [...this.state.sending, ...ids] });
-      try {
-        await this.runners.submit(draft.settings.model, batchId, build, handoff);
-      } catch (error) {
-        if (isWanted()) throw error;
-      } finally {
-        this.set({ sending: this.state.sending.filter((id) => !ids.includes(id)) });
-      }
-      if (isWanted()) return;
-      // The step that noticed the stop has left a message about another cause.
-      this.set({ message: { text: STOPPED, tone: 'neutral' } });
-      await this.cancelWhenIdle(ids);
-    }, isWanted);
+    return this.runBatch(
+      async (handoff) => {
+        assertPoseBatchReady(draft, assets, outputDir);
+        this.runners.assertCanSubmit(draft.settings);
+        const batchId = makeClientRequestId('pose-generation-batch', session);
+        const ids = Array.from({ length: totalOf(draft) }, () =>
+          makeClientRequestId('pose-generation', session),
+        );
+        const batch = {
+          api,
+          session,
+          draft,
+          assets,
+          outputDir,
+          batchId,
+          ids,
+          uploads,
+          round: this.roundPlace(),
+        };
+        const build = () =>
+          preparePoseBatch({ ...batch, isWanted, assertWanted, say }).finally(() => say(''));
+        this.set({ sending: [...this.state.sending, ...ids] });
+        try {
+          await this.runners.submit(draft.settings.model, batchId, build, handoff);
+        } catch (error) {
+          if (isWanted()) throw error;
+        } finally {
+          this.set({ sending: this.state.sending.filter((id) => !ids.includes(id)) });
+        }
+        if (isWanted()) return;
+        // The step that noticed the stop has left a message about another cause.
+        this.set({ message: { text: STOPPED, tone: 'neutral' } });
+        await this.cancelWhenIdle(ids);
+      },
+      { isAnother, isWanted },
+    );
   };
 
   /** Stored requests that a restart, a new price or a failure left unsent. They wait for the user. */
-  unsubmitted(): GenerationTask[] {
+  override unsubmitted(): GenerationTask[] {
     return this.runners.unsent().filter(({ id }) => !this.state.sending.includes(id));
   }
 
@@ -185,6 +190,16 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
     return { draft: { ...draft, model, garments }, assets, message: { text, tone: 'warning' } };
   }
 
+  protected order(): unknown {
+    // The drawn poses are those of earlier batches.
+    return { ...this.state.draft, drawnPoseKeys: undefined };
+  }
+
+  protected tasks(): GenerationTask[] {
+    const { businessMode } = this.options;
+    return poseGenerationTasks(pageTasks('pose_generation', businessMode), businessMode).tasks;
+  }
+
   protected saveDraft(): void {
     savePoseGenerationDraft(this.options.businessMode, this.state.draft);
   }
@@ -199,8 +214,7 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
     const { businessMode } = this.options;
     const { draft } = this.state;
     return roundPlaceOf(businessMode, draft, () => {
-      const { tasks } = poseGenerationTasks(pageTasks('pose_generation', businessMode), businessMode);
-      return recentCyclePoseKeys(tasks, draft.pool);
+      return recentCyclePoseKeys(this.tasks(), draft.pool);
     });
   }
 

@@ -2,6 +2,7 @@ import { useSelector } from '../../base/useSelector';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { useTasks } from '../../tasks/records/useTasks';
 import type { Message } from '../../ui/Tone';
 import { BatchFooter } from '../composer/BatchFooter';
 import { ordinaryPriceRequest } from '../ordinaryImageRequest';
@@ -42,6 +43,7 @@ function missingOutfitField(
 export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooterProps) {
   const { runners } = workspace;
   const { state, capability, busy, total } = useOutfitView(workspace);
+  const underWay = useTasks(() => workspace.underWay());
   const pendingCount = useSelector(runners.v2, countPending) + useSelector(runners.legacy, countPending);
   const runnerMessage = useSelector<{ message: Message }, Message>(
     runners.runnerOf(state.settings.model),
@@ -61,7 +63,7 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
       outputDir={outputDir}
       onChooseOutputDir={chooseOutputDir}
       capability={capability}
-      isJustStarted={state.isJustStarted}
+      underWay={underWay}
       unavailableText={capability.message || '正在检查可用能力…'}
       pendingCount={pendingCount}
       message={state.message.text ? state.message : runnerMessage}
@@ -71,6 +73,7 @@ export function OutfitFooter({ workspace, outputDir, onOutputDir }: OutfitFooter
       label={total > 0 ? `开始生成（${total} 张）` : isReady ? '填写数量后开始生成' : '添加服装和底图'}
       hasArrow={total > 0}
       onStart={() => void workspace.startBatch(outputDir)}
+      onAnother={() => void workspace.startBatch(outputDir, true)}
     />
   );
 }

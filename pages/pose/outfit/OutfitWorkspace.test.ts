@@ -49,9 +49,8 @@ async function fill(materials: Partial<Record<MaterialKind, string>>) {
 }
 const message = () => workspace.getState().message.text;
 const uploaded = () => vi.mocked(uploadFiles).mock.calls.map(([, [file]]) => file?.name);
-async function queueBatch(pending: number) {
-  await vi.waitFor(() => expect(workspace.getState().isJustStarted).toBe(false), 10_000);
-  void workspace.startBatch('/results');
+async function queueBatch(pending: number, isAnother = false) {
+  void workspace.startBatch('/results', isAnother);
   await vi.waitFor(() => expect(loadLegacyPending('domestic')).toHaveLength(pending));
   await vi.waitFor(() => expect(workspace.getState().activity).toBe('idle'));
 }
@@ -99,10 +98,15 @@ test('an upload without an https address stores nothing', async () => {
   expect(loadLegacyPending('domestic')).toEqual([]);
 });
 
-test('a second batch is prepared while the first is sending; a restart cancels what is unsent', async () => {
+test('another batch is prepared while the first is sending, if it is asked for; a restart cancels what is unsent', async () => {
   await fill({ garment: 'dress', model: 'base' });
   await queueBatch(1);
-  await queueBatch(2);
+  await workspace.startBatch('/results');
+  expect([workspace.underWay(), loadLegacyPending('domestic').length]).toEqual([
+    '这批图片正在生成，结果会自动更新',
+    1,
+  ]);
+  await queueBatch(2, true);
   expect(submitGeneration).toHaveBeenCalledOnce();
   await open(['dress', 'base']);
   await vi.waitFor(() => expect(loadLegacyPending('domestic')).toEqual([]));

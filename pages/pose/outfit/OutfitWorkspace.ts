@@ -4,6 +4,8 @@ import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { surroundings } from '../../base/surroundings';
 import { writeVerified } from '../../base/writeVerified';
 import { type LocalAssetItem, loadLocalAssets } from '../../library/localAssets';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
+import { pageTasks } from '../../tasks/records/generationTaskStore';
 import { noMessage } from '../../ui/Tone';
 import { BatchWorkspace, type BatchWorkspaceOptions } from '../BatchWorkspace';
 import type { FaceBox } from '../detection/faceBoxes';
@@ -124,19 +126,32 @@ export class OutfitWorkspace extends BatchWorkspace<OutfitState> {
     });
   };
 
-  /** Allocates afresh, uploads, and queues the batch. */
-  startBatch = (outputDir: string): Promise<void> =>
-    this.runBatch(async (handoff) => {
-      await this.allocate();
-      this.assertReadyToSend(outputDir);
-      const { state } = this;
-      const context = { ...this.options, outputDir, files: this.files, assertCurrent: this.assertCurrent };
-      const plan = await planMaskedUploads(state, context);
-      const build = () => buildOutfitBatch(state, plan, context);
-      await this.runners
-        .submit(state.settings.model, state.allocationBatchId, build, handoff)
-        .finally(() => this.cancelRestOf(state));
-    });
+  /** Allocates afresh, uploads, and queues the batch. `isAnother`: although an equal one is under way. */
+  startBatch = (outputDir: string, isAnother = false): Promise<void> =>
+    this.runBatch(
+      async (handoff) => {
+        await this.allocate();
+        this.assertReadyToSend(outputDir);
+        const { state } = this;
+        const context = { ...this.options, outputDir, files: this.files, assertCurrent: this.assertCurrent };
+        const plan = await planMaskedUploads(state, context);
+        const build = () => buildOutfitBatch(state, plan, context);
+        await this.runners
+          .submit(state.settings.model, state.allocationBatchId, build, handoff)
+          .finally(() => this.cancelRestOf(state));
+      },
+      { isAnother },
+    );
+
+  protected order(): unknown {
+    const { garments, models, face, quantities, settings, manualBoxes, avoidDuplicatePoses } = this.state;
+    const wanted = garments.map(({ id }) => [id, quantities[id]]);
+    return [wanted, models.map(({ id }) => id), face?.id, settings, manualBoxes, avoidDuplicatePoses];
+  }
+
+  protected tasks(): GenerationTask[] {
+    return pageTasks('outfit_batch', this.options.businessMode);
+  }
 
   protected async restoreDraft(): Promise<OutfitChanges> {
     const text = surroundings.storage.getItem(this.draftKey);

@@ -146,10 +146,10 @@ export class GarmentUser implements FlowSession {
     const { chance, time, log } = this.world;
     await page.fill(counts);
     // The form shows a refused change, and the user doesn't start the old quantities.
-    if (page.workspace.getState().message.tone === 'error' || page.workspace.getState().isJustStarted) return;
+    if (page.workspace.getState().message.tone === 'error') return;
     log(`the user wants ${[...counts].join(' ')}`);
     page.press();
-    const pressAgain = () => time.after(chance.between(50, 900), page.press);
+    const pressAgain = () => time.after(chance.between(50, 5_000), page.press);
     if (chance.happens(0.3)) {
       pressAgain();
       return;
