@@ -18,6 +18,8 @@ const disk = vi.hoisted(() => ({
   /** Characters that still fit. */
   room: Infinity,
   isBusy: false,
+  /** Another program has the draft of a compact journal open. */
+  isDraftHeld: false,
 }));
 vi.mock('node:fs', async (original) => {
   const real = await original<typeof files>();
@@ -31,13 +33,20 @@ vi.mock('node:fs', async (original) => {
     if (disk.isBusy && flags === 'r+') throw new Error('EBUSY');
     return real.openSync(file, flags, mode);
   };
-  return { ...real, fdatasync, appendFileSync, openSync };
+  const unlessHeld =
+    <Arguments extends unknown[]>(change: (...given: Arguments) => void) =>
+    (...given: Arguments) => {
+      if (disk.isDraftHeld) throw new Error('EBUSY');
+      change(...given);
+    };
+  const [renameSync, rmSync] = [unlessHeld(real.renameSync), unlessHeld(real.rmSync)];
+  return { ...real, fdatasync, appendFileSync, openSync, renameSync, rmSync };
 });
 
 let folder: string;
 let path: string;
 beforeEach(() => {
-  Object.assign(disk, { heldSyncs: null, room: Infinity, isBusy: false });
+  Object.assign(disk, { heldSyncs: null, room: Infinity, isBusy: false, isDraftHeld: false });
   folder = mkdtempSync(join(tmpdir(), 'journal-'));
   path = join(folder, 'journal');
 });
@@ -67,6 +76,17 @@ test('a long journal is compacted and stays writable', async () => {
   journal.record('small', '1', 35);
   await journal.saved();
   expect(restored()).toEqual({ large: `${large}33`, small: '1' });
+});
+
+test('a journal that cannot be compacted because another program reads the draft goes on as it is', async () => {
+  const journal = new StorageJournal(path);
+  journal.record('large', 'x'.repeat(9 << 20), 1);
+  disk.isDraftHeld = true;
+  await journal.saved();
+  journal.record('small', '1', 2);
+  await journal.saved();
+  disk.isDraftHeld = false;
+  expect(restored()).toMatchObject({ small: '1' });
 });
 
 test('a compact journal names the last removals only', async () => {

@@ -191,18 +191,33 @@ export class StorageJournal implements PageStorage {
     this.compactBytes = statSync(this.path).size;
   }
 
-  /** The old file stays when a full disk has no room for the new one beside it. */
+  /** The old file stays when a full disk has no room for the new one beside it, or while another program reads it. */
   private rewrite({ entries, writes }: StoredState, end = ''): void {
     const draft = `${this.path}.new`;
     try {
-      writeFileSync(draft, entries.map(entryLine).join('') + counterLine(writes) + end, { mode: 0o600 });
-      syncPath(draft, 'r+');
-      renameSync(draft, this.path);
+      const file = openSync(draft, 'w', 0o600);
+      try {
+        writeFileSync(file, entries.map(entryLine).join('') + counterLine(writes) + end);
+        fsyncSync(file);
+        // Not closed yet: virus scanners read a new file as soon as it is, and then it can't be renamed.
+        renameSync(draft, this.path);
+      } finally {
+        closeSync(file);
+      }
     } catch {
-      rmSync(draft, { force: true });
+      removeDraft(draft);
       return;
     }
     syncEntry(this.path);
+  }
+}
+
+/** The next draft replaces one that can't be removed now. */
+function removeDraft(draft: string): void {
+  try {
+    rmSync(draft, { force: true });
+  } catch {
+    // Another program reads it.
   }
 }
 

@@ -60,7 +60,8 @@ async function moveWithoutLink(path: string, temporary: string): Promise<boolean
   try {
     await (await open(path, 'wx')).close();
   } catch (error) {
-    await rm(mark);
+    // It goes with the temporary folder while a virus scanner holds it.
+    await rm(mark).catch(() => {});
     if (errorCode(error) === 'EEXIST') return false;
     throw error;
   }
