@@ -95,5 +95,6 @@ async function measure(path: string): Promise<{ size: number; actualSha256: stri
   return { size, actualSha256: hash.digest('hex') };
 }
 
+/** Virus scanners read an installer for seconds. */
 const remove = (folder: string): Promise<void> =>
-  rm(folder, { recursive: true, force: true }).catch(() => {});
+  rm(folder, { recursive: true, force: true, maxRetries: 10 }).catch(() => {});

@@ -1,11 +1,12 @@
 import type { lookup as systemLookup } from 'node:dns';
-import { writeFile } from 'node:fs/promises';
+import { open as openFile, writeFile } from 'node:fs/promises';
 import { isIP } from 'node:net';
 import { pipeline, type Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { createBrotliDecompress, createUnzip } from 'node:zlib';
 import { type Dispatcher, request } from 'undici';
 import { parseWebAddress } from '../../contracts/values/addresses';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import { contentFault, type ExpectedContent } from '../files/contentFault';
 import { contentOfBytes, type FileContent, withFileContent } from '../files/FileContent';
 import { isWholeReply } from './isWholeReply';
@@ -69,7 +70,7 @@ export function publicHttpAssets(publicOnly: Dispatcher): PublicHttpAssets {
             yield chunk;
           }
         }
-        await writeFile(targetPath, keepingStart()).catch(asWriteFailure);
+        await writeHeld(targetPath, keepingStart()).catch(asWriteFailure);
         await withFileContent(targetPath, (content) => assertExpected(content, reply, options));
         return start;
       }),
@@ -92,6 +93,12 @@ export async function assertPublicHttpUrl(address: string, lookup?: typeof syste
     lookUpPublic(lookup)(host, {}, (error) => (error ? reject(error) : resolve())),
   ).catch(asFailure);
   return url;
+}
+
+/** The file may be there already, empty or from a failed attempt, and a virus scanner may be reading it. */
+async function writeHeld(path: string, content: AsyncIterable<Uint8Array>): Promise<void> {
+  const file = await retryWhileHeld(() => openFile(path, 'w'));
+  await writeFile(file, content).finally(() => file.close());
 }
 
 const signatureBytes = 16;

@@ -2,6 +2,7 @@ import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RememberedLogin } from '../../contracts/bridge/cloudChannels';
 import { asPlainObject } from '../../contracts/values/records';
+import { retryWhileHeld } from '../../desktop/system/retryWhileHeld';
 import type { HostContext } from '../bridge/HostContext';
 import { queuePerKey, replaceFile } from '../files/replaceFile';
 
@@ -17,7 +18,7 @@ const withLoginFile = <Result>(
 };
 
 async function removeLogin(path: string): Promise<{ ok: true }> {
-  await rm(path, { force: true }).catch(() => {});
+  await retryWhileHeld(() => rm(path, { force: true })).catch(() => {});
   return { ok: true };
 }
 
