@@ -7,6 +7,7 @@ test.each([
   ['春季/连衣裙: "新"?', '春季_连衣裙_ _新__', '春季_连衣裙_ _新__'],
   [' a\n\u0000b ', ' a__b ', 'a__b'],
   ['x'.repeat(100), 'x'.repeat(80), 'x'.repeat(80)],
+  [`${'x'.repeat(79)}😀`, 'x'.repeat(79), 'x'.repeat(79)],
   // None of these may lead out of the folder that the name is joined to.
   ['.', '_', '_'],
   ['..', '__', '__'],

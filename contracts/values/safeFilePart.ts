@@ -6,15 +6,18 @@ const forbidden = /[<>:"/\\|?*\u0000-\u001f]/g;
 
 /** A text as one part of a path: never two parts, never the folder itself or the one above it. */
 export function safeFilePart(text: string | null | undefined): string {
-  const part = (text || 'result').replace(forbidden, '_').slice(0, longestName);
-  return withoutBareDots(part);
+  const part = (text || 'result').replace(forbidden, '_');
+  return withoutBareDots(cut(part));
 }
 
 /** The same for names that users give to folders: blanks at the ends go too. */
 export function safeFolderName(name: string | null | undefined, fallback = '未命名'): string {
-  const part = (name || fallback).replace(forbidden, '_').trim().slice(0, longestName);
-  return withoutBareDots(part) || fallback;
+  const part = (name || fallback).replace(forbidden, '_').trim();
+  return withoutBareDots(cut(part)) || fallback;
 }
+
+/** Never leaves half of an emoji at the end. */
+const cut = (part: string): string => part.slice(0, longestName).replace(/[\ud800-\udbff]$/, '');
 
 /** A file's name without its last extension. */
 export function fileBaseName(fileName: string): string {

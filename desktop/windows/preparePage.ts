@@ -58,6 +58,8 @@ export async function preparePage(
 const privateHosts = [
   ...['localhost', '0.', '10.', '100.', '127.', '169.254.', '172.', '192.', '['].map((start) => `${start}*`),
   ...['local', 'internal'].flatMap((end) => [`*.${end}/*`, `*.${end}:*`]),
+  // The pages' own has no port.
+  '*.localhost:*',
 ].map((host) => `http*://${host}`);
 
 /** The browser can't load custom schemes, so they are redirected to the page server. */

@@ -11,6 +11,7 @@ import { uniqueStamp } from '../../contracts/values/stamps';
 import type { HostContext } from '../bridge/HostContext';
 import { renameWithRetry } from '../files/renameWithRetry';
 import { replaceFile } from '../files/replaceFile';
+import { shortenName } from '../files/shortenName';
 import { usableName } from '../files/usableName';
 import { makeTemporaryFolder } from '../results/temporaryFolders';
 import { CONTAINERS, execFileText, frameRate, probeTracks } from './ffmpeg';
@@ -40,8 +41,12 @@ export async function mergeDirectorVideos(
   assertCompatible(shots);
 
   await replaceFile(join(folders.logs, `concat_${uniqueStamp()}.txt`), paths.map(concatLine).join('\n'));
-  const name = `${safeFilePart(request.outputName || 'AI一键出片成片')}_${uniqueStamp()}.mp4`;
-  const outputPath = join(folders.finalVideo, usableName(name));
+  const ending = `_${uniqueStamp()}.mp4`;
+  const name = safeFilePart(request.outputName || 'AI一键出片成片');
+  const outputPath = join(
+    folders.finalVideo,
+    usableName(shortenName(name, ending, folders.finalVideo) + ending),
+  );
   const temporary = await makeTemporaryFolder(host, folders.finalVideo);
   try {
     await renameWithRetry(await joinShots(shots, temporary.path), outputPath);
