@@ -51,7 +51,7 @@ test.each([
 
     await order('taskFailed');
     await button(generate).click();
-    await inPage().getByRole('alert').getByText('文案生成失败').waitFor();
+    await inPage().getByText('文案生成失败').first().waitFor();
     expect(await field('正文文案').inputValue()).toBe(`改过的${page}`);
     const failed = { ...PAID_ONCE, paid: 0 };
     expect(await submissions(client, `${kind}_content_`)).toEqual([failed, PAID_ONCE, failed]);

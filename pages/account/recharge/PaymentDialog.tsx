@@ -37,7 +37,7 @@ export function PaymentDialog({
       description="请扫码付款，付款完成后上传截图，管理员核对后入账。"
       width={720}
       open={useShown()}
-      buttonsOnly
+      buttonsOnly={!submitted}
       onClose={recharge.closePayment}
       footer={
         <>

@@ -86,13 +86,21 @@ function CanvasCard({
         <Button
           look="quiet"
           size="small"
+          aria-description={title}
           disabled={isBusy}
           // The cards move, so the second click of a double click would hit another canvas.
           onClick={(event) => event.detail <= 1 && list.duplicate(item.id)}
         >
           复制
         </Button>
-        <Button look="quiet" size="small" danger disabled={isBusy} onClick={() => list.askToRemove(item)}>
+        <Button
+          look="quiet"
+          size="small"
+          danger
+          aria-description={title}
+          disabled={isBusy}
+          onClick={() => list.askToRemove(item)}
+        >
           删除
         </Button>
       </div>

@@ -20,7 +20,7 @@ const END_WORDS: { readonly [status in CanvasRun['status']]?: string } = {
   cancelled: '已取消',
 };
 
-const endText = ({ status, error_message: reason }: CanvasRun, title = '节点'): string =>
+const endText = ({ status, error_message: reason }: CanvasRun, title: string): string =>
   `创作画布：${title}，${END_WORDS[status] ?? safeUserMessage(reason, '生成失败')}`;
 
 export interface KnownRun {
@@ -59,7 +59,8 @@ export class RunFollower {
   record(nodeId: string, run: CanvasRun): void {
     const { runs } = this.replica.getState();
     const hadEnded = runs[nodeId]?.run_id === run.run_id && isTerminalRun(runs[nodeId]);
-    if (isTerminalRun(run) && !hadEnded) announce(endText(run, this.replica.findNode(nodeId)?.title));
+    const node = this.replica.findNode(nodeId);
+    if (node && isTerminalRun(run) && !hadEnded) announce(endText(run, node.title));
     this.replica.setState(({ runs }) => ({ runs: { ...runs, [nodeId]: run } }));
   }
 

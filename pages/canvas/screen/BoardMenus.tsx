@@ -1,5 +1,6 @@
 import { ClipboardList, Copy, Trash2 } from 'lucide-react';
 import type { CanvasNode, CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
+import { announce } from '../../base/announce';
 import { useSelector } from '../../base/useSelector';
 import { Menu, type MenuEntry } from '../../ui/Menu';
 import { NODE_KIND_ICONS, nodeKindIcon } from '../cards/nodeKindIcon';
@@ -44,14 +45,17 @@ function connectionEntries({ document, history }: Editor, sourceId: string): Men
     .slice(0, MOST_LISTED);
 
   const counts = new Map<string, number>();
-  function entry(label: string, node: CanvasNode, onSelect: () => unknown): MenuEntry {
+  function entry(label: string, node: CanvasNode, change: () => unknown): MenuEntry {
     const name = `${label}：${nodeName(node)}`;
     const count = (counts.get(name) ?? 0) + 1;
     counts.set(name, count);
     return {
       label: count > 1 ? `${name}（${count}）` : name,
       icon: nodeKindIcon(node),
-      onSelect: () => void onSelect(),
+      onSelect() {
+        void change();
+        announce(`已${name}`);
+      },
     };
   }
   const groups = [

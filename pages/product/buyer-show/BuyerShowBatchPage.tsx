@@ -81,13 +81,8 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
     </Button>
   ) : (
     rows.length > 0 && (
-      <Button
-        look="quiet"
-        danger
-        wide
-        disabled={isLocked}
-        onClick={() => (countOf('done') > 0 ? setAsking(true) : batch.clear())}
-      >
+      // It takes the place of the stop button, where a second press would hit it.
+      <Button look="quiet" danger wide disabled={isLocked} onClick={() => setAsking(true)}>
         清空列表
       </Button>
     )

@@ -48,7 +48,7 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
       </header>
       {result && status === 'failed' && (
         <StatusLine
-          message={{ text: runtime.message, tone: 'error', reason: runtime.reason }}
+          message={{ text: runtime.message, tone: 'error', reason: runtime.reason, isAnnounced: true }}
           className={styles.notice}
         />
       )}
@@ -56,7 +56,7 @@ export function ContentCopyResult(props: ContentCopyResultProps) {
         {result ? (
           <CopyDocument {...props} result={result} />
         ) : status === 'failed' && runtime.message ? (
-          <div role="alert" className={styles.failure}>
+          <div className={styles.failure}>
             <EmptyState
               alone
               icon={CircleAlert}

@@ -34,9 +34,10 @@ export class PackageProgress {
     this.reportFailure = error ? this.getState().message : undefined;
   };
 
+  /** For what becomes of the orders, which screen readers hear of on every page. */
   log = (text: string, tone: Tone): void =>
     this.store.setState(({ log }) => {
       const line = { id: (log[0]?.id ?? 0) + 1, text: `${nowText()}  ${text}` };
-      return { message: { text, tone }, log: [line, ...log].slice(0, MAX_LOG_LINES) };
+      return { message: { text, tone, isAnnounced: true }, log: [line, ...log].slice(0, MAX_LOG_LINES) };
     });
 }

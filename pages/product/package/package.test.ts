@@ -128,6 +128,7 @@ test('a picture that could not be saved counts once it is; a refused one fails, 
   expect(progress.getState().message).toEqual({
     text: '素材包有 1 个任务失败，其余任务已继续执行；1 个任务正在恢复连接，结果会自动保存，请勿重复生成',
     tone: 'error',
+    isAnnounced: true,
   });
   const cells = () => storedPackageRows(loadGenerationTasks())[0]?.cells;
   expect(cells()).toMatchObject({ white_bg: { state: 'unsaved' }, sku_images: { state: 'failed' } });

@@ -71,7 +71,7 @@ function runReport(outcomes: readonly LegacyPageOutcome[]): SkuRunReport {
   const isUnsaved = failed?.step === 'unsaved';
   const report = (text: string, tone: Message['tone'], reason?: Message['reason']) => ({
     isUnsaved,
-    message: { text, tone, reason },
+    message: { text, tone, reason, isAnnounced: true } as const,
   });
   if (failed) return report(failed.message, 'error', failed.reason);
   const open = outcomes.find(({ step }) => step !== 'accepted' && step !== 'saved');

@@ -97,7 +97,8 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
     const asked = notUnderWay(plan.asked, [], pageHistory('sku_image', businessMode));
     if (asked.length === 0) return refuse(SKU_UNDER_WAY);
     let isAnswered = false;
-    const showStage = (text: string) => isAnswered || store.setState({ message: { text, tone: 'working' } });
+    const showStage = (text: string) =>
+      isAnswered || store.setState({ message: { text, tone: 'working', isAnnounced: true } });
     store.setState(noResults);
     showStage('正在准备 SKU 图片任务');
     const { answered, ended } = sendSkuImages(apiClient, order, picturesOf(asked), showStage);

@@ -53,6 +53,8 @@ function leaveGroup(group: HTMLElement, from: Element): void {
 function onKeyDown(event: KeyboardEvent): void {
   isInUse = true;
   const { target, key, altKey, ctrlKey, metaKey, shiftKey } = event;
+  // A key that is held would also press the next row's delete button, once that has the focus.
+  if (event.repeat && key === 'Enter' && target instanceof HTMLButtonElement) event.preventDefault();
   if (altKey || ctrlKey || metaKey || !(target instanceof HTMLElement)) return;
   const isInDialog = target.closest('[role=dialog], [role=alertdialog]') !== null;
   if (key === 'F6' && !isInDialog) moveToArea(shiftKey ? -1 : 1);

@@ -45,7 +45,7 @@ export function TaskCardBody({ view, card }: TaskCardBodyProps) {
         </p>
       )}
       {card.note.text && (
-        <p className={styles.message} role="status">
+        <p className={styles.message}>
           {card.note.text} <RechargeLink reason={card.note.reason} />
         </p>
       )}

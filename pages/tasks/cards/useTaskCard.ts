@@ -1,8 +1,10 @@
 import { type RefObject, useRef, useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { announced } from '../../base/announce';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
+import { taskKindLabel } from '../records/recordLabels';
 import type { CardAction } from './cardActions';
 import type { CardView } from './cardView';
 import { saveCardResults } from './saveCardResults';
@@ -44,20 +46,19 @@ export function useTaskCard(
   calls: RefObject<CardCalls>,
 ) {
   const [note, setNote] = useState(noMessage);
+  const tell = (message: Message) =>
+    setNote(message.text ? announced(taskKindLabel(task), message) : message);
   const [detailsOpen, setDetailsOpen] = useState(false);
   const [previewed, setPreviewed] = useState<number | null>(null);
   const [isSaving, save] = useSingleRun(() => {
     const { onResave } = calls.current;
     return saveCardResults({ task, images, target: view.saveTarget, isPartial: view.isPartial, onResave });
-  }, setNote);
+  }, tell);
   const [isRegenerating, regenerate] = useSingleRun(
     async () => void (await calls.current.onRegenerate?.(task)),
-    setNote,
+    tell,
   );
-  const [, openFolder] = useSingleRun(
-    async () => void (await orvanta.openPath(task.outputDir ?? '')),
-    setNote,
-  );
+  const [, openFolder] = useSingleRun(async () => void (await orvanta.openPath(task.outputDir ?? '')), tell);
 
   const open = (index = 0) => {
     calls.current.onRestore?.(task, images);

@@ -80,7 +80,13 @@ function TemplateRow({
           <p className={styles.name} title={template.name}>
             {template.name}
           </p>
-          <button type="button" className={styles.fold} aria-expanded={open} onClick={() => setOpen(!open)}>
+          <button
+            type="button"
+            className={styles.fold}
+            aria-description={template.name}
+            aria-expanded={open}
+            onClick={() => setOpen(!open)}
+          >
             <ChevronRight aria-hidden />
             查看模板内容与适用工作区
           </button>

@@ -1,4 +1,5 @@
 import { initialOutputDir } from '../../../api/outputFolders';
+import { announced } from '../../../base/announce';
 import { type Message, noMessage } from '../../../ui/Tone';
 import { createPoseAutoSaver, poseFileBaseName } from '../results/createPoseAutoSaver';
 import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
@@ -42,7 +43,11 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
     if (!task || poseResultsOf(task).length === 0 || saves[taskId]?.isSaving) return;
     const isWanted = () => poseResultSignature(get().tasks[taskId] ?? task) === poseResultSignature(task);
     const saved = (count: number) => `已保存 ${count} 张图片`;
-    await follow(taskId, saver.save(task, { outputDir: outputDir(), baseName, incomplete, isWanted, saved }));
+    const saving = saver.save(task, { outputDir: outputDir(), baseName, incomplete, isWanted, saved });
+    await follow(
+      taskId,
+      saving.then((message) => (message.text ? announced('模特换姿', message) : message)),
+    );
   }
 
   return {

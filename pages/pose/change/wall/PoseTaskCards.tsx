@@ -87,9 +87,7 @@ const RequestCard = memo(function RequestCard({
         </p>
       )}
       {saveMessage?.tone === 'error' && (
-        <p className={classNames(styles.line, styles.bad)} role="alert">
-          {saveMessage.text}
-        </p>
+        <p className={classNames(styles.line, styles.bad)}>{saveMessage.text}</p>
       )}
       <div className={styles.more}>
         {details.length > 0 && (

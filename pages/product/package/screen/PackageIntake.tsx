@@ -74,6 +74,7 @@ export function PackageProducts({ page }: { page: ProductPackage }) {
             <IconButton
               icon={Trash2}
               label="删除商品图"
+              aria-description={product.name || product.file.name}
               onClick={() => setProducts(products.toSpliced(index, 1))}
             />
           </li>
