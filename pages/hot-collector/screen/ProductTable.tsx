@@ -27,14 +27,14 @@ const columns: Column[] = [
   {
     title: '价格带',
     sortKey: 'price_range',
-    width: 80,
+    width: 100,
     numeric: true,
     cell: (product) => displayPriceRange(product.priceRange),
   },
   {
     title: '成交金额',
     sortKey: 'gmv_range',
-    width: 146,
+    width: 126,
     numeric: true,
     cell: (product) => displayNumberRange(product.gmvRange),
   },
