@@ -431,12 +431,16 @@ export class GenerationV2Workflow {
     coordinator: ImageRequestCoordinator,
     { reviewKey, tasks }: QuoteReview,
   ): Promise<void> {
-    this.change({
-      review: null,
-      message: { text: '正在提交生成，最终消耗以服务端回执为准', tone: 'working', isAnnounced: true },
-    });
+    const message: Message = {
+      text: '正在提交生成，最终消耗以服务端回执为准',
+      tone: 'working',
+      isAnnounced: true,
+    };
+    this.change({ review: null, message });
     const ids = tasks.map(({ id }) => id);
     await this.follower.whileSending(ids, () => coordinator.confirm(reviewKey));
+    // The count of open requests tells the rest.
+    if (this.state.message === message) this.change({ message: noMessage });
   }
 
   /** Reports a change to the request's card, the balance and the page. */
