@@ -19,8 +19,12 @@ export function notePress(): boolean {
   return isFirst;
 }
 
-/** When the user decided on the present press: at the first of those clicks. */
-export function pressDecidedAt(): number {
+/** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */
+const REACTION_MS = 2_000;
+
+/** Whether something has happened since the user decided on the present press, at the first of those clicks. */
+export function isAfterPress(time = 0): boolean {
   const now = surroundings.now();
-  return isGoingOn(now) ? series().beganAt : now;
+  const decidedAt = isGoingOn(now) ? series().beganAt : now;
+  return time <= now && decidedAt - time < REACTION_MS;
 }

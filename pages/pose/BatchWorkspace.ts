@@ -13,7 +13,7 @@ import { isJustMade } from '../tasks/generation-v2/planOrder';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import type { LegacyRunnerPage } from '../tasks/pose-receipts/legacyJournal';
 import { type GenerationTask, isUnsaved } from '../tasks/records/GenerationTask';
-import { isAt, repeatingOf } from '../tasks/records/requestStage';
+import { repeatingOf } from '../tasks/records/requestStage';
 import { BEING_SAVED } from '../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../ui/Tone';
 import { BATCH_FORM, BatchRunners } from './BatchRunners';
@@ -207,7 +207,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
     return this.attempt(async () => {
       this.assertEditable();
       // A press at the moment when the batch is finished was meant to ask whether it is.
-      const isReady = () => this.equalTasks((task) => isAt(task, 'saved') && isJustMade(task)).length > 0;
+      const isReady = () => this.equalTasks(isJustMade).length > 0;
       if (!isAnother && this.underWay()) return;
       if (!isAnother && isReady()) return this.set({ message: JUST_READY });
       const formKey = this.formKey();
@@ -243,9 +243,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
 
   /** The chosen pictures that were ordered with the form as it is now. */
   private equalTasks(isChosen: (task: GenerationTask) => boolean): GenerationTask[] {
-    return this.tasks()
-      .filter((task) => isChosen(task) && !task.details?.replaySourceTaskId)
-      .filter(({ details }) => details?.[BATCH_FORM] === this.formKey());
+    const chosen = this.tasks().filter(isChosen);
+    return chosen.filter(({ details }) => details?.[BATCH_FORM] === this.formKey());
   }
 
   private formKey(): string {

@@ -1,4 +1,5 @@
 import { type MouseEvent, useRef } from 'react';
+import { notePress } from '../../base/pressSeries';
 
 /**
  * A click can move the cards: it closes one, or adds a message above them. The second click of a double click would
@@ -7,6 +8,8 @@ import { type MouseEvent, useRef } from 'react';
 export function useSteadyPresses(selector: string) {
   const pressed = useRef<Element | null>(null);
   return (event: MouseEvent) => {
+    // Some of the buttons cost points.
+    notePress();
     const hit = event.target instanceof Element ? event.target.closest(selector) : null;
     if (event.detail > 1 && hit !== pressed.current) event.stopPropagation();
     else pressed.current = hit;

@@ -1,7 +1,7 @@
-import { pressDecidedAt } from '../../base/pressSeries';
-import { surroundings } from '../../base/surroundings';
+import { isAfterPress } from '../../base/pressSeries';
 import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
 import { type PictureState, pictureStates } from '../records/pictureState';
+import { isAt } from '../records/requestStage';
 import { BEING_SAVED } from '../records/unansweredRequests';
 import { asWaiting, isUnsent, type PendingImageRequest } from './PendingImageRequest';
 
@@ -100,14 +100,9 @@ function noteOf(pictures: readonly PictureState[], count: number): string {
   return countOf('made') > 0 ? '图片已生成过，再次生成会重新扣点' : '';
 }
 
-/** Nobody decides within this time to pay for a picture once more: such a press was aimed at the button before. */
-const REACTION_MS = 2_000;
-
-/** Whether it was finished after the user had decided on this press. */
-export function isJustMade(task: GenerationTask | undefined): boolean {
-  const madeAt = Date.parse(task?.updatedAt ?? '');
-  return madeAt <= surroundings.now() && pressDecidedAt() - madeAt < REACTION_MS;
-}
+/** Whether it was finished when the user had already decided on this press. */
+export const isJustMade = (task: GenerationTask): boolean =>
+  isAt(task, 'saved') && isAfterPress(Date.parse(task.updatedAt ?? ''));
 
 /**
  * Of the asked pictures, those that nothing has begun to make since the form was rendered. None when one of them was
@@ -120,7 +115,7 @@ export function notUnderWay(
 ): string[] {
   const requests = allRequests(journal, cards);
   const pictures = pictureStates(asked, requests);
-  return pictures.some(({ repeating, task }) => repeating === 'made' && isJustMade(task))
+  return pictures.some(({ task }) => task && isJustMade(task))
     ? []
     : asked.filter((_, place) => pictures[place]?.repeating !== 'wait');
 }

@@ -11,11 +11,12 @@ import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
+import { isJustMade } from '../generation-v2/planOrder';
 import { requestQuote } from '../generation-v2/requestQuote';
 import { submitLegacyPageRequest } from '../legacy/legacyPageRequest';
 import { findPoseTerminalReceipt } from '../pose-receipts/poseTerminalReceipts';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { storedTask } from '../records/generationTaskStore';
+import { loadGenerationTasks, storedTask } from '../records/generationTaskStore';
 import { onceForSource, replayRefusal } from './canReplayTask';
 import { replayFileNames } from './replayFileNames';
 import { replayRoute } from './replayRoute';
@@ -23,7 +24,7 @@ import { replayRoute } from './replayRoute';
 /** Details of the original's charge, files and form, which don't apply to the new request. */
 const OWN_FACTS = /保存|扣点|费用|回执|receipt|terminal|status|lookup|protocol|cached/i;
 const OWN_MARKS =
-  /^(?:generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId)$/i;
+  /^(?:generationDraftKey|ecommerceRegenerationKey|packageTaskIds|outfitPairId|outfitOriginalCreatedAt|poseGenerationJobId|batchForm|resultLost)$/i;
 
 const replayDetails = (source: GenerationTask): Record<string, string> => ({
   ...Object.fromEntries(
@@ -81,6 +82,9 @@ export async function replayTask(
   const isOwn = isCurrent() && taskAccountScope(task) === accountScopeOf(session);
   const refusal = replayRefusal(task);
   if (refusal === 'being made') throw new UserRefusal('这张图片正在重新生成，结果会自动更新');
+  const isCopy = ({ details }: GenerationTask) => details?.replaySourceTaskId === task.id;
+  if (loadGenerationTasks().some((other) => isCopy(other) && isJustMade(other)))
+    throw new UserRefusal('这张图片刚刚重新生成过；要再生成一张，请稍后再点');
   if (!session.access_token || !isOwn || refusal) {
     throw new UserRefusal('原任务缺少完整生成参数，无法一键重新生成');
   }

@@ -58,14 +58,17 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
         poseResultsOf(task).map((item) => resolvePoseResultUrl(api, task.mainTaskId, item)),
       );
       if (!isCurrent() || !isWanted()) return noMessage;
-      const { complete, savedCount, savedPaths, failureMessage } = await saveResultsForPreview({
+      const { complete, savedCount, savedPaths, failureMessage, isSourceLost } = await saveResultsForPreview({
         images,
         outputDir,
         baseName,
         onceFor: resultKey(task),
         saveAgain: !isAutomatic,
       });
-      if (!complete) return { text: failureMessage || order.incomplete, tone: 'error' };
+      if (!complete) {
+        const reason = isSourceLost ? 'other' : 'storage';
+        return { text: failureMessage || order.incomplete, tone: 'error', reason };
+      }
       // Also after a save by hand, or the next start would write a second copy.
       if (POSE_SUCCESS_STATUSES.has(task.status)) {
         writeWithReserve(() => writeIfRoom(poseSavedMarkerKey(accountScope, task.mainTaskId), '1'));

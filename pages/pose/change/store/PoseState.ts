@@ -47,7 +47,9 @@ export interface PoseLibraryDialogState {
 
 export interface PoseSave {
   isSaving: boolean;
+  /** Its reason is `storage` while only the disk keeps the pictures from being saved. */
   message: Message;
+  endedAt?: number;
 }
 
 export interface PoseState {

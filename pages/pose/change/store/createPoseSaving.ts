@@ -1,5 +1,6 @@
 import { initialOutputDir } from '../../../api/outputFolders';
 import { announced } from '../../../base/announce';
+import { surroundings } from '../../../base/surroundings';
 import { type Message, noMessage } from '../../../ui/Tone';
 import { createPoseAutoSaver, poseFileBaseName } from '../results/createPoseAutoSaver';
 import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
@@ -16,7 +17,7 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
 
   async function follow(taskId: string, saving: Promise<Message>): Promise<void> {
     const report = (isSaving: boolean, message: Message) =>
-      set({ saves: { ...get().saves, [taskId]: { isSaving, message } } });
+      set({ saves: { ...get().saves, [taskId]: { isSaving, message, endedAt: surroundings.now() } } });
     report(true, noMessage);
     const message = await saving;
     report(false, message);

@@ -2,11 +2,12 @@ import { type PoseChangeDraft, preflightPoseDraft } from '../../../../contracts/
 import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
+import { isAfterPress } from '../../../base/pressSeries';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
 import { DUPLICATE_REFUSAL, hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
 import { isPlanAccepted, type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
 import { poseSourceOfKey } from '../submit/poseSources';
-import type { PoseState } from './PoseState';
+import type { PoseSave, PoseState } from './PoseState';
 
 export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
 
@@ -63,19 +64,33 @@ function preflightDraft(state: PoseState): PoseChangeDraft {
   };
 }
 
-/** The last known status of each task: a snapshot is newer than the history. */
-export const knownStatuses = ({
-  savedTasks,
-  history,
-  tasks,
-}: Pick<PoseState, 'savedTasks' | 'history' | 'tasks'>): Map<string, string> =>
+/**
+ * The last known status of each task: a snapshot is newer than the history. Pictures that are being saved, or wait for
+ * room on the disk, are still under way.
+ */
+export const knownStatuses = (
+  { savedTasks, history, tasks, saves }: Pick<PoseState, 'savedTasks' | 'history' | 'tasks' | 'saves'>,
+  isUnderWay = ({ isSaving, message }: PoseSave) => isSaving || message.reason === 'storage',
+): Map<string, string> =>
   new Map([
     ...Object.keys(savedTasks).map((taskId): [string, string] => [taskId, 'completed']),
     ...[...history, ...Object.values(tasks)].map(({ mainTaskId, status }): [string, string] => [
       mainTaskId,
       status,
     ]),
+    ...Object.entries(saves).flatMap(([taskId, save]): [string, string][] =>
+      isUnderWay(save) ? [[taskId, 'running']] : [],
+    ),
   ]);
+
+/** Whether an equal picture was finished when the user had already decided on this press. */
+export const isJustReady = (state: PoseState): boolean =>
+  !isFolderBatch(state) &&
+  hasPendingDuplicatePose(
+    state.journal,
+    modeDraft(state),
+    knownStatuses(state, ({ endedAt }) => isAfterPress(endedAt)),
+  );
 
 export const hasDuplicateInFlight = (state: PoseState): boolean =>
   !isFolderBatch(state) && hasPendingDuplicatePose(state.journal, modeDraft(state), knownStatuses(state));

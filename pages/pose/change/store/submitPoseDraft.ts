@@ -19,6 +19,7 @@ import type { PoseTracker } from './createPoseTracker';
 import {
   canSubmitPose,
   isFolderBatch,
+  isJustReady,
   knownStatuses,
   modeDraft,
   ownPoseSources,
@@ -44,7 +45,7 @@ export async function submitPoseDraft(
   const { api, pending, get, set } = context;
   const { capabilities } = get();
   const { isCurrent } = context;
-  if (!capabilities || !isCurrent() || !canSubmitPose(get())) return false;
+  if (!capabilities || !isCurrent() || !canSubmitPose(get()) || isJustReady(get())) return false;
   const submitter = { api, pending, capabilities, isCurrent };
   set({ busy: true, message: noMessage });
   const sending = isFolderBatch(get())
