@@ -9,7 +9,7 @@ import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
 import { Ring } from '../../ui/Ring';
 import { StatusLine } from '../../ui/StatusLine';
-import type { Message } from '../../ui/Tone';
+import { type Message, noMessage } from '../../ui/Tone';
 import styles from './BatchFooter.module.css';
 
 interface BatchFooterProps {
@@ -64,7 +64,8 @@ export function BatchFooter(props: BatchFooterProps) {
           </>
         }
         price={props.price}
-        message={message}
+        // One line says that the batch is under way.
+        message={underWay && message.tone === 'working' ? noMessage : message}
         missing={props.missing}
         disabled={!capability.available || underWay}
         busy={Boolean(busyText)}
