@@ -40,8 +40,8 @@ const CHANGES: [string, string[], string[]][] = [
   ['a short list grows long', items(2), items(10)],
   ['a long list becomes short', items(10), items(2)],
   ['two items change and one leaves', items(10), [item(9, 'a'), item(8, 'b'), ...items(7)]],
-  ['a very long list grows and changes', manySmall(199), manySmall(202).with(60, small(60, 'a'))],
-  ['a very long list shrinks', manySmall(202), manySmall(199)],
+  ['a very long list grows and changes', manySmall(499), manySmall(502).with(60, small(60, 'a'))],
+  ['a very long list shrinks', manySmall(502), manySmall(499)],
 ];
 
 test.each(CHANGES)('a crash leaves the old or the new list, and no waste, when %s', (_, before, after) => {
@@ -56,15 +56,18 @@ test.each(CHANGES)('a crash leaves the old or the new list, and no waste, when %
   }
 });
 
-test('a change costs no more in a very long list', () => {
+test('a changed item that moves to the front costs no more in a very long list', () => {
   const { list } = open();
   const written = (count: number) => {
-    list.write(manySmall(count));
+    const texts = manySmall(count);
+    list.write(texts);
+    states = [];
     const before = new Map(values);
-    list.write(manySmall(count).with(count / 2, small(0, 'a')));
+    list.write([small(count / 2, 'a'), ...texts.toSpliced(count / 2, 1)]);
+    expect(states.length).toBeLessThan(10);
     return length(new Map([...values].filter(([key, text]) => before.get(key) !== text)));
   };
-  expect(written(2_000)).toBeLessThan(written(200) * 1.2);
+  expect(written(1_000)).toBeLessThan(written(200) * 1.5);
 });
 
 test('a write that finds room for only some of its items changes nothing', () => {

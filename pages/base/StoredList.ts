@@ -5,18 +5,24 @@ import { isWritten } from './writeVerified';
 /** Up to this many characters, rewriting a whole list is as cheap as writing one item apart. */
 const INLINE_LIMIT = 32_000;
 
-/** Lists with more items store their slot numbers apart too, in groups. */
-const LARGEST_ROOT = 200;
+/** Lists with more items store their slot numbers apart too, in groups of about 50. */
+const LARGEST_ROOT = 500;
 const GROUP_SIZE = 50;
+
+/** Follows from the slot alone, so an item that is added, moved or removed changes only the groups beside it. */
+const endsGroup = (slot: number): boolean => (Math.imul(slot, 0x9e3779b1) >>> 0) * GROUP_SIZE < 2 ** 32;
 
 /** The length of the JSON array of these items. */
 export const listLength = (texts: readonly string[]): number =>
   texts.reduce((sum, text) => sum + text.length + 1, 1);
 
-const groupsOf = (slots: readonly unknown[]): string[] =>
-  Array.from({ length: Math.ceil(slots.length / GROUP_SIZE) }, (_, group) =>
-    JSON.stringify(slots.slice(group * GROUP_SIZE, (group + 1) * GROUP_SIZE)),
-  );
+function groupsOf(slots: readonly number[]): string[] {
+  const ends = slots.flatMap((slot, place) => (endsGroup(slot) ? place + 1 : []));
+  return [0, ...ends]
+    .map((start, group) => slots.slice(start, ends[group]))
+    .filter((group) => group.length > 0)
+    .map((group) => JSON.stringify(group));
+}
 
 /**
  * A list of JSON objects in page storage, in which a write costs only as much as the items that changed.
@@ -88,9 +94,11 @@ export class StoredList {
       slots.set(text, slot);
       return slot;
     };
-    const elements = texts.map((text) => (isApart(text) ? slotOf(text) : text));
     const isGrouped = texts.length > LARGEST_ROOT && texts.every(isApart);
-    const root = `[${(isGrouped ? groupsOf(elements).map(slotOf) : elements).join()}]`;
+    const elements = isGrouped
+      ? groupsOf(texts.map(slotOf)).map(slotOf)
+      : texts.map((text) => (isApart(text) ? slotOf(text) : text));
+    const root = `[${elements.join()}]`;
     const added = [...slots].filter(([text]) => !this.slots.has(text));
     const isStored =
       added.every(([text, slot]) => isWritten(this.slotKey(slot), text)) && isWritten(this.key, root);

@@ -1,3 +1,4 @@
+import { shallow } from 'zustand/vanilla/shallow';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { isAt, type RequestStage } from '../../tasks/records/requestStage';
@@ -68,23 +69,40 @@ function stepCell(tasks: readonly GenerationTask[]): PackageCell {
   return { state, detail: [...new Set(details)].join('；'), reason: isShort ? 'points' : undefined };
 }
 
+interface StoredRow {
+  group: readonly GenerationTask[];
+  row: PackageProductRow;
+  place: number;
+  startedAt: number;
+}
+
+/** By the first record of the package. A change of one package leaves the rows of the others as they are. */
+const knownRows = new WeakMap<GenerationTask, StoredRow>();
+
+function storedRow(folder: string, group: readonly GenerationTask[]): StoredRow {
+  const [first] = group;
+  const known = first && knownRows.get(first);
+  if (known && shallow(known.group, group)) return known;
+  const cells = PACKAGE_STEP_ORDER.flatMap((step) => {
+    const own = stepTasks(group, step);
+    return own.length > 0 ? [[step, stepCell(own)]] : [];
+  });
+  const { packageProductName, packageFileName, packagePlace } = first?.details ?? {};
+  const started = group.map(({ details }) => Date.parse(details?.packageCreatedAt ?? '') || 0);
+  const row = {
+    id: folder,
+    name: packageProductName || '商品',
+    fileName: packageFileName || '原任务记录',
+    outputDir: folder,
+    cells: Object.fromEntries(cells),
+  };
+  const stored = { group, row, place: Number(packagePlace) || 0, startedAt: Math.max(...started) };
+  if (first) knownRows.set(first, stored);
+  return stored;
+}
+
 /** The packages with records, newest run first. Rows keep their place while their records change. */
 export function storedPackageRows(tasks: readonly GenerationTask[]): PackageProductRow[] {
-  const rows = groupByPackage(tasks).map(([folder, group]) => {
-    const cells = PACKAGE_STEP_ORDER.flatMap((step) => {
-      const own = stepTasks(group, step);
-      return own.length > 0 ? [[step, stepCell(own)]] : [];
-    });
-    const { packageProductName, packageFileName, packagePlace } = group[0]?.details ?? {};
-    const started = group.map(({ details }) => Date.parse(details?.packageCreatedAt ?? '') || 0);
-    const row = {
-      id: folder,
-      name: packageProductName || '商品',
-      fileName: packageFileName || '原任务记录',
-      outputDir: folder,
-      cells: Object.fromEntries(cells),
-    };
-    return { row, place: Number(packagePlace) || 0, startedAt: Math.max(...started) };
-  });
+  const rows = groupByPackage(tasks).map(([folder, group]) => storedRow(folder, group));
   return rows.sort((a, b) => b.startedAt - a.startedAt || a.place - b.place).map(({ row }) => row);
 }

@@ -74,7 +74,8 @@ export function packageOrders(settings: PackageSettings, { pictures, plan }: Pac
 export function nextPackagePress({ pictures, plan }: PackagePlan) {
   const filesOf = (chosen: readonly PackagePicture[]) =>
     chosen.reduce((sum, { step }) => sum + packageOutputCount(step), 0);
-  const asked = pictures.filter(({ key }) => plan.isUnderWay || plan.asked.includes(key));
+  const wanted = new Set(plan.asked);
+  const asked = pictures.filter(({ key }) => plan.isUnderWay || wanted.has(key));
   const fileCount = filesOf(asked);
   const others = filesOf(pictures) - fileCount;
   return {

@@ -54,7 +54,8 @@ export function useResultCards({ page, businessMode, limit, filter, hidesSummari
     /** All tasks of the page, shown or not. */
     tasks,
     conflicts,
-    shown: isPose ? sortPoseGenerationTasks(open).slice(0, most) : open.slice(0, most).sort(byAge),
+    // By age, so that a large batch doesn't exchange its cards at every step.
+    shown: (isPose ? sortPoseGenerationTasks(open) : open.sort(byAge)).slice(0, most),
     closedCount: tasks.filter(({ id }) => closedIds.has(id)).length,
     isClosedShown,
     toggleClosed: () => showClosedFor(isClosedShown ? null : scope),

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { shallow } from 'zustand/vanilla/shallow';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
@@ -10,7 +11,7 @@ import { announced } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
-import { mirrorPendingRecord, storedTask, writeTogether } from '../records/generationTaskStore';
+import { loadGenerationTasks, mirrorPendingRecord, writeTogether } from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
 import { isAt } from '../records/requestStage';
 import { advanceImageRequest } from './advanceImageRequest';
@@ -47,6 +48,13 @@ import {
 const FAULTY_REQUEST = [400, 404, 410, 413, 415, 422];
 
 const TRY_AGAIN_MS = 5_000;
+
+/** The requests whose cards say something else. */
+function untoldOf(entries: readonly PendingImageRequest[]): PendingImageRequest[] {
+  if (entries.length === 0) return [];
+  const told = new Map(loadGenerationTasks().map(({ id, status }) => [id, status]));
+  return entries.filter(({ id, status }) => told.get(id) !== status);
+}
 
 /**
  * A page's v2 image requests: prepares, quotes and sends them, polls them and saves their pictures. All state is
@@ -246,7 +254,10 @@ export class GenerationV2Workflow {
 
   private change(changes: Partial<WorkflowState>): void {
     if (!this.list.isCurrent) return;
-    this.store.setState(changes);
+    const { pending } = this.state;
+    // The journal makes a new list at every read.
+    const isSame = changes.pending && shallow(changes.pending, pending);
+    this.store.setState(isSame ? { ...changes, pending } : changes);
   }
 
   /** Runs a step whose failure becomes the page's message. */
@@ -332,11 +343,10 @@ export class GenerationV2Workflow {
       const waiting = pending.filter(
         (entry) => this.operation === 'none' && !this.queued.has(entry.id) && isUnsent(entry),
       );
-      const untold = waiting
-        .map(asWaiting)
-        .filter((entry) => storedTask(entry.id)?.status !== entry.status && !mirrorPendingRecord(entry));
+      const untold = untoldOf(waiting.map(asWaiting));
+      if (untold.length > 0) writeTogether(() => untold.forEach(mirrorPendingRecord));
       // While storage is full, their cards keep the in-progress status.
-      if (untold.length > 0) surroundings.after(TRY_AGAIN_MS, () => void this.takeUp());
+      if (untoldOf(untold).length > 0) surroundings.after(TRY_AGAIN_MS, () => void this.takeUp());
       void this.follower.follow(pending.filter((entry) => !isUnsent(entry)).map(({ id }) => id));
     });
   }

@@ -7,6 +7,7 @@ import {
   generationV2TerminalReceiptHasResults,
 } from '../../../contracts/generation-v2/taskReceipts';
 import { pointsValueText } from '../../../contracts/values/points';
+import { isSameJson } from '../../../contracts/values/records';
 import type { TaskStatus } from '../records/requestStage';
 import type { ImageRequestContext } from './ImageRequestContext';
 import { type PendingImageRequest, requestBody } from './PendingImageRequest';
@@ -93,9 +94,10 @@ export function applyTaskReceipt(
     status,
     message,
   };
-  let task: PendingImageRequest;
+  let task = entry;
   try {
-    task = list.update(id, changes);
+    // Most polls bring nothing new, and a large batch is polled many times a second.
+    if (!isSameJson({ ...entry, ...changes }, entry)) task = list.update(id, changes);
   } catch {
     // Still stored as possibly sent: the next lookup finds the task again.
     const warning = `任务已受理，但本地记录保存失败。请保留完整任务号 ${receipt.task_id}，不要重新生成。`;

@@ -39,19 +39,26 @@ export const allRequests = (
 };
 
 /** Two pictures with the same key are one. An empty key means that the form can't be ordered yet. */
-const isFirstOfItsKey = (key: string, place: number, keys: readonly string[]): boolean =>
-  key === '' || keys.indexOf(key) === place;
+function placesOfSingle(keys: readonly string[]): number[] {
+  const seen = new Set<string>();
+  return keys.flatMap((key, place) => {
+    if (seen.has(key)) return [];
+    if (key !== '') seen.add(key);
+    return place;
+  });
+}
 
 /** Of a form's pictures, one for each asked key. `keys` names the pictures, in the same order. */
 export const picturesFor = <Picture>(
   asked: readonly string[],
   pictures: readonly Picture[],
   keys: readonly string[],
-): Picture[] =>
-  pictures.filter((_, place) => {
-    const key = keys[place] ?? '';
-    return asked.includes(key) && isFirstOfItsKey(key, place, keys);
-  });
+): Picture[] => {
+  const wanted = new Set(asked);
+  return placesOfSingle(keys)
+    .filter((place) => wanted.has(keys[place] ?? ''))
+    .flatMap((place) => pictures.slice(place, place + 1));
+};
 
 /**
  * A press asks for the pictures that are missing. When none is missing or under way, it asks for all of them anew.
@@ -66,20 +73,20 @@ export function planOrder(
 ): OrderPlan {
   const requests = allRequests(journal, cards);
   const pictures = pictureStates(keys, requests);
-  const isAt = (place: number, repeating: PictureState['repeating']) =>
-    pictures[place]?.repeating === repeating;
   const unsent = journal.filter(isUnsent);
   if (isEmpty && unsent.length > 0)
     return { pictures, asked: [], isContinued: true, isUnderWay: false, note: '', left: unsent };
-  const single = keys.filter(isFirstOfItsKey);
-  const missing = single.filter((key) => isAt(keys.indexOf(key), 'anew'));
+  const places = placesOfSingle(keys);
+  const keysAt = (chosen: readonly number[]) => chosen.map((place) => keys[place] ?? '');
+  const single = keysAt(places);
+  const missing = keysAt(places.filter((place) => pictures[place]?.repeating === 'anew'));
   const isAnew = missing.length === 0 && !pictures.some(({ repeating }) => repeating === 'wait');
   const asked = isAnew ? single : missing;
-  const prepared = unsent.map(({ details }) => details?.pictureKey);
+  const prepared = new Set(unsent.map(({ details }) => details?.pictureKey));
   return {
     pictures,
     asked,
-    isContinued: asked.length > 0 && asked.every((key) => prepared.includes(key)),
+    isContinued: asked.length > 0 && asked.every((key) => prepared.has(key)),
     isUnderWay: keys.length > 0 && asked.length === 0,
     note: noteOf(pictures, asked.length),
     left: [],

@@ -4,7 +4,8 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { accountScopeOf, currentAccountScope } from '../../base/accountScope';
-import { useSelector } from '../../base/useSelector';
+import { forgetListener, notifySoon } from '../../base/notifySoon';
+import { type ReadableStore, useSelector } from '../../base/useSelector';
 import { GenerationV2Workflow } from './GenerationV2Workflow';
 import type { ImageWorkflow } from './imageWorkflows';
 import { noCapability } from './RunnerCapability';
@@ -39,7 +40,29 @@ const notRunning = (message: string): GenerationRunner => ({
 const switchedOff = notRunning('当前工作流未启用新模型');
 const signedOut = notRunning('请先登录');
 
-const idleStore = createStore(() => emptyState);
+const idleStore: ReadableStore<WorkflowState> = createStore(() => emptyState);
+
+const LARGE_BATCH = 20;
+
+/** The state of the workflow. The progress of a large batch reaches the page on a timer, and all else at once. */
+function pacedStore({ getState, subscribe }: GenerationV2Workflow): ReadableStore<WorkflowState> {
+  return {
+    getState,
+    subscribe(listener) {
+      const unsubscribe = subscribe((state, before) => {
+        const { pending, busy, review, capability } = state;
+        const isProgress =
+          busy === before.busy && review === before.review && capability === before.capability;
+        if (isProgress && pending.length > LARGE_BATCH) notifySoon(listener);
+        else listener();
+      });
+      return () => {
+        forgetListener(listener);
+        unsubscribe();
+      };
+    },
+  };
+}
 
 /** Runs a `GenerationV2Workflow` while the page is mounted; a new one for another account or workflow. */
 export function useGenerationV2Workflow(
@@ -71,7 +94,7 @@ export function useGenerationV2Workflow(
     return () => workflow?.stop();
   }, [workflow]);
 
-  const state = useSelector(workflow ?? idleStore);
+  const state = useSelector(useMemo(() => (workflow ? pacedStore(workflow) : idleStore), [workflow]));
   return useMemo(() => {
     if (!workflow) return enabled ? signedOut : switchedOff;
     const { beginQuote, confirmQuote, recoverPending, cancelPending, invalidateQuote } = workflow;

@@ -1,4 +1,5 @@
-import { pageWide, surroundings } from '../../base/surroundings';
+import { forgetListener, isNotifiedSoon, notifySoon } from '../../base/notifySoon';
+import { surroundings } from '../../base/surroundings';
 import { type ReadableStore, useSelector } from '../../base/useSelector';
 import { type GenerationTask, isUnfinished } from './GenerationTask';
 import { loadGenerationTasks, TASK_STORE_CHANGE_EVENT } from './generationTaskStore';
@@ -12,17 +13,11 @@ let snapshot: readonly GenerationTask[] = [];
 let announced = 0;
 let seen = 0;
 
-/** A large batch changes many times a second; its views then render on a timer, and all in the same pass. */
 const LARGE_BATCH = 20;
-const BATCH_RENDER_MS = 300;
-const delayed = pageWide(() => new Set<() => void>());
 
-const isLargeBatchRunning = (): boolean => loadGenerationTasks().filter(isUnfinished).length > LARGE_BATCH;
-
-function notifyDelayed(): void {
-  const listeners = [...delayed()];
-  delayed().clear();
-  for (const listener of listeners) listener();
+function isLargeBatchRunning(): boolean {
+  let unfinished = 0;
+  return loadGenerationTasks().some((task) => isUnfinished(task) && ++unfinished > LARGE_BATCH);
 }
 
 const taskStore: ReadableStore<readonly GenerationTask[]> = {
@@ -37,14 +32,13 @@ const taskStore: ReadableStore<readonly GenerationTask[]> = {
     const { events } = surroundings;
     const notify = () => {
       announced += 1;
-      if (delayed().has(listener)) return;
-      if (!isLargeBatchRunning()) return listener();
-      if (delayed().size === 0) surroundings.after(BATCH_RENDER_MS, notifyDelayed);
-      delayed().add(listener);
+      if (isNotifiedSoon(listener)) return;
+      if (isLargeBatchRunning()) notifySoon(listener);
+      else listener();
     };
     for (const name of EVENTS) events.addEventListener(name, notify);
     return () => {
-      delayed().delete(listener);
+      forgetListener(listener);
       for (const name of EVENTS) events.removeEventListener(name, notify);
     };
   },

@@ -1,4 +1,5 @@
 import { Trash2 } from 'lucide-react';
+import { memo } from 'react';
 import { Button } from '../../../ui/Button';
 import { Checkbox } from '../../../ui/Checkbox';
 import { DropArea } from '../../../ui/DropArea';
@@ -9,10 +10,12 @@ import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { UploadLabel } from '../../../ui/UploadLabel';
 import { useFileDrop } from '../../../ui/useFileDrop';
+import { useHandler } from '../../../ui/useHandler';
 import fields from '../../layout/fields.module.css';
 import {
   type PackageEngine,
   type PackageForm,
+  type PackageProductItem,
   packageSkuQuantities,
   productOrdinalLabel,
   withEngine,
@@ -26,9 +29,51 @@ import {
 import type { ProductPackage } from '../useProductPackage';
 import styles from './PackageIntake.module.css';
 
+interface PackageProductProps {
+  product: PackageProductItem;
+  index: number;
+  onRename(index: number, name: string): void;
+  onRemove(index: number): void;
+}
+
+/** A form can have a hundred of them, so typing and the progress of tasks renders only what has changed. */
+const PackageProduct = memo(function PackageProduct({
+  product,
+  index,
+  onRename,
+  onRemove,
+}: PackageProductProps) {
+  return (
+    <li className={styles.product}>
+      <FilePreviewImage file={product.file} alt="" />
+      <p className={fields.note}>
+        <span>{productOrdinalLabel(index)}</span>
+        原文件名：{product.file.name}
+      </p>
+      <LabeledInputField
+        label="商品名"
+        placeholder="填写商品名，用于主图和详情页匹配"
+        value={product.name}
+        onChange={(name) => onRename(index, name)}
+      />
+      <IconButton
+        icon={Trash2}
+        label="删除商品图"
+        aria-description={product.name || product.file.name}
+        onClick={() => onRemove(index)}
+      />
+    </li>
+  );
+});
+
 export function PackageProducts({ page }: { page: ProductPackage }) {
   const { products } = page.form;
-  const setProducts = (changed: typeof products) => page.edit((form) => ({ ...form, products: changed }));
+  const change = (changed: (products: PackageForm['products']) => PackageForm['products']) =>
+    page.edit((form) => ({ ...form, products: changed(form.products) }));
+  const onRename = useHandler((index: number, name: string) =>
+    change((items) => items.map((item, place) => (place === index ? { ...item, name } : item))),
+  );
+  const onRemove = useHandler((index: number) => change((items) => items.toSpliced(index, 1)));
   const { onPaste } = useFileDrop(page.addProducts).target;
   return (
     // The upload area takes its own pastes.
@@ -59,25 +104,13 @@ export function PackageProducts({ page }: { page: ProductPackage }) {
       )}
       <ul>
         {products.map((product, index) => (
-          <li key={product.id} className={styles.product}>
-            <FilePreviewImage file={product.file} alt="" />
-            <p className={fields.note}>
-              <span>{productOrdinalLabel(index)}</span>
-              原文件名：{product.file.name}
-            </p>
-            <LabeledInputField
-              label="商品名"
-              placeholder="填写商品名，用于主图和详情页匹配"
-              value={product.name}
-              onChange={(name) => setProducts(products.with(index, { ...product, name }))}
-            />
-            <IconButton
-              icon={Trash2}
-              label="删除商品图"
-              aria-description={product.name || product.file.name}
-              onClick={() => setProducts(products.toSpliced(index, 1))}
-            />
-          </li>
+          <PackageProduct
+            key={product.id}
+            product={product}
+            index={index}
+            onRename={onRename}
+            onRemove={onRemove}
+          />
         ))}
       </ul>
     </div>

@@ -1,4 +1,5 @@
 import { FolderOpen } from 'lucide-react';
+import { memo } from 'react';
 import { PaidButton } from '../../../forms/price/PaidButton';
 import { isUnsent } from '../../../tasks/generation-v2/PendingImageRequest';
 import { Button } from '../../../ui/Button';
@@ -36,7 +37,7 @@ const COLUMNS = [
   { label: '输出目录', width: 168 },
 ];
 
-function MatrixCell({ cell }: { cell?: PackageCell }) {
+const MatrixCell = memo(function MatrixCell({ cell }: { cell?: PackageCell }) {
   const [word, tone] = cell ? CELL_STATES[cell.state] : (['未启用', 'neutral'] as const);
   return (
     <div className={styles.cell}>
@@ -48,7 +49,7 @@ function MatrixCell({ cell }: { cell?: PackageCell }) {
       )}
     </div>
   );
-}
+});
 
 const matrixRow = ({ id, name, fileName, cells, outputDir }: PackageProductRow) => ({
   key: id,
