@@ -1,6 +1,7 @@
 import { Fragment, type ReactNode } from 'react';
 import { classNames } from './classNames';
 import styles from './Table.module.css';
+import { useGrowingList } from './useGrowingList';
 
 export interface TableColumn {
   label: string;
@@ -46,6 +47,7 @@ export function Table({
   pinned,
   fills = false,
 }: TableProps) {
+  const { shown, end } = useGrowingList(rows);
   return (
     <div
       className={classNames(styles.frame, fills && styles.fills)}
@@ -72,7 +74,7 @@ export function Table({
           </tr>
         </thead>
         <tbody>
-          {rows.map((row) => (
+          {shown.map((row) => (
             <Fragment key={row.key}>
               <tr onClick={row.onClick} data-expanded={row.expansion ? '' : undefined}>
                 {columns.map((column, index) => (
@@ -95,6 +97,7 @@ export function Table({
           )}
         </tbody>
       </table>
+      {end}
     </div>
   );
 }

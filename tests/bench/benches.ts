@@ -3,6 +3,7 @@ import { compareCalls } from './call';
 import { compareCollectors } from './collector';
 import { compareBoards } from './compareBoards';
 import { compareLibraryOpening, compareLibraryScrolling } from './compareLibraries';
+import { compareFullPages } from './fullPages';
 import { compareFullStart } from './fullStart';
 import type { Comparison } from './inTurn';
 import { comparePolling } from './polling';
@@ -29,6 +30,7 @@ export const benches: Bench[] = [
   { name: 'call', unit: 'ms', goal: 1.15, limit: 2, measure: compareCalls },
   { name: 'transfer', unit: 'ms', goal: 1.1, limit: 2, measure: compareTransfer },
   { name: 'fullStart', unit: 'ms', goal: 1.05, limit: 1.2, measure: compareFullStart },
+  { name: 'fullPages', unit: 'ms', goal: 1.2, limit: 1.5, measure: compareFullPages },
   { name: 'board', unit: 'ms', goal: 1.2, limit: 1.5, measure: () => compareBoards(1) },
   // A thousand cards are in view at this zoom.
   { name: 'boardFar', unit: 'ms', goal: 1.5, limit: 2, measure: () => compareBoards(0.1) },

@@ -1,17 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
-import sharp from 'sharp';
-import { localPreviewUrl } from '../../host/results/assetSource';
 import { startPracticeService } from '../../scripts/practiceService.mjs';
-import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { launchClient, type TestClient } from '../client/launchClient';
-import { loadPageCode } from '../client/loadPageCode';
 import { signIn } from '../client/signIn';
+import { fillProfile } from './fillProfile';
 import { type Comparison, inTurn } from './inTurn';
-
-declare const bench: typeof import('./storeTasks');
-
-const [tasks, assets] = [120, 2000];
 
 /** From the start of the program to the whole workbench, with years of work on this computer, against a new client. */
 export async function compareFullStart(): Promise<Comparison> {
@@ -19,7 +10,7 @@ export async function compareFullStart(): Promise<Comparison> {
   const [empty, full] = [await launchClient({ service }), await launchClient({ service })];
   try {
     for (const client of [empty, full]) await signIn(client);
-    await fill(full);
+    await fillProfile(full);
     for (const client of [empty, full]) await client.quit();
     return await inTurn(
       30,
@@ -48,34 +39,4 @@ async function timeToWorkbench(client: TestClient): Promise<number> {
   const taken = performance.now() - started;
   await client.quit();
   return taken;
-}
-
-async function fill({ page, home, service }: TestClient): Promise<void> {
-  const results = join(home, 'Pictures/domestic/multi_image');
-  const materials = join(home, 'materials');
-  for (const folder of [results, materials]) mkdirSync(folder, { recursive: true });
-
-  const photo = sharp(join(projectRoot, 'service/pictures/coast.webp'));
-  const result = await photo.clone().resize(2048, 2048).png({ compressionLevel: 1 }).toBuffer();
-  const material = await photo.resize(400, 400).jpeg().toBuffer();
-  const write = (folder: string, content: Buffer, count: number, extension: string) =>
-    Array.from({ length: count }, (_, index) => {
-      const path = join(folder, `图片 ${index + 1}.${extension}`);
-      // The library keeps the same content only once; what follows a picture's end is not looked at.
-      writeFileSync(path, Buffer.concat([content, Buffer.from(String(index))]));
-      return path;
-    });
-
-  const previews = write(results, result, tasks, 'png').map(localPreviewUrl);
-  await loadPageCode(page, 'tests/bench/storeTasks.ts', 'bench');
-  await page.evaluate(([login, pictures]) => bench.storeTasks(login, pictures), [
-    service.login,
-    previews,
-  ] as const);
-  const imported = await page.evaluate(
-    (paths) => orvanta.importLocalAssets({ paths }),
-    write(materials, material, assets, 'jpg'),
-  );
-  if (imported.items.length !== assets)
-    throw new Error(`Only ${imported.items.length} pictures are in the library`);
 }

@@ -4,6 +4,7 @@ import { localDateTimeText } from '../../../contracts/values/stamps';
 import { Button } from '../../ui/Button';
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { FeedbackButton } from '../../ui/FeedbackButton';
+import { useGrowingList } from '../../ui/useGrowingList';
 import { rememberTemplateSelection } from '../store/rememberTemplateSelection';
 import type { SavedTemplate } from '../store/SavedTemplate';
 import { deleteSavedTemplate, type TemplateClient } from '../store/templateChanges';
@@ -18,6 +19,7 @@ interface TemplateTableProps {
 }
 
 export function TemplateTable({ templates, apiClient }: TemplateTableProps) {
+  const { shown, end } = useGrowingList(templates);
   const [editing, setEditing] = useState<SavedTemplate>();
   const [question, setQuestion] = useState<{ name: string; answer: (confirmed: boolean) => void }>();
   const remove = async (template: SavedTemplate) => {
@@ -37,7 +39,7 @@ export function TemplateTable({ templates, apiClient }: TemplateTableProps) {
             <th scope="col">操作</th>
           </tr>
         </thead>
-        {templates.map((template) => (
+        {shown.map((template) => (
           <TemplateRow
             key={template.clientTemplateId}
             template={template}
@@ -46,6 +48,7 @@ export function TemplateTable({ templates, apiClient }: TemplateTableProps) {
           />
         ))}
       </table>
+      {end}
       {editing && (
         <TemplateEditDialog template={editing} apiClient={apiClient} onClose={() => setEditing(undefined)} />
       )}

@@ -3,11 +3,14 @@ import { getDeviceId } from '../../pages/api/rememberedLogin';
 import { beginAccountScope } from '../../pages/base/accountScope';
 import type { GenerationTask } from '../../pages/tasks/records/GenerationTask';
 import { writeGenerationTasks } from '../../pages/tasks/records/generationTaskStore';
+import { normalizeTemplateRecords } from '../../pages/templates/store/SavedTemplate';
+import { writeSavedTemplates } from '../../pages/templates/store/templateStore';
 
-/** Runs in the page: leaves it with as many finished tasks as it keeps, one for each picture. */
-export async function storeTasks(
+/** Runs in the page: leaves it with a finished task for each picture, and with templates of one workspace. */
+export async function storeWork(
   login: { username: string; password: string },
-  previews: string[],
+  previews: readonly string[],
+  templateCount: number,
 ): Promise<void> {
   beginAccountScope(await publicApi.login({ ...login, device_id: getDeviceId() }));
   const now = Date.now();
@@ -40,4 +43,13 @@ export async function storeTasks(
       };
     }),
   );
+  const templates = Array.from({ length: templateCount }, (_, index) => ({
+    id: `template-${index}`,
+    name: `海报模板 ${index + 1}`,
+    group: 'main',
+    workspace: '海报生成',
+    updatedAt: new Date(now - index * 60_000).toISOString(),
+    payload: { prompt: '夏日海边的保温杯，柔和的晨光，浅景深，留出右侧文案位置。'.repeat(4) },
+  }));
+  await writeSavedTemplates(normalizeTemplateRecords(templates)).mirrored;
 }
