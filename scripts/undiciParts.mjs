@@ -6,14 +6,18 @@ import api from './lib/api/index.js';
 import connect from './lib/core/connect.js';
 import { parseURL } from './lib/core/util.js';
 import Agent from './lib/dispatcher/agent.js';
+import Dispatcher from './lib/dispatcher/dispatcher.js';
 import EnvHttpProxyAgent from './lib/dispatcher/env-http-proxy-agent.js';
 import web from './lib/web/fetch/index.js';
+
+// Gives every dispatcher its own \`request\`, as the package's entry does.
+Object.assign(Dispatcher.prototype, api);
 
 export { Agent, EnvHttpProxyAgent, connect as buildConnector };
 export const { fetch } = web;
 export const request = (address, options) => {
   const { origin, pathname, search } = parseURL(address);
-  return api.request.call(options.dispatcher, { method: 'GET', ...options, origin, path: pathname + search });
+  return options.dispatcher.request({ method: 'GET', ...options, origin, path: pathname + search });
 };
 `;
 

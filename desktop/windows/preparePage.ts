@@ -57,8 +57,12 @@ export async function preparePage(
 /** Hosts that may be on this computer or its network. Few, since the browser waits for an answer to each match. */
 const privateHosts = [
   ...['localhost', '0.', '10.', '100.', '127.', '169.254.', '172.', '192.', '['].map((start) => `${start}*`),
-  ...['local', 'internal'].flatMap((end) => [`*.${end}/*`, `*.${end}:*`]),
-  // The pages' own has no port.
+  // A name may end in a dot.
+  ...['local', 'local.', 'internal', 'internal.', 'localhost.'].flatMap((end) => [
+    `*.${end}/*`,
+    `*.${end}:*`,
+  ]),
+  // The pages' own address has no port.
   '*.localhost:*',
 ].map((host) => `http*://${host}`);
 
