@@ -268,12 +268,15 @@ export class BuyerShowBatch {
     this.changeRowsOf(this.unsentIds(), { step: 'blocked', message: '可以继续生成或取消' });
     const sent = ids.filter((id) => !released.includes(id));
     const hasEnded = await this.waitForTasks(sent);
-    if (hasEnded && sent.length > 0 && released.length === 0) {
+    const isMade = this.getState().rows.some(
+      ({ requestId = '', step }) => sent.includes(requestId) && step !== 'failed',
+    );
+    if (hasEnded && isMade && released.length === 0) {
       this.tell('本批已处理完成；失败行可单独重试', 'success');
     } else if (this.getState().run === 'stopped') {
       this.tell('已停止后续任务，未提交的行可继续生成', 'neutral');
     } else {
-      // The page counts what is still under way. When nothing is, the runner's message says why.
+      // The page counts what is still under way. When nothing is made, the runner's message says why.
       this.store.setState({ notice: noMessage });
     }
   }

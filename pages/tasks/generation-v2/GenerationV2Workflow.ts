@@ -15,7 +15,7 @@ import { loadGenerationTasks, mirrorPendingRecord, writeTogether } from '../reco
 import { whileOrdered } from '../records/orderedPictures';
 import { isAt } from '../records/requestStage';
 import { advanceImageRequest } from './advanceImageRequest';
-import { batchMessage } from './batchMessage';
+import { batchMessage, hasBatchFailed } from './batchMessage';
 import { CapabilityWatch } from './CapabilityWatch';
 import {
   type BuildRequests,
@@ -459,13 +459,11 @@ export class GenerationV2Workflow {
     if (message && message !== task.message) mirrorPendingRecord({ ...task, message });
     // Claim the task id in the same tick in which it is stored, before recovery can pick it up.
     if (task.taskId) this.follower.claim(task.id, task.taskId);
-    const reason = message === task.message ? task.reason : undefined;
     const hasEnded = state === 'result_ready' || state === 'terminal_failed';
     if (hasEnded && !isAt(task, 'unsaved')) announceQuotaChange();
-    if (message)
-      this.change({
-        message: { text: message, tone: eventTone({ state, task }), reason, isAnnounced: true },
-      });
+    const text = message || (state === 'terminal_failed' && hasBatchFailed(task) && task.message);
+    const reason = text === task.message ? task.reason : undefined;
+    if (text) this.change({ message: { text, tone: eventTone({ state, task }), reason, isAnnounced: true } });
     const event = { task, state, message };
     queueMicrotask(() => this.page().onEvent?.(event));
     return event;

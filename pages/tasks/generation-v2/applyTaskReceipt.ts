@@ -103,6 +103,5 @@ export function applyTaskReceipt(
     const warning = `任务已受理，但本地记录保存失败。请保留完整任务号 ${receipt.task_id}，不要重新生成。`;
     return report('storage_blocked', { ...entry, ...changes }, warning);
   }
-  const isNews = state === 'query_paused' || state === 'terminal_failed';
-  return report(state, task, isNews ? message : undefined);
+  return report(state, task, state === 'query_paused' ? message : undefined);
 }
