@@ -4,7 +4,7 @@ import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEnt
 import { makeClientRequestId } from '../../base/requestIds';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
-import { notUnderWay } from '../../tasks/generation-v2/planOrder';
+import { nothingAsked, notUnderWay } from '../../tasks/generation-v2/planOrder';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import type { LegacyPageTexts } from '../../tasks/legacy/legacyPageTexts';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
@@ -55,8 +55,9 @@ export async function runLegacySetGeneration(
   const keys = setImageKeys(state);
   const plan = planSet(state);
   // Since the form was rendered, 重新生成 may have begun to make one of them.
-  const asked = notUnderWay(plan.asked, state.poster.pending, pageHistory(SET_PAGE, businessMode));
-  if (asked.length === 0) return designer.say(SET_RUNNING_MESSAGE);
+  const requests = [state.poster.pending, pageHistory(SET_PAGE, businessMode)] as const;
+  const asked = notUnderWay(plan.asked, ...requests);
+  if (asked.length === 0) return designer.say(nothingAsked(plan.asked, ...requests, SET_RUNNING_MESSAGE));
   const batchId = makeClientRequestId('ecommerce-set-generate', designer.session);
   const { parent, childOf } = buildSetRecords(designer, plan, batchId, imageSetModelLabel(state.model));
   const submitting = { selectedClientModel: state.model, status: '提交中', progress: 20 } as const;

@@ -6,7 +6,13 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
-import { notUnderWay, type OrderPlan, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
+import {
+  nothingAsked,
+  notUnderWay,
+  type OrderPlan,
+  picturesFor,
+  planOrder,
+} from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { refusalOfAll } from '../../tasks/legacy/settleLegacyTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
@@ -146,8 +152,10 @@ export function useBatchPage({ businessMode, apiClient, session, fixedTaskType }
   }
 
   async function startLegacy(): Promise<void> {
-    const asked = notUnderWay(plan.asked, [], pageHistory('batch', businessMode));
-    if (asked.length === 0 && plan.asked.length > 0) throw new UserRefusal(BATCH_UNDER_WAY);
+    const history = pageHistory('batch', businessMode);
+    const asked = notUnderWay(plan.asked, [], history);
+    if (asked.length === 0 && plan.asked.length > 0)
+      throw new UserRefusal(nothingAsked(plan.asked, [], history, BATCH_UNDER_WAY));
     const run = startBatchRun(apiClient, session, form, used, askedLines(asked));
     setSaveFolder(run.outputDir);
     changeDraft({ outputDir: run.outputDir });

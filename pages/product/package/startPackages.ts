@@ -4,7 +4,7 @@ import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { makeClientRequestId, randomUuid } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
-import { notUnderWay, picturesFor } from '../../tasks/generation-v2/planOrder';
+import { nothingAsked, notUnderWay, picturesFor } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { pageHistory } from '../../tasks/records/generationTaskStore';
 import { createSharedUploads } from '../createSharedUploads';
@@ -31,8 +31,10 @@ export function startPackages(api: SkuImageApi, order: PackageOrder, { pictures,
   const isV2 = engine === 'image_gpt_2_5';
   const keys = pictures.map(({ key }) => key);
   const journal = readPackageJournals(businessMode);
-  const asked = notUnderWay(plan.asked, journal, pageHistory('product_package', businessMode));
-  if (asked.length === 0) throw new UserRefusal(PACKAGE_UNDER_WAY);
+  const history = pageHistory('product_package', businessMode);
+  const asked = notUnderWay(plan.asked, journal, history);
+  if (asked.length === 0)
+    throw new UserRefusal(nothingAsked(plan.asked, journal, history, PACKAGE_UNDER_WAY));
 
   const batchId = randomUuid();
   const time = surroundings.now();

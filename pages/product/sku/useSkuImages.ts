@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla';
 import { initialOutputDir, outputFolderRefusal } from '../../api/outputFolders';
 import { useSelector } from '../../base/useSelector';
 import { usePrice } from '../../forms/price/usePrice';
-import { notUnderWay, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
+import { nothingAsked, notUnderWay, picturesFor, planOrder } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
@@ -94,8 +94,9 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
   }
 
   async function sendLegacy(order: SkuOrder): Promise<void> {
-    const asked = notUnderWay(plan.asked, [], pageHistory('sku_image', businessMode));
-    if (asked.length === 0) return refuse(SKU_UNDER_WAY);
+    const history = pageHistory('sku_image', businessMode);
+    const asked = notUnderWay(plan.asked, [], history);
+    if (asked.length === 0) return refuse(nothingAsked(plan.asked, [], history, SKU_UNDER_WAY));
     let isAnswered = false;
     const showStage = (text: string) =>
       isAnswered || store.setState({ message: { text, tone: 'working', isAnnounced: true } });

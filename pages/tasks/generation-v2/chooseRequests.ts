@@ -2,10 +2,10 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { GenerationTask } from '../records/GenerationTask';
 import { pageHistory } from '../records/generationTaskStore';
 import { withRound } from '../records/pictureState';
-import { BEING_SAVED, unansweredFor } from '../records/unansweredRequests';
+import { unansweredFor } from '../records/unansweredRequests';
 import type { ImageRequestList } from './ImageRequestList';
 import { isUnsent, type PendingImageRequest } from './PendingImageRequest';
-import { allRequests, notUnderWay, planOrder } from './planOrder';
+import { allRequests, nothingAsked, notUnderWay } from './planOrder';
 
 /**
  * Makes new requests: uploads what they need, and gives each its id. With `asked`, it makes one for each key that it is
@@ -25,10 +25,8 @@ export function pressedPictures(
   const wanted = allowsAnother
     ? asked.filter((key) => !unansweredFor([key], allRequests(journal, history)))
     : notUnderWay(asked, journal, history);
-  if (wanted.length === 0) {
-    const { note } = planOrder(asked, journal, history);
-    throw new UserRefusal(note === BEING_SAVED ? note : '这份任务正在处理，结果会自动更新');
-  }
+  if (wanted.length === 0)
+    throw new UserRefusal(nothingAsked(asked, journal, history, '这份任务正在处理，结果会自动更新'));
   return wanted;
 }
 

@@ -107,6 +107,14 @@ function noteOf(pictures: readonly PictureState[], count: number): string {
   return countOf('made') > 0 ? '图片已生成过，再次生成会重新扣点' : '';
 }
 
+/** Why `notUnderWay` leaves nothing of them: they are made, are being saved, or are under way. */
+export const nothingAsked = (
+  asked: readonly string[],
+  journal: readonly PendingImageRequest[],
+  cards: readonly GenerationTask[],
+  underWay: string,
+): string => planOrder(asked, journal, cards).note || underWay;
+
 /** Whether it was finished when the user had already decided on this press. */
 export const isJustMade = (task: GenerationTask): boolean =>
   isAt(task, 'saved') && isAfterPress(Date.parse(task.updatedAt ?? ''));
