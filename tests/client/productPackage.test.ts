@@ -83,11 +83,9 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   await expect
     .poll(() => [reportsWith(SUCCESS_LINES), reportsWith('[未完成] 白底图生成')], { timeout: 30_000 })
     .toEqual([1, 1]);
-  expect(
-    summaries()
-      .map(({ total_files }) => total_files)
-      .sort(),
-  ).toEqual([14, 15]);
+  const fileCounts = () => summaries().map(({ total_files }) => total_files);
+  // The report of the open package is written after each step.
+  await expect.poll(() => fileCounts().sort(), { timeout: 30_000 }).toEqual([14, 15]);
   await screenshots('package-legacy');
   expect(await driver.axeViolations()).toEqual([]);
   expect(await driver.unreachableControls()).toEqual([]);

@@ -4,15 +4,13 @@ import styles from './BatchStatus.module.css';
 import type { PictureBatchView } from './usePictureBatch';
 
 interface BatchStatusProps {
-  batch: Pick<PictureBatchView, 'pending' | 'cancelUnsent' | 'resave' | 'isBusy' | 'isV2' | 'capability'>;
+  batch: Pick<PictureBatchView, 'pending' | 'cancelUnsent' | 'resave' | 'isBusy'>;
   resaveLabel: string;
-  /** The billing note of the v2 model, shown while it is available. */
-  v2Note: string;
 }
 
 /** The submitted requests of a form, shown below its button. */
-export function BatchStatus({ batch, resaveLabel, v2Note }: BatchStatusProps) {
-  const { pending, cancelUnsent, resave, isBusy, isV2, capability } = batch;
+export function BatchStatus({ batch, resaveLabel }: BatchStatusProps) {
+  const { pending, cancelUnsent, resave, isBusy } = batch;
   return (
     <>
       <PendingRequestsLine pending={pending} onCancel={cancelUnsent} />
@@ -21,7 +19,6 @@ export function BatchStatus({ batch, resaveLabel, v2Note }: BatchStatusProps) {
           {resaveLabel}
         </Button>
       )}
-      {isV2 && capability.available && <p className={styles.note}>{v2Note}</p>}
     </>
   );
 }

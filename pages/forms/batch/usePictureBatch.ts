@@ -13,7 +13,7 @@ import { useTasks } from '../../tasks/records/useTasks';
 import { replayTask } from '../../tasks/replay/replayTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
-import { type BatchForm, type BatchRoutes, PictureBatch } from './PictureBatch';
+import { type AskedPicture, type BatchForm, type BatchRoutes, PictureBatch } from './PictureBatch';
 
 interface PictureBatchOptions<Source> extends BatchForm<Source> {
   workflow: ImageWorkflow;
@@ -26,6 +26,12 @@ interface PictureBatchOptions<Source> extends BatchForm<Source> {
 
 /** A request gets its body once its files are uploaded. */
 const isUploading = (task: GenerationTask): boolean => !task.regenerateRequest && isAt(task, 'preparing');
+
+/** Prepared requests wait for the user, unless they are about to be sent. */
+const asSending = <Source>(picture: AskedPicture<Source>): AskedPicture<Source> =>
+  picture.state?.step === 'waiting'
+    ? { ...picture, state: { ...picture.state, step: 'running', tone: 'working', word: '正在提交' } }
+    : picture;
 
 export type PictureBatchView = ReturnType<typeof usePictureBatch>;
 
@@ -77,14 +83,15 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     setOutdated(noMessage);
     void press();
   };
+  const isBusy = pressed !== null || runner.busy;
   return {
-    pictures: now.pictures,
+    pictures: isBusy ? now.pictures.map(asSending) : now.pictures,
     isV2,
     /** How many pictures will be paid for. */
     count: next.asked.length || options.keys.length,
     capability: runner.capability,
     pending: runner.pending,
-    isBusy: pressed !== null || runner.busy,
+    isBusy,
     submitLabel: busyLabel || (next.isContinued ? '继续生成' : '开始生成'),
     obstacle: next.isUnderWay ? next.note || underWay : '',
     /** The page's own message, the latest v2 message, or the note on what the next click skips. */

@@ -71,10 +71,15 @@ export function HotClonePage(options: HotCloneOptions) {
             countOptions={only(String(page.count), `${page.count} 张`)}
             extraParameterSlot={<CloneOptions form={form} onChange={change} />}
             toolbarActionSlot={
-              <div className={styles.folder}>
-                <FolderPath path={page.outputDir} placeholder="请选择保存目录" />
-                <Button onClick={page.chooseFolder}>选择</Button>
-              </div>
+              <>
+                <div className={styles.folder}>
+                  <FolderPath path={page.outputDir} placeholder="请选择保存目录" />
+                  <Button onClick={page.chooseFolder}>选择</Button>
+                </div>
+                {isV2 && capability.available && (
+                  <p className={styles.note}>点击生成后自动核算费用并提交；最终扣点以服务端为准。</p>
+                )}
+              </>
             }
             price={price}
             message={page.message}
@@ -86,11 +91,7 @@ export function HotClonePage(options: HotCloneOptions) {
             onSubmit={page.generate}
             footerSlot={
               <>
-                <BatchStatus
-                  batch={page}
-                  resaveLabel="保存原任务结果"
-                  v2Note="点击生成后自动核算费用并提交；最终扣点以服务端为准。"
-                />
+                <BatchStatus batch={page} resaveLabel="保存原任务结果" />
                 {isV2 && !capability.available && <StatusLine message={capability.message} tone="warning" />}
                 <StatusLine message={page.hint} tone="neutral" />
               </>

@@ -74,6 +74,9 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
             value={page.outputDir}
             onValueChange={page.changeOutputDir}
           />
+          {page.isV2 && capability.available && (
+            <p className={styles.note}>点击生成后逐张提交，最终消耗以服务端确认为准。</p>
+          )}
         </>
       }
       foot={
@@ -87,11 +90,7 @@ export function WhiteBackgroundPage(options: WhiteBackgroundOptions) {
           busyText={page.submitLabel}
           onPress={page.generate}
         >
-          <BatchStatus
-            batch={page}
-            resaveLabel="重新保存所选结果"
-            v2Note="点击生成后逐张提交，最终消耗以服务端确认为准。"
-          />
+          <BatchStatus batch={page} resaveLabel="重新保存所选结果" />
         </PaidButton>
       }
     >
