@@ -1,7 +1,8 @@
 import './ownDisplay';
-import { mkdirSync, readdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, mkdirSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { startKeyring } from '../shell/startKeyring';
 import { drive } from './drive';
 import { launchClient, type TestClient } from './launchClient';
@@ -32,9 +33,7 @@ test('a connection is created, writes into its folder, and is revoked', async ()
   mkdirSync(folder, { recursive: true });
   await button('设置菜单').click();
   await button('外部 Agent').click();
-  await inPage()
-    .getByRole('checkbox', { name: /^一键商品素材包/ })
-    .check();
+  for (const name of [/^一键商品素材包/, /^资产库/]) await inPage().getByRole('checkbox', { name }).check();
   await inPage().getByLabel('连接名称').fill('秋装助手');
   // The host shares no folders before it has checked the login.
   const isChecked = () =>
@@ -60,13 +59,20 @@ test('a connection is created, writes into its folder, and is revoked', async ()
   expect(await unreachableControls()).toEqual([]);
 
   const [grant] = await page.evaluate(() => orvanta.externalAgent.directories());
-  const input = { directory_id: grant?.id, files: [{ relative_path: '标题.txt', content: '秋装' }] };
-  const order = { username: 'main', feature_key: 'product_package', operation: 'export', input };
-  const { id } = (await client.control('POST', '/agent-access/local-runs', order)) as { id: string };
-  await expect
-    .poll(() => client.control('GET', `/agent-access/local-runs/${id}`), { timeout: 60_000 })
-    .toMatchObject({ claims: 1, completion: { status: 'completed' } });
+  async function run(feature_key: string, operation: string, input: object): Promise<string> {
+    const order = { username: 'main', feature_key, operation, input: { directory_id: grant?.id, ...input } };
+    const { id } = (await client.control('POST', '/agent-access/local-runs', order)) as { id: string };
+    await expect
+      .poll(() => client.control('GET', `/agent-access/local-runs/${id}`), { timeout: 60_000 })
+      .toMatchObject({ claims: 1, completion: { status: 'completed' } });
+    return id;
+  }
+  const files = [{ relative_path: '标题.txt', content: '秋装' }];
+  const id = await run('product_package', 'export', { files });
   expect(readFileSync(join(folder, `agent-${id}`, '标题.txt'), 'utf8')).toBe('秋装');
+
+  copyFileSync(join(projectRoot, 'pages/public/showcase/v6/oral.png'), join(folder, 'photo.png'));
+  await run('asset_library', 'upload', { relative_path: 'photo.png', kind: 'product' });
 
   const hostFiles = readdirSync(client.userData, { withFileTypes: true }).filter((entry) => entry.isFile());
   expect(

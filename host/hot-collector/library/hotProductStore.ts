@@ -60,7 +60,10 @@ export function changeHotProductStore<Result>(
     const draft = { ...store, batches: store.batches.map((batch) => ({ ...batch })) };
     const result = change(draft);
     if (result === null) return result;
-    await replaceFile(path, upTo(MOST_CHARACTERS, storePieces(draft)), { check });
+    const pieces = storePieces(draft);
+    // Deletions pass, or nobody could clear a library that an earlier version made too large.
+    const isGrowing = draft.products.length > store.products.length;
+    await replaceFile(path, isGrowing ? upTo(MOST_CHARACTERS, pieces) : pieces, { check });
     await stores.written(path, draft);
     check();
     return result;
