@@ -28,6 +28,7 @@ import {
 } from './storedTaskList';
 import { runtimeLogsForStoredTask } from './storedTaskSteps';
 import { isFresh, MAX_TASKS, RETENTION_MS, retainedTasks } from './taskRetention';
+import { timesOf } from './taskTimes';
 
 // The requests of the signed-in account, newest first. A refused write changes nothing and throws nothing, so a step
 // that depends on its record must read it back.
@@ -41,7 +42,7 @@ const FIRST_DATE = 'outfitOriginalCreatedAt';
 
 /** After the clock was set back, waits that count from `updatedAt` restart, and later changes still sort first. */
 const notInFuture = (task: GenerationTask): GenerationTask =>
-  Date.parse(task.updatedAt ?? '') > surroundings.now() ? { ...task, updatedAt: isoNow() } : task;
+  timesOf(task).updated > surroundings.now() ? { ...task, updatedAt: isoNow() } : task;
 
 /** Renews the date of a record that would expire, so that a task that ends late stays visible. */
 function datedAnew(task: GenerationTask, most?: number): GenerationTask {
@@ -152,7 +153,7 @@ function writeTasks(tasks: readonly GenerationTask[], canWait = false): boolean 
     .map((task) =>
       task.storageAccountScope === accountScope ? task : { ...task, storageAccountScope: accountScope },
     )
-    .sort((a, b) => Date.parse(b.updatedAt ?? '') - Date.parse(a.updatedAt ?? '') || 0);
+    .sort((a, b) => timesOf(b).updated - timesOf(a).updated || 0);
   const kept = retainedTasks(newestFirst, MAX_TASKS);
   if (kept.length < newestFirst.length) keepMadePictures(newestFirst.filter((task) => !kept.includes(task)));
   if (canWait) storeTaskListSoon(key, kept, announceTaskChange);

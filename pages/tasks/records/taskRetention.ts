@@ -2,6 +2,7 @@ import { pageWide, surroundings } from '../../base/surroundings';
 import { type GenerationTask, isSplitSummary, isUnfinished, isUnsettled } from './GenerationTask';
 import { stageOf } from './requestStage';
 import { isTaskClaimed } from './taskClaims';
+import { timesOf } from './taskTimes';
 
 export const RETENTION_MS = 48 * 60 * 60_000;
 export const MAX_TASKS = 120;
@@ -20,8 +21,8 @@ export function retainTasks(select: Selector): () => void {
 }
 
 /** A record without a readable date counts as new. */
-export const isFresh = ({ createdAt, updatedAt }: GenerationTask, most = RETENTION_MS): boolean =>
-  !(surroundings.now() - Date.parse(createdAt ?? updatedAt ?? '') > most);
+export const isFresh = (task: GenerationTask, most = RETENTION_MS): boolean =>
+  !(surroundings.now() - timesOf(task).created > most);
 
 /** The lines of one run of the batch page are named "<group>-0", "<group>-1" and so on. */
 export const batchStorageGroupId = (lineId: string): string => lineId.replace(/-\d+$/, '');
@@ -100,6 +101,7 @@ export function retainedTasks(tasks: readonly GenerationTask[], most = Infinity)
     return needed.has(task);
   };
   const kept = tasks.filter((task) => isFresh(task) || isNeeded(task));
+  if (kept.length <= most) return kept;
   let place = 0;
   const tooMany = kept.filter((task) => isFresh(task) && place++ >= most && !isNeeded(task)).length;
   if (tooMany === 0) return kept;
