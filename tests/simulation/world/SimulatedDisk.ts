@@ -43,10 +43,11 @@ export class SimulatedDisk {
   }
 
   async writeFile(
-    path: string,
+    target: string | { path: string },
     content: string | Uint8Array | AsyncIterable<Uint8Array>,
     options?: { flush?: boolean },
   ): Promise<void> {
+    const path = typeof target === 'string' ? target : target.path;
     const chunks: Uint8Array[] = [];
     if (typeof content === 'string' || content instanceof Uint8Array) chunks.push(Buffer.from(content));
     else for await (const chunk of content) chunks.push(chunk);
@@ -72,9 +73,12 @@ export class SimulatedDisk {
     return { size: bytes.length, mtimeMs };
   }
 
-  async open(path: string) {
+  async open(path: string, flags = 'r') {
+    if (flags === 'w')
+      this.files.set(path, { bytes: Buffer.alloc(0), mtimeMs: ++this.writes, isSynced: false });
     const file = this.get(path);
     return {
+      path,
       stat: () => this.stat(path),
       read: async ({ buffer, position }: { buffer: Buffer; position: number }) => ({
         buffer,
