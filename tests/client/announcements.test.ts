@@ -121,16 +121,18 @@ test.each(Object.entries(pages))(
   async (page, { fill, press, made, failed }) => {
     await openPage(page);
     await fill();
+    // The failure comes first: a press just after a success would be taken for one too many.
+    if (failed) {
+      await order('taskFailed', { times: 2 });
+      await button(press).click();
+      await openPage('帮助与账号');
+      await expect.poll(async () => (await heard()).at(-1), SLOW).toMatch(failed);
+      await client.control('DELETE', '/scenarios', {});
+      await openPage(page);
+    }
     const before = (await heard()).length;
     await button(press).click();
     await openPage('帮助与账号');
     await expect.poll(async () => (await heard()).slice(before).sort(), SLOW).toEqual(made.sort());
-    if (!failed) return;
-    await openPage(page);
-    await order('taskFailed', { times: 2 });
-    await button(press).click();
-    await openPage('帮助与账号');
-    await expect.poll(async () => (await heard()).at(-1), SLOW).toMatch(failed);
-    await client.control('DELETE', '/scenarios', {});
   },
 );

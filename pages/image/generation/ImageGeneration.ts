@@ -5,6 +5,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
+import { announced } from '../../base/announce';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -24,6 +25,7 @@ import {
   storedTask,
   TASK_STORE_CHANGE_EVENT,
 } from '../../tasks/records/generationTaskStore';
+import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { asksFor } from '../../tasks/records/requestKey';
 import { isPartlyMade } from '../../tasks/records/requestStage';
 import { BEING_SAVED, unansweredFor } from '../../tasks/records/unansweredRequests';
@@ -150,8 +152,8 @@ export class ImageGeneration {
       isPartial: isPartlyMade(selected),
       baseName: `${this.businessMode}_multi_image`,
     }).catch(failureMessage);
-    const isSaved = message.tone === 'success';
-    this.change({ isSaving: false, message: isSaved ? { ...message, text: SAVED_MESSAGE } : message });
+    const said = message.tone === 'success' ? { ...message, text: SAVED_MESSAGE } : message;
+    this.change({ isSaving: false, message: said.text ? announced(taskKindLabel(selected), said) : said });
   };
 
   /** Shows the selected pictures' files in the system file manager. */

@@ -96,6 +96,10 @@ export class BuyerShowBatch {
     this.store.setState({ notice: { text, tone } });
   }
 
+  private tellOrder(text: string, tone: Message['tone']): void {
+    this.store.setState({ notice: { text, tone, isAnnounced: true } });
+  }
+
   changeOptions(changes: Partial<BuyerShowBatchOptions>): void {
     this.edit(({ options }) => ({ options: { ...options, ...changes } }));
   }
@@ -192,7 +196,7 @@ export class BuyerShowBatch {
         unsent.length > 0 ? '' : buyerShowRunRefusal(chosen, kind, options, context.runner.capability);
       if (refusal) return this.tell(refusal, 'warning');
       this.store.setState({ run: 'running' });
-      this.tell('正在处理，每行单独保存四张买家秀', 'working');
+      this.tellOrder('正在处理，每行单独保存四张买家秀', 'working');
       await withMinimumDuration(this.run(context, kind, unsent));
     } catch (error) {
       this.store.setState({ notice: failureMessage(error) });
@@ -272,7 +276,7 @@ export class BuyerShowBatch {
       ({ requestId = '', step }) => sent.includes(requestId) && step !== 'failed',
     );
     if (hasEnded && isMade && released.length === 0) {
-      this.tell('本批已处理完成；失败行可单独重试', 'success');
+      this.tellOrder('本批已处理完成；失败行可单独重试', 'success');
     } else if (this.getState().run === 'stopped') {
       this.tell('已停止后续任务，未提交的行可继续生成', 'neutral');
     } else {

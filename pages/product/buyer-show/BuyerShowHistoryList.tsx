@@ -195,6 +195,7 @@ function BuyerShowTiles({ task, images, isNamed, onOpen }: BuyerShowTilesProps) 
             text: [!isNamed && task.title, word, message].filter(Boolean).join(' · '),
             tone,
             reason,
+            isAnnounced: true,
           }}
         />
       )}

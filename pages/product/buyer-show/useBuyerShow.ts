@@ -32,7 +32,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
   // A store, because results also arrive while the page is hidden.
   const [notices] = useState(() => createStore(() => noMessage));
   const notice = useSelector(notices);
-  const tell = (text: string, tone: Tone) => notices.setState({ text, tone });
+  const tellOrder = (text: string, tone: Tone) => notices.setState({ text, tone, isAnnounced: true });
   const clearNotice = () => notices.setState(noMessage);
   const edits = useRef(0);
   const [isPressed, press] = usePaidPress();
@@ -42,15 +42,15 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     comments.onEvent(apiClient, event);
     if (state === 'accepted' || state === 'result_ready') {
       // Whatever the notice said about reconnecting is over.
-      if (notices.getState().tone === 'working') tell(task.message ?? '', 'working');
+      if (notices.getState().tone === 'working') tellOrder(task.message ?? '', 'working');
     } else if (state !== 'awaiting_confirmation') {
-      tell(message || task.message || '正在恢复连接', eventTone(event));
+      tellOrder(message || task.message || '正在恢复连接', eventTone(event));
     }
   }
 
   function onPreview(task: GenerationTask): void {
-    if (isUnsaved(task)) tell(task.message || '图片已生成，请重新保存', 'error');
-    else if (isAt(task, 'saved')) tell('已保存 4 张买家秀', 'success');
+    if (isUnsaved(task)) tellOrder(task.message || '图片已生成，请重新保存', 'error');
+    else if (isAt(task, 'saved')) tellOrder('已保存 4 张买家秀', 'success');
   }
 
   const runner = useBuyerShowWorkflow({
@@ -129,7 +129,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     choosePhoto(slot: 'productFile' | 'referenceFile', files: readonly File[]) {
       const [file] = acceptedImageFiles(files);
       if (file) change({ [slot]: file });
-      else tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
+      else notices.setState({ text: '请上传 JPG、PNG 或 WEBP 图片', tone: 'warning' });
     },
     async chooseFolder() {
       const isCurrent = makeScopeGuard();

@@ -7,7 +7,7 @@ import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { pageLabel } from '../../../contracts/values/workNames';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
-import { announced } from '../../base/announce';
+import { announce, announced } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { GenerationTask } from '../records/GenerationTask';
@@ -239,6 +239,7 @@ export class GenerationV2Workflow {
       const entry = this.list.find(task.id);
       if (!entry) {
         const saved = await saveFinishedTask(task, folder);
+        if (saved.message) announce(`${this.label}：${saved.message}`);
         return this.showResult(saved, saved.resultImages);
       }
       const { outputDir = '' } = task;
@@ -250,6 +251,10 @@ export class GenerationV2Workflow {
 
   private get state(): WorkflowState {
     return this.store.getState();
+  }
+
+  private get label(): string {
+    return pageLabel(this.list.workflow.page, this.list.businessMode);
   }
 
   private change(changes: Partial<WorkflowState>): void {
@@ -290,8 +295,7 @@ export class GenerationV2Workflow {
     }
     this.operation = operation;
     this.change({ busy: true, message: noMessage });
-    const { workflow, businessMode } = this.list;
-    const word = (error: unknown) => announced(pageLabel(workflow.page, businessMode), failureMessage(error));
+    const word = (error: unknown) => announced(this.label, failureMessage(error));
     const result = await this.attempt(
       () =>
         step().catch((error) => {
