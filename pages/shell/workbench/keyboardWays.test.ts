@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { focusHeading } from './focusHeading';
 import { keepFocus } from './keepFocus';
 import { openKeyboardWays } from './keyboardWays';
 
@@ -75,4 +76,30 @@ test.each([
   press('Enter');
   document.activeElement?.remove();
   await vi.waitFor(() => expect(focused()).toBe(next));
+});
+
+test('a held Enter presses one button only', () => {
+  focus('photo');
+  expect([press('Enter'), press('Enter', { repeat: true })]).toEqual([true, false]);
+});
+
+test('the heading of a page that loads late leaves the focus to a user who has gone on', async () => {
+  const open = () => {
+    const page = document.createElement('div');
+    document.body.append(page);
+    focusHeading(page);
+    return () => {
+      page.innerHTML = '<h1>late</h1>';
+    };
+  };
+  const first = open();
+  focus('photo');
+  first();
+  await vi.waitFor(() => expect(focused()).toBe('late'));
+  const second = open();
+  press('F6');
+  focus('order');
+  second();
+  await new Promise((done) => setTimeout(done));
+  expect(focused()).toBe('order');
 });
