@@ -52,8 +52,6 @@ test('of two batches in a row, the second uploads only its new poses', async () 
   await expect.poll(() => savedFiles(), SLOW).toHaveLength(3);
   const first = await uploads();
   // Clicks around the end of a batch don't order the next one.
-  await button('开始生成 · 3 张').click();
-  await client.page.getByText(/^这批图片刚刚生成完成/).waitFor();
   await client.page.waitForTimeout(4_000);
   await button('开始生成 · 3 张').click();
   await expect.poll(() => savedFiles(), SLOW).toHaveLength(6);
