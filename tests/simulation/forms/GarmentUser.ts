@@ -55,6 +55,7 @@ export class GarmentUser implements FlowSession {
   private page: GarmentPage;
   /** A card's button reads "提交中…". */
   private isRegenerating = false;
+  private regenerated = 0;
   private settlingSince: number | undefined;
 
   constructor(world: World, signIn: SignIn, wish: GarmentWish, openPage: () => GarmentPage) {
@@ -135,6 +136,14 @@ export class GarmentUser implements FlowSession {
     return new Map(left.filter(([, count]) => count > 0));
   }
 
+  private hasAll(): boolean {
+    this.look();
+    const made = [...this.wish.made.values()];
+    return [...this.wish.counts].every(
+      ([garment, count]) => made.filter((each) => each === garment).length >= count,
+    );
+  }
+
   private reopen(): void {
     this.close();
     this.page = this.openPage();
@@ -149,7 +158,12 @@ export class GarmentUser implements FlowSession {
     if (page.workspace.getState().message.tone === 'error') return;
     log(`the user wants ${[...counts].join(' ')}`);
     page.press();
-    const pressAgain = () => time.after(chance.between(50, 5_000), page.press);
+    const { regenerated } = this;
+    const pressAgain = () =>
+      time.after(chance.between(50, 5_000), () => {
+        // Nobody orders what is there, or what a card was just asked for.
+        if (!this.hasAll() && regenerated === this.regenerated) page.press();
+      });
     if (chance.happens(0.3)) {
       pressAgain();
       return;
@@ -167,6 +181,7 @@ export class GarmentUser implements FlowSession {
     const { api, session } = this.signIn;
     this.world.log(`the user regenerates ${task.id}`);
     this.isRegenerating = true;
+    this.regenerated += 1;
     void replayTask(task, api, session, this.page.vary)
       .catch(() => {})
       .finally(() => {
