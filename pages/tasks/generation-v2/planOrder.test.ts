@@ -94,14 +94,17 @@ test('a press at the moment when the last picture is finished does not pay for a
   expect(pressed()).toEqual(['a', 'b']);
 });
 
-test('a paid picture that the service no longer gives can be ordered again, and one that waits for room can not', () => {
-  const afterTry = (isLost: boolean) => {
-    const task = aTask({ id: 'a', status: '保存失败', details: { pictureKey: 'a' } });
-    detailsAfterTry(task, isLost);
-    vi.advanceTimersByTime(3_600_000);
-    return planOrder(['a'], [], [{ ...task, details: detailsAfterTry(task, isLost) }]).asked;
-  };
-  expect([afterTry(false), afterTry(true)]).toEqual([[], ['a']]);
+test.each([
+  ['the service refuses it for ten minutes', true, [0, 300_000, 300_000], ['a']],
+  ['the disk is full', false, [0, 300_000, 300_000], []],
+  ['the computer sleeps for a day between two tries', true, [0, 86_400_000], []],
+])('a press, when a paid picture is not saved because %s', (cause, isLost, pauses, asked) => {
+  let task = aTask({ id: cause, status: '保存失败', details: { pictureKey: 'a' } });
+  for (const pause of pauses) {
+    vi.advanceTimersByTime(pause);
+    task = { ...task, details: detailsAfterTry(task, isLost) };
+  }
+  expect(planOrder(['a'], [], [task]).asked).toEqual(asked);
 });
 
 test('two photos that can not be told apart count once', () => {

@@ -4,9 +4,11 @@ import { RESULT_LOST } from '../records/requestStage';
 
 /** An outage at the service ends sooner. */
 const GIVEN_UP_AFTER_MS = 10 * 60_000;
+/** A longer time without a try says nothing about the service: the computer slept. */
+const LONGEST_PAUSE_MS = 5 * 60_000;
 
-/** Since when the service has refused to give the finished pictures, by request. */
-const refusedSince = pageWide(() => new Map<string, number>());
+/** For how long the service has refused to give the finished pictures, by request. */
+const refusals = pageWide(() => new Map<string, { triedAt: number; lastedMs: number }>());
 
 /**
  * A request's details after a try to save its pictures. `isSourceLost`: the service didn't give them. A full disk is no
@@ -16,11 +18,13 @@ export function detailsAfterTry(
   { id, details = {} }: GenerationTask,
   isSourceLost: boolean,
 ): Record<string, string> {
-  const now = surroundings.now();
-  const since = refusedSince().get(id) ?? now;
-  if (isSourceLost) refusedSince().set(id, since);
-  else refusedSince().delete(id);
+  const triedAt = surroundings.now();
+  const last = refusals().get(id) ?? { triedAt, lastedMs: 0 };
+  const pause = Math.min(Math.max(0, triedAt - last.triedAt), LONGEST_PAUSE_MS);
+  const lastedMs = last.lastedMs + pause;
+  if (isSourceLost) refusals().set(id, { triedAt, lastedMs });
+  else refusals().delete(id);
   const earlier = details[RESULT_LOST] ?? '';
-  const isLost = isSourceLost && (earlier !== '' || now - since >= GIVEN_UP_AFTER_MS);
+  const isLost = isSourceLost && (earlier !== '' || lastedMs >= GIVEN_UP_AFTER_MS);
   return isLost === (earlier !== '') ? details : { ...details, [RESULT_LOST]: isLost ? 'yes' : '' };
 }
