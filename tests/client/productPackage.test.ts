@@ -32,13 +32,19 @@ async function restart(): Promise<void> {
   client.page.setDefaultTimeout(60_000);
 }
 
+async function clearProducts(): Promise<void> {
+  if (!(await button('清空列表').isVisible())) return;
+  await button('清空列表').click();
+  await client.page.getByRole('button', { name: '确认清空' }).click();
+}
+
 /** Two products with this name and all four steps. Gives their folders' contents and the requests since. */
 async function fillForm(name: string, engine: string) {
   const before = (await submissions(client)).length;
   await openPage('一键商品素材包');
   await button('配置SKU 图片').click();
   await inPage().getByLabel('启用 SKU').check();
-  if (await button('清空列表').isVisible()) await button('清空列表').click();
+  await clearProducts();
   await chooseFiles(photos);
   for (const place of [0, 1]) await inPage().getByLabel('商品名', { exact: true }).nth(place).fill(name);
   await inPage().getByLabel('图片模型', { exact: true }).selectOption(engine);
@@ -152,7 +158,7 @@ test.each(['legacy', 'image_gpt_2_5'])(
     const sent = async () => (await submissions(client)).slice(before);
     const fill = async () => {
       await openPage('一键商品素材包');
-      if (await button('清空列表').isVisible()) await button('清空列表').click();
+      await clearProducts();
       await choose();
       for (const step of ['主图', '详情页', 'SKU 图片'])
         await inPage()

@@ -3,6 +3,7 @@ import { prepareSkuImages, type SkuOrder, sendSkuImages } from '../../../pages/p
 import { skuPictures } from '../../../pages/product/sku/skuImageRequest';
 import { picturesFor, planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
+import { whileOrdered } from '../../../pages/tasks/records/orderedPictures';
 import { aPhoto } from '../forms/photoPages';
 import { isLeftAlone, isRunning, isUnanswered } from '../items/ItemUser';
 import { itemFlow } from '../items/itemFlow';
@@ -39,7 +40,10 @@ export const skuImages = itemFlow({ name: 'skuImages', histories: 60 }, ({ chanc
           if (isLeftAlone(plan, isImpatient)) return;
           const { asked } = plan;
           const picturesOf = (wanted: readonly string[]) => picturesFor(wanted, pictures, keys);
-          if (!isV2) return sendSkuImages(signIn.api, order, picturesOf(asked)).answered;
+          if (!isV2) {
+            const send = () => sendSkuImages(signIn.api, order, picturesOf(asked)).answered;
+            return whileOrdered(['sku_image', 'domestic'], asked, send);
+          }
           return beginQuote((wanted) => prepareSkuImages(signIn.api, order, picturesOf(wanted)), {
             asked,
             outputDir: '/sku',

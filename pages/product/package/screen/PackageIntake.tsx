@@ -1,7 +1,8 @@
 import { Trash2 } from 'lucide-react';
-import { memo } from 'react';
+import { memo, useState } from 'react';
 import { Button } from '../../../ui/Button';
 import { Checkbox } from '../../../ui/Checkbox';
+import { ConfirmDialog } from '../../../ui/ConfirmDialog';
 import { DropArea } from '../../../ui/DropArea';
 import { FilePreviewImage } from '../../../ui/FilePreviewImage';
 import { IconButton } from '../../../ui/IconButton';
@@ -75,6 +76,7 @@ export function PackageProducts({ page }: { page: ProductPackage }) {
   );
   const onRemove = useHandler((index: number) => change((items) => items.toSpliced(index, 1)));
   const { onPaste } = useFileDrop(page.addProducts).target;
+  const [isAsking, setAsking] = useState(false);
   return (
     // The upload area takes its own pastes.
     <div
@@ -93,12 +95,25 @@ export function PackageProducts({ page }: { page: ProductPackage }) {
           products.length === 0 ? (
             <span className={fields.note}>0 张</span>
           ) : (
-            <Button look="quiet" size="small" className={fields.action} onClick={page.clearProducts}>
+            <Button look="quiet" size="small" className={fields.action} onClick={() => setAsking(true)}>
               清空列表
             </Button>
           )
         }
       />
+      {isAsking && (
+        <ConfirmDialog
+          danger
+          title="清空已上传商品？"
+          description="列表中的商品图和商品名会被移除；已生成的图片仍在输出目录。"
+          confirmLabel="确认清空"
+          onConfirm={() => {
+            setAsking(false);
+            page.clearProducts();
+          }}
+          onCancel={() => setAsking(false)}
+        />
+      )}
       {products.length === 0 && (
         <p className={fields.note}>上传后按商品一、商品二、商品三显示，每个商品可单独填写商品名。</p>
       )}
