@@ -9,7 +9,7 @@ import { accountScopeOf } from '../base/accountScope';
 import { makeScopeGuard } from '../base/makeScopeGuard';
 import { surroundings } from '../base/surroundings';
 import { textFingerprint } from '../base/textFingerprint';
-import { isJustMade } from '../tasks/generation-v2/planOrder';
+import { isJustMade, JUST_MADE } from '../tasks/generation-v2/planOrder';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import type { LegacyRunnerPage } from '../tasks/pose-receipts/legacyJournal';
 import { type GenerationTask, isUnsaved } from '../tasks/records/GenerationTask';
@@ -45,7 +45,6 @@ const BUSY_REFUSALS = {
   pose_generation: '正在处理本批任务，请稍候',
 };
 
-const JUST_READY: Message = { text: '这批图片刚刚生成完成；要再生成一批，请稍后再点', tone: 'neutral' };
 const CANCEL_RETRY_MS = 30_000;
 
 /**
@@ -106,8 +105,8 @@ export abstract class BatchWorkspace<State extends BatchState> {
   }
 
   /**
-   * Says that an equal batch is being made or saved, or waits for the user; empty when none does. Each batch has other poses, so the user may want
-   * another at once, but has to ask for it explicitly.
+   * Says that an equal batch is being made or saved, or waits for the user; empty when none does. Each batch has other
+   * poses, so the user may want another at once, but has to ask for it explicitly.
    */
   underWay(): string {
     const unsubmitted = this.unsubmitted().map(({ id }) => id);
@@ -209,7 +208,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
       // A press at the moment when the batch is finished was meant to ask whether it is.
       const isReady = () => this.equalTasks(isJustMade).length > 0;
       if (!isAnother && this.underWay()) return;
-      if (!isAnother && isReady()) return this.set({ message: JUST_READY });
+      if (!isAnother && isReady()) return this.set({ message: { text: JUST_MADE, tone: 'neutral' } });
       const formKey = this.formKey();
       const sentForms = [...this.state.sentForms, formKey];
       this.set({ activity: 'preparing', sentForms, message: noMessage });

@@ -4,9 +4,10 @@ import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { useSelector } from '../../base/useSelector';
 import type { ImageWorkflow } from '../../tasks/generation-v2/imageWorkflows';
+import { nothingAsked } from '../../tasks/generation-v2/planOrder';
 import { useGenerationV2Workflow } from '../../tasks/generation-v2/useGenerationV2Workflow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { isOfPage } from '../../tasks/records/generationTaskStore';
+import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
 import { runtimeStatusLabel } from '../../tasks/records/TaskRuntime';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -112,8 +113,10 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
       if (batch.press(options, next, routes, runner)) {
         setOutdated(isV2 ? noMessage : runner.message);
         setIsAnswer(false);
-      } else if (!batch.getState().pressed && !runner.busy)
-        batch.tell({ text: now.next.note || underWay, tone: 'warning' });
+      } else if (!batch.getState().pressed && !runner.busy) {
+        const history = pageHistory(workflow.page, businessMode);
+        batch.tell({ text: nothingAsked(next.asked, runner.pending, history, underWay), tone: 'warning' });
+      }
     },
     /** The form is empty, and the next press continues these requests from before a restart. */
     left: next.left,

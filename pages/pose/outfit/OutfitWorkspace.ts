@@ -18,7 +18,6 @@ import { allocateOutfitPairs, assertAllocatable, OUTFIT_LIMIT } from './allocate
 import { buildOutfitBatch, planMaskedUploads } from './buildOutfitBatch';
 import type { OutfitSettings } from './buildOutfitTaskDraft';
 import { FaceMasker } from './FaceMasker';
-
 import { MaterialFiles } from './MaterialFiles';
 import {
   initialOutfitState,

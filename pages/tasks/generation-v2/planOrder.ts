@@ -107,13 +107,19 @@ function noteOf(pictures: readonly PictureState[], count: number): string {
   return countOf('made') > 0 ? '图片已生成过，再次生成会重新扣点' : '';
 }
 
+/** Why a press at the moment when the pictures are finished orders nothing. */
+export const JUST_MADE = '图片刚刚生成完成；要再次生成，请稍后再点';
+
 /** Why `notUnderWay` leaves nothing of them: they are made, are being saved, or are under way. */
-export const nothingAsked = (
+export function nothingAsked(
   asked: readonly string[],
   journal: readonly PendingImageRequest[],
   cards: readonly GenerationTask[],
   underWay: string,
-): string => planOrder(asked, journal, cards).note || underWay;
+): string {
+  const plan = planOrder(asked, journal, cards);
+  return plan.asked.length > 0 ? JUST_MADE : plan.note || underWay;
+}
 
 /** Whether it was finished when the user had already decided on this press. */
 export const isJustMade = (task: GenerationTask): boolean =>
