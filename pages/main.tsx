@@ -2,23 +2,23 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import './ui/tokens.css';
 import './ui/base.css';
-import { ClientShell } from './shell/ClientShell';
-import { RendererErrorBoundary } from './shell/RendererErrorBoundary';
-import { Shell } from './shell/Shell';
 import { TooltipGroup } from './ui/Tooltip';
+import { ClientShell } from './workbench/ClientShell';
+import { RendererErrorBoundary } from './workbench/RendererErrorBoundary';
+import { RootStore } from './workbench/RootStore';
 
-const shell = new Shell();
+const root = new RootStore();
 // Subscribe before the page has loaded: the start-up link arrives right afterwards.
-shell.listen();
+root.listen();
 
-const root = document.getElementById('root');
+const element = document.getElementById('root');
 // At once, so that the first frame already shows the sign-in screen.
-if (root)
+if (element)
   flushSync(() =>
-    createRoot(root).render(
+    createRoot(element).render(
       <RendererErrorBoundary>
         <TooltipGroup>
-          <ClientShell shell={shell} />
+          <ClientShell root={root} />
         </TooltipGroup>
       </RendererErrorBoundary>,
     ),

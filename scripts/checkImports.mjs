@@ -44,7 +44,7 @@ const layers = {
     ['templates'],
     ['account', 'image', 'product', 'ecommerce-set', 'video', 'pose', 'digital-human', 'hot-collector'],
     ['canvas', 'agents', 'history'],
-    ['shell'],
+    ['workbench'],
   ],
   'pages/canvas': [
     ['geometry', 'layout'],

@@ -13,7 +13,7 @@ it.each([
   ['host/video/cut.ts', 'host/pose/assets.ts', 'into host/assets, host/results'],
   ['host/cloud/log.ts', 'host/bridge/HostContext.ts', null],
   ['host/main.ts', 'host/start/startHost.ts', null],
-  ['pages/shell/screens/poseScreens.ts', 'pages/pose/PoseStudioPage.tsx', null],
+  ['pages/workbench/screens/poseScreens.ts', 'pages/pose/PoseStudioPage.tsx', null],
   ['pages/pose/PoseStudioPage.tsx', 'pages/canvas/CanvasStudioPage.tsx', 'into pages/templates, pages/forms'],
   ['pages/canvas/CanvasStudioPage.tsx', 'pages/pose/PoseStudioPage.tsx', null],
   ['pages/canvas/CanvasStudioPage.tsx', 'pages/agents/AgentsPage.tsx', 'moves down'],

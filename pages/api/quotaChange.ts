@@ -18,7 +18,7 @@ export function isChargingReply(method: string, reply: unknown): boolean {
   return isCharged(fields) || isCharged(asPlainObject(fields.data));
 }
 
-/** Makes the shell refresh the balance. */
+/** Makes the workbench refresh the balance. */
 export const announceQuotaChange = (): void =>
   void surroundings.events.dispatchEvent(new Event(ACCOUNT_QUOTA_CHANGED_EVENT));
 

@@ -2,7 +2,7 @@ import type { BusinessMode } from '../../contracts/values/businessMode';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 
-/** What the product pages take from the shell, which mounts them anew for another account or business mode. */
+/** What the product pages take from the workbench, which mounts them anew for another account or business mode. */
 export interface ProductPageProps {
   title: string;
   businessMode: BusinessMode;

@@ -2,7 +2,7 @@ import './ownDisplay';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { featureArt } from '../../pages/shell/features/featureArt';
+import { featureArt } from '../../pages/workbench/features/featureArt';
 import { drive } from './drive';
 import { dist, launchClient, type TestClient } from './launchClient';
 import { signIn } from './signIn';

@@ -43,7 +43,7 @@ function runtimeOf(run: GenerationRunState, task: GenerationTask | undefined): T
   return { ...runtime, status: task?.regenerateRequest ? 'submitting' : 'uploading' };
 }
 
-/** The state of a generation page. The shell mounts a page anew for each mode, market and sign-in. */
+/** The state of a generation page. The workbench mounts a page anew for each mode, market and sign-in. */
 export function useGenerationPage({
   page,
   title,

@@ -6,12 +6,12 @@ import { useSelector } from '../../base/useSelector';
 import { RechargeContext } from '../../ui/RechargeLink';
 import { screenTitle } from '../navGroups';
 import type { KeptWorkspace } from '../navigation';
-import type { Shell, SignedIn } from '../Shell';
+import type { RootStore, SignedIn } from '../RootStore';
 import { PageSwitch } from './PageSwitch';
 import styles from './Workbench.module.css';
 
 interface KeptWorkspaceRouteProps {
-  shell: Shell;
+  root: RootStore;
   signedIn: SignedIn;
   workspace: KeptWorkspace;
   /** Also while the overview covers it. */
@@ -34,7 +34,7 @@ export const KeptWorkspaceRoute = memo(function KeptWorkspaceRoute({
 });
 
 function KeptPage({
-  shell,
+  root,
   signedIn: { account, client },
   workspace: { key, businessMode, page, developmentPage },
   active,
@@ -43,36 +43,36 @@ function KeptPage({
     session,
     ticketAnswers,
   }));
-  const handOvers = useSelector(shell, (state) => ({
+  const handOvers = useSelector(root, (state) => ({
     rechargeWallet: state.rechargeWallet,
     videoToolsRequest: state.videoToolsRequests[businessMode],
     smartScriptApplication: state.smartScripts[key],
   }));
   const actions = useMemo(
     () => ({
-      onNavigate: shell.navigateTo,
+      onNavigate: root.navigateTo,
       onTaskSettled: () => void account.refreshQuota(),
-      onShowAllFeatures: () => shell.showOverview(true),
-      onReturnFromGuide: shell.returnFromGuide,
-      onRechargeWalletChange: shell.setRechargeWallet,
-      onOpenRechargeWallet: shell.openRechargeWallet,
-      onOpenAgent: shell.openAgent,
+      onShowAllFeatures: () => root.showOverview(true),
+      onReturnFromGuide: root.returnFromGuide,
+      onRechargeWalletChange: root.setRechargeWallet,
+      onOpenRechargeWallet: root.openRechargeWallet,
+      onOpenAgent: root.openAgent,
       onOpenVideoTools: (request: Readonly<Record<string, unknown>>) =>
-        shell.openVideoTools(request, businessMode),
-      onApplySmartScript: (script: Parameters<Shell['applySmartScript']>[0]) =>
-        shell.applySmartScript(script, businessMode),
-      onSmartScriptApplied: (id: number) => shell.smartScriptApplied(id, businessMode),
+        root.openVideoTools(request, businessMode),
+      onApplySmartScript: (script: Parameters<RootStore['applySmartScript']>[0]) =>
+        root.applySmartScript(script, businessMode),
+      onSmartScriptApplied: (id: number) => root.smartScriptApplied(id, businessMode),
     }),
-    [shell, account, businessMode],
+    [root, account, businessMode],
   );
   const isLimited = isSubaccount(session);
   const rechargePlace = useMemo(
     () =>
       // A subaccount may have reached its own limits, which the account page lists.
       isLimited
-        ? { label: '查看额度', open: () => shell.navigateTo('account') }
-        : { label: '去充值', open: () => shell.navigateTo('recharge') },
-    [shell, isLimited],
+        ? { label: '查看额度', open: () => root.navigateTo('account') }
+        : { label: '去充值', open: () => root.navigateTo('recharge') },
+    [root, isLimited],
   );
   return (
     <SessionContext value={session}>

@@ -3,9 +3,9 @@ import type { CanvasAgentHandoff } from '../../contracts/values/CanvasAgentHando
 import type { PageKey } from '../../contracts/values/pages';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
-import type { SmartScriptApplication, VideoToolsOpenRequest } from './Shell';
+import type { SmartScriptApplication, VideoToolsOpenRequest } from './RootStore';
 
-/** What the shell gives every page. A page declares the few fields that it takes. */
+/** What the workbench gives every page. A page declares the few fields that it takes. */
 export interface ScreenProps {
   page: PageKey;
   title: string;

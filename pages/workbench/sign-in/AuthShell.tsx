@@ -7,7 +7,7 @@ import { Logo } from '../../ui/Logo';
 import { Picture } from '../../ui/Picture';
 import { StatusLine } from '../../ui/StatusLine';
 import type { Message } from '../../ui/Tone';
-import type { AuthScreen, AuthView } from '../Shell';
+import type { AuthScreen, AuthView } from '../RootStore';
 import { drawsWindowButtons } from '../WindowButtons';
 import styles from './AuthShell.module.css';
 import { ForgotForm } from './ForgotForm';

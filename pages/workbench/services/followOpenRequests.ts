@@ -17,7 +17,7 @@ import type { PrepareResult } from '../../tasks/generation-v2/settleImageRequest
 import { type LegacyRunnerPage, loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { isUnfinished, isUnsettled } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
-import type { Shell } from '../Shell';
+import type { RootStore } from '../RootStore';
 import { AGENT_JOURNALS, CANVAS_JOURNAL, DIGITAL_HUMAN_JOURNAL, openJournals } from './openJournals';
 
 /** How a page turns the service's pictures into those that it saves. */
@@ -152,7 +152,7 @@ function openCanvasIds(accountScope: string): string[] {
 export function followOpenRequests(
   apiClient: ApiClient,
   session: AccountSession,
-  shell: Pick<Shell, 'getState' | 'subscribe' | 'keepPage'>,
+  root: Pick<RootStore, 'getState' | 'subscribe' | 'keepPage'>,
 ): () => void {
   const { accountScope } = currentAccountScope();
   const ends = new Set<() => void>();
@@ -165,12 +165,12 @@ export function followOpenRequests(
     loading: Promise<() => () => void>,
   ): Promise<void> {
     const keys = (businessMode ? [businessMode] : BUSINESS_MODES).map((mode) => workspaceKey(mode, page));
-    const isMounted = () => shell.getState().navigation.kept.some(({ key }) => keys.includes(key));
+    const isMounted = () => root.getState().navigation.kept.some(({ key }) => keys.includes(key));
     const start = await loading;
     // While the code loaded, the page may have been opened, or another account may have signed in.
     if (isOver || isMounted()) return;
     const stop = start();
-    const unsubscribe = shell.subscribe(() => isMounted() && end());
+    const unsubscribe = root.subscribe(() => isMounted() && end());
     const end = () => {
       unsubscribe();
       ends.delete(end);
@@ -206,7 +206,7 @@ export function followOpenRequests(
   for (const id of openCanvasIds(accountScope)) void follow('canvas', undefined, loadCanvas(apiClient, id));
   // Its local steps must not be interrupted, so the page itself takes them up, hidden.
   if (AGENT_JOURNALS.some((prefix) => openJournals(prefix, accountScope).length > 0))
-    shell.keepPage({ businessMode: 'domestic', page: 'ai_agent_workflow' });
+    root.keepPage({ businessMode: 'domestic', page: 'ai_agent_workflow' });
   return () => {
     isOver = true;
     for (const end of ends) end();

@@ -57,7 +57,7 @@ export interface VideoToolsOpenRequest {
   readonly accountGeneration: number;
 }
 
-export interface ShellState {
+export interface RootState {
   /** Null while the workbench is shown. */
   readonly auth: AuthScreen | null;
   readonly signedIn: SignedIn | null;
@@ -80,8 +80,8 @@ const signInAgain = (phone: string, text: string): AuthScreen => ({
 const freshWorkbench = { navigation: firstNavigation, smartScripts: {}, videoToolsRequests: {} };
 
 /** The root store: the login, the navigation and hand-overs between pages. */
-export class Shell {
-  private readonly store = createStore<ShellState>(() => ({
+export class RootStore {
+  private readonly store = createStore<RootState>(() => ({
     auth: loginScreen,
     signedIn: null,
     rechargeWallet: 'image',
@@ -147,9 +147,9 @@ export class Shell {
   showOverview = (overviewOpen: boolean): void =>
     this.change({ navigation: { ...this.state.navigation, overviewOpen } });
 
-  setRechargeWallet = (rechargeWallet: ShellState['rechargeWallet']): void => this.change({ rechargeWallet });
+  setRechargeWallet = (rechargeWallet: RootState['rechargeWallet']): void => this.change({ rechargeWallet });
 
-  openRechargeWallet = (wallet: ShellState['rechargeWallet']): void => {
+  openRechargeWallet = (wallet: RootState['rechargeWallet']): void => {
     this.setRechargeWallet(wallet);
     this.navigateTo('recharge');
   };
@@ -193,11 +193,11 @@ export class Shell {
     return signedIn !== null && isCurrentAccountScope(signedIn.scope);
   }
 
-  private get state(): ShellState {
+  private get state(): RootState {
     return this.store.getState();
   }
 
-  private change(changes: Partial<ShellState>): void {
+  private change(changes: Partial<RootState>): void {
     this.store.setState(changes);
   }
 

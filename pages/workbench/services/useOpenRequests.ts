@@ -21,17 +21,17 @@ const hasOpenRequests = (accountScope: string): boolean =>
   loadGenerationTasks().some((task) => isUnfinished(task) || isUnsettled(task));
 
 /** What was ordered before a restart is followed and saved, whichever page is open. */
-export const useOpenRequests: SignedInService = ({ account, client, scope, shell }) => {
+export const useOpenRequests: SignedInService = ({ account, client, scope, root }) => {
   useEffect(() => {
     if (!hasOpenRequests(scope.accountScope)) return;
     let stop = () => {};
     let isSignedIn = true;
     void import('./followOpenRequests').then(({ followOpenRequests }) => {
-      if (isSignedIn) stop = followOpenRequests(client, account.getState().session, shell);
+      if (isSignedIn) stop = followOpenRequests(client, account.getState().session, root);
     });
     return () => {
       isSignedIn = false;
       stop();
     };
-  }, [account, client, scope, shell]);
+  }, [account, client, scope, root]);
 };

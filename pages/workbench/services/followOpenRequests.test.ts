@@ -15,7 +15,7 @@ import { aTask } from '../../tasks/testing/aTask';
 import { fakeSaving } from '../../tasks/testing/fakeSaving';
 import { aResult, imageCalls } from '../../tasks/testing/imageCalls';
 import { firstNavigation, show } from '../navigation';
-import type { ShellState } from '../Shell';
+import type { RootState } from '../RootStore';
 import { followOpenRequests } from './followOpenRequests';
 
 beforeEach(() => {
@@ -29,13 +29,13 @@ afterEach(() => {
 });
 
 const session = { access_token: 'token', actor_user_id: 1 };
-const openShell = () =>
+const openRoot = () =>
   Object.assign(
-    createStore(() => ({ navigation: firstNavigation }) as ShellState),
+    createStore(() => ({ navigation: firstNavigation }) as RootState),
     { keepPage: vi.fn() },
   );
-const follow = (api: object, shell: ReturnType<typeof openShell>) =>
-  followOpenRequests(api as ApiClient, session, shell);
+const follow = (api: object, root: ReturnType<typeof openRoot>) =>
+  followOpenRequests(api as ApiClient, session, root);
 
 test('an accepted picture is followed while only the home page is open, and left to its own page', async () => {
   const host = fakeSaving();
@@ -48,24 +48,24 @@ test('an accepted picture is followed while only the home page is open, and left
   } as const;
   const request = aPendingRequest(accepted, { quote_fingerprint: 'price' });
   mergePendingImageRequests('domestic', [request], undefined, POSTER);
-  const shell = openShell();
+  const root = openRoot();
   const queriesWithin = async (seconds: number) => {
     api.queryTask.mockClear();
     await vi.advanceTimersByTimeAsync(seconds * 1_000);
     return api.queryTask.mock.calls.length;
   };
 
-  follow(api, shell);
+  follow(api, root);
   expect(await queriesWithin(10)).toBeGreaterThan(2);
-  shell.setState({ navigation: show(firstNavigation, { businessMode: 'domestic', page: 'poster' }) });
-  follow(api, shell);
+  root.setState({ navigation: show(firstNavigation, { businessMode: 'domestic', page: 'poster' }) });
+  follow(api, root);
   expect(await queriesWithin(10)).toBe(0);
 
   // The code that prepares a page's pictures loads in real time.
   vi.useRealTimers();
-  shell.setState({ navigation: firstNavigation });
+  root.setState({ navigation: firstNavigation });
   api.queryTask.mockImplementation(async () => aResult('poster-1'));
-  follow(api, shell);
+  follow(api, root);
   await expect.poll(() => host.saved).toHaveLength(1);
 });
 
@@ -100,12 +100,12 @@ test('sets end, unsent outfits are cancelled, lost requests are looked up, and t
     listDigitalHumanTtsTasks: async () => ({ items: [{ task_id: 't', client_request_id: 'voice' }] }),
     getDigitalHumanTtsTask: async () => ({ task_id: 't', status: 'running' }),
   };
-  const shell = openShell();
-  const stop = follow(calls, shell);
+  const root = openRoot();
+  const stop = follow(calls, root);
   await expect.poll(() => storedTask('set')?.status).toBe('已完成');
   await expect.poll(() => storedTask('outfit')?.status).toBe('已取消生成');
   await expect.poll(() => pendingJournal.read()).toEqual([]);
   await expect.poll(() => calls.getCanvas.mock.calls).toEqual([['board:1']]);
-  expect(shell.keepPage).toHaveBeenCalledWith({ businessMode: 'domestic', page: 'ai_agent_workflow' });
+  expect(root.keepPage).toHaveBeenCalledWith({ businessMode: 'domestic', page: 'ai_agent_workflow' });
   stop();
 });

@@ -13,7 +13,7 @@ import { Checkbox } from '../../ui/Checkbox';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { PasswordField } from '../../ui/PasswordField';
 import { noMessage } from '../../ui/Tone';
-import type { AuthView } from '../Shell';
+import type { AuthView } from '../RootStore';
 import type { AuthFormProps } from './AuthShell';
 import styles from './AuthShell.module.css';
 

@@ -8,7 +8,7 @@ import { FeatureOverview } from '../features/FeatureOverview';
 import { breadcrumbOf, sideNavGroups } from '../navGroups';
 import { workspace } from '../navigation';
 import { ticketReplyNotification } from '../notifications';
-import type { Shell, SignedIn } from '../Shell';
+import type { RootStore, SignedIn } from '../RootStore';
 import { BottomUsageBar } from './BottomUsageBar';
 import { DefaultOutputSetupDialog } from './DefaultOutputSetupDialog';
 import { focusHeading } from './focusHeading';
@@ -35,15 +35,15 @@ function moveTabStart(page: HTMLElement) {
 }
 
 /** The signed-in window: its frame, and the kept pages of which one is shown. */
-export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedIn }) {
-  const navigation = useSelector(shell, (state) => state.navigation);
+export function Workbench({ root, signedIn }: { root: RootStore; signedIn: SignedIn }) {
+  const navigation = useSelector(root, (state) => state.navigation);
   const account = useSelector(signedIn.account);
   const [askForFolder, setAskForFolder] = useState(() => !rememberedDefaultOutputRoot());
   const { businessMode, page, overviewOpen, kept } = navigation;
   const groups = useMemo(() => sideNavGroups(businessMode), [businessMode]);
   const active = workspace(navigation).key;
 
-  useDevelopmentPages(shell);
+  useDevelopmentPages(root);
 
   useEffect(openKeyboardWays, []);
   useEffect(keepFocus, []);
@@ -78,22 +78,22 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
         account={account}
         breadcrumb={breadcrumb}
         businessMode={businessMode}
-        onBusinessChange={shell.changeBusinessMode}
-        onNavigate={shell.navigateTo}
-        onLogout={shell.signOut}
-        onOpenRechargeWallet={shell.openRechargeWallet}
+        onBusinessChange={root.changeBusinessMode}
+        onNavigate={root.navigateTo}
+        onLogout={root.signOut}
+        onOpenRechargeWallet={root.openRechargeWallet}
         onRefreshQuota={signedIn.account.refreshQuota}
         onRefreshNotifications={() => void signedIn.account.refreshNotifications()}
         onMarkNotificationsRead={signedIn.account.markAllRead}
-        onNotificationSelect={shell.openNotification}
+        onNotificationSelect={root.openNotification}
       />
       <SideNav
         groups={groups}
         activePage={page}
         activeBusinessMode={businessMode}
         overviewOpen={overviewOpen}
-        onSelect={shell.navigateTo}
-        onShowAllFeatures={() => shell.showOverview(true)}
+        onSelect={root.navigateTo}
+        onShowAllFeatures={() => root.showOverview(true)}
       />
       <div className={styles.stage}>
         {account.ticketReplyNotice && !account.ticketReplyNoticeClosed && (
@@ -101,7 +101,7 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
             <MessageSquareText aria-hidden />
             <b>{ticketReplyNotification.title}</b>
             <p>{ticketReplyNotification.content}</p>
-            <Button size="small" onClick={() => shell.navigateTo('tickets')}>
+            <Button size="small" onClick={() => root.navigateTo('tickets')}>
               查看回复
             </Button>
             <IconButton
@@ -116,7 +116,7 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
           {kept.map((place) => (
             <KeptWorkspaceRoute
               key={place.key}
-              shell={shell}
+              root={root}
               signedIn={signedIn}
               workspace={place}
               active={place.key === active}
@@ -126,8 +126,8 @@ export function Workbench({ shell, signedIn }: { shell: Shell; signedIn: SignedI
           {overviewOpen && (
             <FeatureOverview
               groups={groups}
-              onSelect={shell.navigateTo}
-              onClose={() => shell.showOverview(false)}
+              onSelect={root.navigateTo}
+              onClose={() => root.showOverview(false)}
             />
           )}
         </main>

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { createApiClient } from '../api/ApiClient';
-import { Shell } from './Shell';
+import { RootStore } from './RootStore';
 
 type Listener = (payload: Record<string, string>) => void;
 
@@ -31,26 +31,26 @@ beforeEach(() => {
   localStorage.clear();
 });
 afterEach(() => {
-  shell.signOut();
+  root.signOut();
   vi.unstubAllGlobals();
 });
 
-let shell: Shell;
+let root: RootStore;
 const login = (id: number) => ({ access_token: `token-${id}`, actor_user_id: id });
 function start(id: number) {
-  shell = new Shell();
-  shell.listen();
-  shell.signIn(login(id), createApiClient);
-  return shell;
+  root = new RootStore();
+  root.listen();
+  root.signIn(login(id), createApiClient);
+  return root;
 }
 
 it('keeps nothing of an account for the next', async () => {
   start(1).navigateTo('history');
-  shell.openVideoTools({ tool: 'trim' }, 'domestic');
-  shell.applySmartScript({ scriptText: '镜头 1', imageRefs: [], settings: {} }, 'domestic');
-  const first = shell.getState().signedIn?.account;
-  shell.signIn(login(2), createApiClient);
-  expect(shell.getState()).toMatchObject({
+  root.openVideoTools({ tool: 'trim' }, 'domestic');
+  root.applySmartScript({ scriptText: '镜头 1', imageRefs: [], settings: {} }, 'domestic');
+  const first = root.getState().signedIn?.account;
+  root.signIn(login(2), createApiClient);
+  expect(root.getState()).toMatchObject({
     navigation: { page: 'dashboard', kept: [{ page: 'dashboard' }] },
     videoToolsRequests: {},
     smartScripts: {},
@@ -58,27 +58,27 @@ it('keeps nothing of an account for the next', async () => {
   expect(told.filter((call) => call.startsWith('bind'))).toEqual(['bind token-1', 'bind token-2']);
   // A pending balance of the first account must not reach this one.
   await first?.refreshQuota();
-  expect(shell.getState().signedIn?.account.getState().session.actor_user_id).toBe(2);
+  expect(root.getState().signedIn?.account.getState().session.actor_user_id).toBe(2);
 });
 
 it('returns from the account pages to the sign-in screen', () => {
   start(1);
   notices.registered?.({ phone: '13800138000' });
-  expect(shell.getState().auth).toMatchObject({ phone: '13800138000', notice: { text: '注册成功，请登录' } });
-  expect(shell.getState().signedIn).not.toBeNull();
+  expect(root.getState().auth).toMatchObject({ phone: '13800138000', notice: { text: '注册成功，请登录' } });
+  expect(root.getState().signedIn).not.toBeNull();
 
   notices.password?.({ scene: 'change_password', phone: '' });
-  expect(shell.getState().auth).toMatchObject({ phone: '', notice: { text: '密码已修改，请重新登录' } });
-  expect(shell.getState().signedIn).toBeNull();
+  expect(root.getState().auth).toMatchObject({ phone: '', notice: { text: '密码已修改，请重新登录' } });
+  expect(root.getState().signedIn).toBeNull();
   expect(told).toContain('forget');
 });
 
 it('opens subtitle erasing as a tool of the tools page', () => {
   start(1).navigateTo('video_subtitle_erase');
-  const first = shell.getState().videoToolsRequests.domestic;
+  const first = root.getState().videoToolsRequests.domestic;
   expect(first).toMatchObject({ tool: 'erase_standard' });
   notices.navigate?.({ page: 'video_subtitle_erase' });
-  expect(shell.getState().videoToolsRequests.domestic?.id).not.toBe(first?.id);
+  expect(root.getState().videoToolsRequests.domestic?.id).not.toBe(first?.id);
   notices.navigate?.({ page: 'product_main_ai' });
-  expect(shell.getState().navigation.page).toBe('video_subtitle_erase');
+  expect(root.getState().navigation.page).toBe('video_subtitle_erase');
 });

@@ -1,37 +1,32 @@
 import { useSelector } from '../base/useSelector';
+import { Announcements } from './frame/Announcements';
+import { Workbench } from './frame/Workbench';
 import { FirstPictures } from './home/FirstPictures';
 import { LostTasksNotice } from './LostTasksNotice';
-import type { Shell, SignedIn } from './Shell';
+import type { RootStore, SignedIn } from './RootStore';
 import type { SignedInService } from './services/SignedInService';
 import { signedInServices } from './signedInServices';
-import { Announcements } from './workbench/Announcements';
-import { Workbench } from './workbench/Workbench';
 
-interface SignedInShellProps {
-  shell: Shell;
+interface SignedInClientProps {
+  root: RootStore;
   signedIn: SignedIn | null;
   /** Whether the sign-in screen is shown. An earlier login can still be active. */
   signingIn: boolean;
 }
 
 /** The workbench, and the services that run while somebody is signed in. */
-export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps) {
+export function SignedInClient({ root, signedIn, signingIn }: SignedInClientProps) {
   const generation = signedIn?.scope.generation;
   return (
     <>
       {signedIn &&
         Object.entries(signedInServices).map(([name, useService]) => (
-          <RunService
-            key={`${generation}:${name}`}
-            useService={useService}
-            shell={shell}
-            signedIn={signedIn}
-          />
+          <RunService key={`${generation}:${name}`} useService={useService} root={root} signedIn={signedIn} />
         ))}
       {signingIn ? (
         <FirstPictures />
       ) : (
-        signedIn && <Workbench key={generation} shell={shell} signedIn={signedIn} />
+        signedIn && <Workbench key={generation} root={root} signedIn={signedIn} />
       )}
       {signedIn && !signingIn && <Announcements />}
       {signedIn && !signingIn && <LostTasksNotice key={`${generation}:lost`} />}
@@ -41,15 +36,15 @@ export function SignedInShell({ shell, signedIn, signingIn }: SignedInShellProps
 
 function RunService({
   useService,
-  shell,
+  root,
   signedIn,
 }: {
   useService: SignedInService;
-  shell: Shell;
+  root: RootStore;
   signedIn: SignedIn;
 }) {
   const { account } = signedIn;
   const session = useSelector(account, (state) => state.session);
-  useService({ ...signedIn, session, shell });
+  useService({ ...signedIn, session, root });
   return null;
 }

@@ -1,7 +1,7 @@
 import { type ComponentType, createElement, useEffect, useState } from 'react';
 import type { PageKey } from '../../../contracts/values/pages';
+import { LoadingPage } from '../frame/LoadingPage';
 import type { ScreenProps } from '../ScreenProps';
-import { LoadingPage } from '../workbench/LoadingPage';
 
 export type Screen = ComponentType<ScreenProps>;
 
@@ -11,7 +11,7 @@ export const notIncluded = 'not-included';
 export type ScreenRows = { readonly [page in PageKey]?: Screen | typeof notIncluded };
 
 /**
- * A page with a file of its own, fetched when it is first opened. It takes what it needs of what the shell gives.
+ * A page with a file of its own, fetched when it is first opened. It takes what it needs of what the workbench gives.
  * Not `lazy`: React would keep its fallback for 300 ms, many times as long as the file takes.
  */
 export function screen(load: () => Promise<Screen>): Screen {

@@ -1,7 +1,7 @@
 import type { AccountSession } from '../../api/AccountSession';
-import type { Shell, SignedIn } from '../Shell';
+import type { RootStore, SignedIn } from '../RootStore';
 
 /**
  * A hook that runs from sign-in to sign-out, whichever page is shown. Each sign-in remounts it; effects must clean up.
  */
-export type SignedInService = (login: SignedIn & { session: AccountSession; shell: Shell }) => void;
+export type SignedInService = (login: SignedIn & { session: AccountSession; root: RootStore }) => void;

@@ -3,14 +3,14 @@ import type { AccountSession } from '../api/AccountSession';
 import { useSelector } from '../base/useSelector';
 import { wait } from '../base/wait';
 import { blockContextMenuOutsideEditable, blockCopyOutsideEditable } from './editableTargets';
-import type { Shell } from './Shell';
+import type { RootStore } from './RootStore';
 import { AuthShell } from './sign-in/AuthShell';
 import { updateForceFlag } from './update/appUpdate';
 import { useAppUpdate } from './update/useAppUpdate';
 
 /** Most of the client, loaded separately so that the sign-in screen appears sooner. */
-const loadSignedInShell = async () => (await import('./SignedInShell')).SignedInShell;
-const SignedInShell = lazy(async () => ({ default: await loadSignedInShell() }));
+const loadSignedInClient = async () => (await import('./SignedInClient')).SignedInClient;
+const SignedInClient = lazy(async () => ({ default: await loadSignedInClient() }));
 const AppUpdateDialog = lazy(async () => ({
   default: (await import('./update/AppUpdateDialog')).AppUpdateDialog,
 }));
@@ -19,8 +19,8 @@ const AppUpdateDialog = lazy(async () => ({
 const nextPaint = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)));
 
 /** The root component: the sign-in screen or the workbench, and the background services. */
-export function ClientShell({ shell }: { shell: Shell }) {
-  const { auth, signedIn } = useSelector(shell, ({ auth, signedIn }) => ({ auth, signedIn }));
+export function ClientShell({ root }: { root: RootStore }) {
+  const { auth, signedIn } = useSelector(root, ({ auth, signedIn }) => ({ auth, signedIn }));
   const signingIn = auth !== null;
   const accessToken = signedIn?.account.getState().session.access_token ?? '';
   const [quiet, setQuiet] = useState(false);
@@ -39,14 +39,14 @@ export function ClientShell({ shell }: { shell: Shell }) {
   }, []);
 
   const enter = async (session: AccountSession) => {
-    const [{ createApiClient }] = await Promise.all([import('../api/ApiClient'), loadSignedInShell()]);
+    const [{ createApiClient }] = await Promise.all([import('../api/ApiClient'), loadSignedInClient()]);
     // Resize the empty window first. Otherwise the workbench would be laid out twice, once in the small window, or the
     // sign-in screen would show in the corner of the large one.
     setEntering(true);
     try {
       await Promise.race([nextPaint(), wait(100)]);
       await Promise.race([orvanta.setWindowMode('workspace').catch(() => {}), wait(500)]);
-      shell.signIn(session, createApiClient);
+      root.signIn(session, createApiClient);
     } finally {
       setEntering(false);
     }
@@ -61,12 +61,12 @@ export function ClientShell({ shell }: { shell: Shell }) {
     >
       {auth && !(update && updateForceFlag(update)) && (
         <div hidden={entering}>
-          <AuthShell {...auth} onSwitch={shell.showAuth} onEnter={enter} />
+          <AuthShell {...auth} onSwitch={root.showAuth} onEnter={enter} />
         </div>
       )}
       {(quiet || signedIn) && (
         <Suspense>
-          <SignedInShell shell={shell} signedIn={signedIn} signingIn={signingIn} />
+          <SignedInClient root={root} signedIn={signedIn} signingIn={signingIn} />
         </Suspense>
       )}
       {update && (
