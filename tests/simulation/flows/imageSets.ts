@@ -91,9 +91,12 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
 
   /** Presses again while the reply to an image's request is missing, and may still come. */
   function generateImpatiently(): void {
-    // After days the set has left the list, and the page doesn't know its finished images any more.
-    const isOpen = parent() && designer.state.records.some((record) => isAt(record, 'unanswered'));
-    if (isOpen && status().canGenerate && chance.happens(0.3)) void generateSet(designer);
+    const { records } = designer.state;
+    const isOpen = parent() && records.some((record) => isAt(record, 'unanswered'));
+    if (!isOpen || !status().canGenerate || !chance.happens(0.3)) return;
+    // After days the page no longer knows its finished images, and its price shows that they would be made again.
+    const lost = records.filter((record) => isAt(record, 'missing')).length;
+    if (planSet(designer.state).asked.length <= lost) void generateSet(designer);
   }
 
   function finishSet(): void {
