@@ -3,6 +3,8 @@ import { practicePages } from '../../../tests/practicePages';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { GenerationV2Workflow } from '../../tasks/generation-v2/GenerationV2Workflow';
+import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { aTask } from '../../tasks/testing/aTask';
 import { BuyerShowBatch } from './BuyerShowBatch';
 
 const practice = practicePages();
@@ -57,4 +59,16 @@ test('photos that are added again after a restart show their sets, and no later 
   await second.start();
   second.close();
   expect(await practice.submissions()).toMatchObject({ requests: 3 });
+});
+
+test('a row whose request the history found failed can be retried', () => {
+  practice.openPage(memoryStorage());
+  const batch = new BuyerShowBatch('domestic');
+  const leave = batch.followTasks();
+  batch.addRows([new File(['杯'], '杯.png', { type: 'image/png' })]);
+  const [row] = batch.getState().rows;
+  batch.editRow(row?.id ?? '', { requestId: 'cup', step: 'blocked', message: '等待恢复' });
+  upsertGenerationTask(aTask({ id: 'cup', status: '失败', message: '图片没有通过审核' }));
+  expect(batch.getState().rows).toMatchObject([{ step: 'failed', message: '图片没有通过审核' }]);
+  leave();
 });

@@ -178,6 +178,12 @@ export class BuyerShowBatch {
     for (const { requestId, step } of this.getState().rows) {
       const task = requestId && OPEN_STEPS.includes(step) ? storedTask(requestId) : undefined;
       if (task && isAt(task, 'saved')) this.onPreview(task, picturesOf(task));
+      else if (task && isAt(task, 'failed'))
+        this.changeRowsOf([task.id], {
+          step: 'failed',
+          message: task.message || '生成失败',
+          reason: task.reason,
+        });
     }
   };
 
