@@ -73,6 +73,7 @@ const openStudio = (client: ApiClient, scripts: string) => {
 };
 
 test('one more script pays for one voice and one video', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
   const { client, sent } = service();
   const studio = openStudio(client, 'ab');
   await studio.submitTtsTasks();
@@ -82,8 +83,22 @@ test('one more script pays for one voice and one video', async () => {
   await studio.submitTtsTasks();
   await studio.submitVideoTasks();
   expect(sent()).toBe('abbacc');
+  // A click that goes on from before the end.
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('abbacc');
+  vi.setSystemTime(Date.now() + 5_000);
   await studio.submitTtsTasks();
   expect(sent()).toBe('abbaccabc');
+  vi.useRealTimers();
+});
+
+test('voices that are being made are not ordered again', async () => {
+  const { client, sent } = service();
+  const studio = openStudio(client, 'ab');
+  studio.tracker.upsertTask(readTask('tts', { task_id: 'dhtts', script_text: 'a', voice_id: 'v' }));
+  await studio.submitTtsTasks();
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('b');
 });
 
 test.each([

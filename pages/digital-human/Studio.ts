@@ -6,7 +6,9 @@ import type { ApiClient } from '../api/ApiClient';
 import { uploadFiles } from '../api/uploads/uploads';
 import { isCurrentAccountScope } from '../base/accountScope';
 import { announce, announced } from '../base/announce';
+import { isAfterPress } from '../base/pressSeries';
 import { makeClientRequestId } from '../base/requestIds';
+import { surroundings } from '../base/surroundings';
 import { withMinimumDuration } from '../base/withMinimumDuration';
 import { fileAddress } from '../tasks/records/requestKey';
 import { copyText } from '../ui/copyText';
@@ -20,10 +22,10 @@ import {
   EMPTY_FORM,
   formNumbers,
   parseSellingPoints,
+  planVoices,
   type StudioForm,
   videoRequest,
   voiceRequest,
-  voicesToOrder,
   withDrafts,
   withOfferedChoices,
 } from './studioForm';
@@ -51,6 +53,7 @@ const PAID_ACTIONS: readonly Action[] = ['script', 'rewrite', 'tts', 'video'];
 const SCRIPT_FIELDS = ['script', 'content', 'text', 'output'];
 const CHARGE_FIELDS = ['charged_points', 'chargedPoints'];
 
+const JUST_VOICED = '音频刚刚生成完成；要再次生成，请稍后再点';
 const WRITING = '数字人口播：正在生成文案';
 
 const success = (text: string): Message => ({ text, tone: 'success' });
@@ -75,11 +78,19 @@ export class Studio {
   private readonly submitter: TaskSubmitter;
   readonly client: ApiClient;
   readonly tracker: TaskTracker;
+  /** Settles once the lists of earlier voices and videos have been read. */
+  private lists: Promise<unknown> = Promise.resolve();
+  private lastVoiceAt = 0;
 
   constructor(client: ApiClient) {
     this.client = client;
     this.tracker = new TaskTracker(client, (message) => this.report(message));
     this.tracker.onAdopted = ({ audioTaskId }) => this.untick(audioTaskId);
+    this.tracker.subscribe(({ tts }, { tts: before }) => {
+      const known = new Set(before.filter(isReadyAudio).map(({ id }) => id));
+      if (tts.some((audio) => isReadyAudio(audio) && !known.has(audio.id)))
+        this.lastVoiceAt = surroundings.now();
+    });
     this.submitter = new TaskSubmitter(this.tracker);
     this.store.subscribe(({ form }, { form: before }) => {
       if (form.script !== before.script || form.drafts !== before.drafts) storeScripts(form);
@@ -115,9 +126,8 @@ export class Studio {
       this.change({});
       const { options, message } = this.getState();
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
-      void Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]).then(
-        this.showRunningVideo,
-      );
+      this.lists = Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]);
+      void this.lists.then(this.showRunningVideo);
     } catch (error) {
       const { text, reason } = digitalHumanFailure(error, SERVICE_OFF);
       this.store.setState({
@@ -200,9 +210,12 @@ export class Studio {
     });
 
   submitTtsTasks = () =>
-    this.run('tts', undefined, () => {
-      const scripts = voicesToOrder(this.form, this.tracker.getState().tts);
-      const requests = scripts.map((script) => voiceRequest(this.form, script));
+    this.run('tts', undefined, async () => {
+      await this.lists;
+      const { asked, isAnew } = planVoices(this.form, this.tracker.getState().tts);
+      // A press at the moment when the last voice turned up was not meant to pay for all of them again.
+      if (isAnew && isAfterPress(this.lastVoiceAt)) return { text: JUST_VOICED, tone: 'neutral' };
+      const requests = asked.map((script) => voiceRequest(this.form, script));
       // One that the service finishes later is ticked by the user, who pays for each video.
       const tickReady = (audio: DigitalHumanTask) => {
         if (isReadyAudio(audio)) this.change({ audioIds: [...this.form.audioIds, audio.id] });

@@ -80,11 +80,20 @@ const isVoicedAs =
     (Number(audio.speed) || 1) === body.speed &&
     (Number(audio.volume) || 1) === body.volume;
 
-/** What a press orders: the scripts without such an audio, or all of them anew when each has one. */
-export function voicesToOrder(form: StudioForm, audios: readonly DigitalHumanTask[]): string[] {
+/** What a press of 生成音频 does. */
+export interface VoicePlan {
+  /** The scripts without such an audio; all of them anew when each has one and none is being made. */
+  asked: string[];
+  isAnew: boolean;
+}
+
+export function planVoices(form: StudioForm, audios: readonly DigitalHumanTask[]): VoicePlan {
   const scripts = scriptsForVoicing(form);
-  const missing = scripts.filter((script) => !audios.some(isVoicedAs(voiceRequest(form, script))));
-  return missing.length > 0 ? missing : scripts;
+  const made = scripts.map((script) => audios.filter(isVoicedAs(voiceRequest(form, script))));
+  const missing = scripts.filter((_, place) => made[place]?.length === 0);
+  const isBeingMade = made.flat().some((audio) => taskOutcome(audio) === 'unfinished');
+  const isAnew = scripts.length > 0 && missing.length === 0 && !isBeingMade;
+  return { asked: isAnew ? scripts : missing, isAnew };
 }
 
 /** Replaces each choice that the service doesn't offer with its first one. */

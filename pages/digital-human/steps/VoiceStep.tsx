@@ -23,18 +23,20 @@ import { emotionsForVoice } from '../options/groupVoices';
 import { countScriptChars, localTtsPoints, ttsPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import { type Studio, selectedReadyAudios } from '../Studio';
-import { scriptsForVoicing, voiceRequest, voicesToOrder } from '../studioForm';
-import { type DigitalHumanTask, isReadyAudio, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
+import { planVoices, scriptsForVoicing, type VoicePlan, voiceRequest } from '../studioForm';
+import { isReadyAudio, taskOutcome, taskStatusChip } from '../tasks/DigitalHumanTask';
 import { formFields } from './formFields';
 import { HideButton, StepLayout } from './StepLayout';
 import { TaskFailure } from './VideoCard';
 import { VoiceBrowser } from './VoiceBrowser';
 
-function orderNote(listed: readonly string[], asked: readonly string[], audios: readonly DigitalHumanTask[]) {
-  const others = listed.length - asked.length;
-  if (others > 0) return `本次生成 ${asked.length} 条，其余 ${others} 条已有音频；`;
-  const isAnew = listed.length > 0 && listed.every((text) => audios.some(({ script }) => script === text));
-  return isAnew ? '这些文案已有音频，再次生成会重新扣点；' : '';
+function orderNote({ asked, isAnew }: VoicePlan, listed: number): string {
+  if (isAnew) return '这些文案已有音频，再次生成会重新扣点；';
+  const others = listed - asked.length;
+  if (others === 0) return '';
+  return asked.length > 0
+    ? `本次生成 ${asked.length} 条，其余 ${others} 条已有音频；`
+    : '音频正在生成，完成后会自动更新；';
 }
 
 export function VoiceStep({ studio }: { studio: Studio }) {
@@ -42,7 +44,10 @@ export function VoiceStep({ studio }: { studio: Studio }) {
   const audios = useSelector(studio.tracker, ({ tts }) => tts);
   const { text, number } = formFields(studio, form);
   const listed = scriptsForVoicing(form);
-  const scripts = voicesToOrder(form, audios);
+  const plan = planVoices(form, audios);
+  const isUnderWay = listed.length > 0 && plan.asked.length === 0;
+  // Without its price, the button would move while an impatient user clicks on it.
+  const scripts = isUnderWay ? listed : plan.asked;
   const selected = selectedReadyAudios(audios, form);
   const emotions = emotionsForVoice(options, form.voiceId).map(({ id, name }) => ({
     value: id,
@@ -115,8 +120,9 @@ export function VoiceStep({ studio }: { studio: Studio }) {
       }
       foot={
         <>
+          {audios.length > 0 && selected.length === 0 && <small>在右侧勾选已完成的音频。</small>}
           <small>
-            {orderNote(listed, scripts, audios)}
+            {orderNote(plan, listed.length)}
             {!isQuoted && `${ttsPriceText(options.rules)}，`}最终扣点以服务端返回为准
           </small>
           <PaidButton
@@ -124,7 +130,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
             look={selected.length > 0 ? 'plain' : undefined}
             price={isQuoted ? quote : estimate}
             missing={scripts.length === 0 ? { text: NO_SCRIPT } : undefined}
-            disabled={voiceBlocker(options) || busy !== null}
+            disabled={voiceBlocker(options) || busy !== null || isUnderWay}
             busy={busy === 'tts'}
             onPress={studio.submitTtsTasks}
             beside={
@@ -143,7 +149,6 @@ export function VoiceStep({ studio }: { studio: Studio }) {
               </Button>
             }
           />
-          {audios.length > 0 && selected.length === 0 && <small>在右侧勾选已完成的音频。</small>}
         </>
       }
     >
