@@ -44,16 +44,17 @@ test.each([
 });
 
 test.each([
-  [['libx265', '-x265-params', 'log-level=none'], ['-preset', 'ultrafast'], true],
-  [['mpeg4'], ['-mpeg_quant', '1'], false],
+  [['-c:v', 'libx265', '-x265-params', 'log-level=none'], ['-preset', 'ultrafast'], true],
+  [['-c:v', 'mpeg4'], ['-mpeg_quant', '1'], false],
+  [[...sine, '-c:a', 'flac'], ['-compression_level', '0'], true],
 ])('clips of %j with other headers are joined whole or refused', async (codec, other, canJoin) => {
   const host = testHost();
   const path = (name: string) => join(host.userData, name);
-  writeClip(path('a.mp4'), undefined, undefined, ['-c:v', ...codec]);
-  writeClip(path('b.mp4'), undefined, undefined, ['-c:v', ...codec, ...other]);
-  const videos = ['a.mp4', 'b.mp4'].map((name) => ({ path: path(name) }));
+  writeClip(path('a.mkv'), undefined, undefined, codec);
+  writeClip(path('b.mkv'), undefined, undefined, [...codec, ...other]);
+  const videos = ['a.mkv', 'b.mkv'].map((name) => ({ path: path(name) }));
   const merged = mergeDirectorVideos(host, { projectDir: path('project'), videos });
-  if (!canJoin) return expect(merged).rejects.toThrow('编码不一致，请重新生成或替换：b.mp4');
+  if (!canJoin) return expect(merged).rejects.toThrow('编码不一致，请重新生成或替换：b.mkv');
   const { outputPath } = await merged;
   expect(
     await execFileText('ffmpeg', ['-v', 'error', '-xerror', '-i', outputPath, '-f', 'null', '-'], 60_000),

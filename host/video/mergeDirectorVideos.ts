@@ -21,7 +21,7 @@ interface ShotVideo {
   probe: DirectorVideoProbe;
   /** What pictures must have in common to be read as one track. */
   picture: string;
-  /** Codec, sample rate and channels; empty for a silent clip. */
+  /** Codec, sample rate, channels and header; empty for a silent clip. */
   sound: string;
 }
 
@@ -67,7 +67,7 @@ async function probeShot(path: string): Promise<ShotVideo> {
   return {
     probe: { path, width, height, fps: String(Number(fps.toFixed(3))), duration },
     picture: pictureFormat(video),
-    sound: audio ? `${audio.codec_name} ${audio.sample_rate} ${audio.channels}` : '',
+    sound: audio ? [audio.codec_name, audio.sample_rate, audio.channels, audio.extradata_hash].join(' ') : '',
   };
 }
 
@@ -90,18 +90,18 @@ function assertCompatible([first, ...others]: ShotVideo[]): void {
 
 /** Resolves to the joined file, in `folder`. */
 async function joinShots(shots: ShotVideo[], folder: string): Promise<string> {
-  const sounds = new Set(shots.map(({ sound }) => sound));
-  const isAlike = sounds.size === 1;
+  const [first = '', ...others] = new Set(shots.map(({ sound }) => sound));
+  const isAlike = others.length === 0 && /^(?:aac |$)/.test(first);
   const { own, joined: joinedAs } = headerOptions(shots);
   const parts: string[] = [];
-  for (const [index, { probe }] of shots.entries()) {
+  for (const [index, { probe, sound }] of shots.entries()) {
     const part = join(folder, `${index}.mp4`);
     // Players read all of a file's pictures by one time scale, and its sound by one format.
-    const sound = isAlike ? ['-map', '0:a:0?', '-c', 'copy'] : evenSound(shots[index]?.sound === '');
+    const tracks = isAlike ? ['-map', '0:a:0?', '-c', 'copy'] : evenSound(sound === '');
     await ffmpeg([
       '-i',
       probe.path,
-      ...sound,
+      ...tracks,
       ...['-map', '0:v:0', '-video_track_timescale', '90000'],
       ...own,
       part,
