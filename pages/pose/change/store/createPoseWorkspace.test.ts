@@ -133,6 +133,22 @@ test('a look at another page changes nothing in the form', async () => {
   expect(state()).toMatchObject({ modelId: 'image_gpt', aspectRatio: '9:16', count: 3 });
 });
 
+test.each(['text', 'smart'] as const)(
+  'in %s mode, clicks that follow each other order once',
+  async (mode) => {
+    const { api, workspace, press } = await openWorkspace();
+    workspace.setMode(mode);
+    workspace.form.changePrompt('坐姿');
+    await pass();
+    await press();
+    await press();
+    expect(api.submitPose).toHaveBeenCalledTimes(1);
+    await pass(3_000);
+    await press();
+    expect(api.submitPose).toHaveBeenCalledTimes(2);
+  },
+);
+
 test('an order goes on while another page is shown', async () => {
   const { api, workspace, state } = await openWorkspace();
   api.uploadPoseAsset = async () => {

@@ -3,9 +3,17 @@ import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilit
 import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { isAfterPress } from '../../../base/pressSeries';
+import { JUST_MADE } from '../../../tasks/generation-v2/planOrder';
+import { REPEATING } from '../../../tasks/records/requestStage';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
-import { DUPLICATE_REFUSAL, hasPendingDuplicatePose } from '../submit/hasPendingDuplicatePose';
+import {
+  DUPLICATE_REFUSAL,
+  hasPendingDuplicatePose,
+  hasSameSettings,
+} from '../submit/hasPendingDuplicatePose';
+import { poseEntryStage } from '../submit/poseEntryStage';
 import { isPlanAccepted, type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
+import type { PosePendingEntry } from '../submit/posePendingJournal';
 import { poseSourceOfKey } from '../submit/poseSources';
 import type { PoseSave, PoseState } from './PoseState';
 
@@ -83,14 +91,24 @@ export const knownStatuses = (
     ),
   ]);
 
-/** Whether an equal picture was finished when the user had already decided on this press. */
-export const isJustReady = (state: PoseState): boolean =>
-  !isFolderBatch(state) &&
-  hasPendingDuplicatePose(
-    state.journal,
-    modeDraft(state),
-    knownStatuses(state, ({ endedAt }) => isAfterPress(endedAt)),
-  );
+const JUST_SENT = '刚刚已提交，正在生成；要再生成，请稍后再点';
+
+/**
+ * Why a press is none of its own: the clicks go on from the press that has sent the same text or draw, or from before
+ * an equal picture was finished. Empty when it orders pictures.
+ */
+export function repeatedPress(state: PoseState): string {
+  if (isFolderBatch(state)) return '';
+  const draft = modeDraft(state);
+  const statuses = knownStatuses(state, ({ endedAt }) => isAfterPress(endedAt));
+  if (hasPendingDuplicatePose(state.journal, draft, statuses)) return JUST_MADE;
+  const isSame = (entry: PosePendingEntry) =>
+    isAfterPress(entry.sentAt) &&
+    REPEATING[poseEntryStage(entry, { status: statuses.get(entry.mainTaskId ?? '') })] !== 'anew' &&
+    hasSameSettings(entry.body, draft) &&
+    entry.body.textPrompt === draft.textPrompt;
+  return draft.mode !== 'image' && state.journal.some(isSame) ? JUST_SENT : '';
+}
 
 export const hasDuplicateInFlight = (state: PoseState): boolean =>
   !isFolderBatch(state) && hasPendingDuplicatePose(state.journal, modeDraft(state), knownStatuses(state));

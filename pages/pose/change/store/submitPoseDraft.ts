@@ -19,10 +19,10 @@ import type { PoseTracker } from './createPoseTracker';
 import {
   canSubmitPose,
   isFolderBatch,
-  isJustReady,
   knownStatuses,
   modeDraft,
   ownPoseSources,
+  repeatedPress,
   templateSources,
 } from './poseDraft';
 import { upsertPoseTaskCards } from './poseTaskCards';
@@ -45,7 +45,12 @@ export async function submitPoseDraft(
   const { api, pending, get, set } = context;
   const { capabilities } = get();
   const { isCurrent } = context;
-  if (!capabilities || !isCurrent() || !canSubmitPose(get()) || isJustReady(get())) return false;
+  if (!capabilities || !isCurrent() || !canSubmitPose(get())) return false;
+  const repeated = repeatedPress(get());
+  if (repeated) {
+    context.say(repeated, 'neutral');
+    return false;
+  }
   const submitter = { api, pending, capabilities, isCurrent };
   set({ busy: true, message: noMessage });
   const sending = isFolderBatch(get())

@@ -9,6 +9,9 @@ export const DUPLICATE_REFUSAL = '原任务正在处理或待人工核查，请�
 
 const SETTINGS = ['mode', 'customerAssetId', 'modelId', 'sizeTier', 'generationMode', 'aspectRatio'] as const;
 
+export const hasSameSettings = (body: PoseChangeDraft, draft: PoseChangeDraft): boolean =>
+  SETTINGS.every((name) => body[name] === draft[name]);
+
 function isInFlight(entry: PosePendingEntry, statuses: ReadonlyMap<string, string>) {
   const { body, mainTaskId = '' } = entry;
   const stage = poseEntryStage(entry, { status: statuses.get(mainTaskId) });
@@ -29,9 +32,6 @@ export function hasPendingDuplicatePose(
       ? textPrompt === draft.textPrompt
       : poseSources.some((source) => keys.includes(poseSourceKey(source)));
   return entries.some(
-    (entry) =>
-      isInFlight(entry, statuses) &&
-      SETTINGS.every((name) => entry.body[name] === draft[name]) &&
-      hasSamePose(entry.body),
+    (entry) => isInFlight(entry, statuses) && hasSameSettings(entry.body, draft) && hasSamePose(entry.body),
   );
 }
