@@ -109,10 +109,10 @@ export abstract class BatchWorkspace<State extends BatchState> {
    * poses, so the user may want another at once, but has to ask for it explicitly.
    */
   underWay(): string {
-    const unsubmitted = this.unsubmitted().map(({ id }) => id);
-    if (this.equalTasks(({ id }) => unsubmitted.includes(id)).length > 0)
-      return '这批还有未提交的任务，请先继续或取消';
-    const open = this.equalTasks((task) => repeatingOf(task) === 'wait');
+    const equal = this.equalTasks();
+    const unsubmitted = new Set(this.unsubmitted().map(({ id }) => id));
+    if (equal.some(({ id }) => unsubmitted.has(id))) return '这批还有未提交的任务，请先继续或取消';
+    const open = equal.filter((task) => repeatingOf(task) === 'wait');
     if (open.length === 0 && !this.state.sentForms.includes(this.formKey())) return '';
     return open.length > 0 && open.every(isUnsaved) ? BEING_SAVED : '这批图片正在生成，结果会自动更新';
   }
@@ -206,9 +206,9 @@ export abstract class BatchWorkspace<State extends BatchState> {
     return this.attempt(async () => {
       this.assertEditable();
       // A press at the moment when the batch is finished was meant to ask whether it is.
-      const isReady = () => this.equalTasks(isJustMade).length > 0;
       if (!isAnother && this.underWay()) return;
-      if (!isAnother && isReady()) return this.set({ message: { text: JUST_MADE, tone: 'neutral' } });
+      if (!isAnother && this.equalTasks().some(isJustMade))
+        return this.set({ message: { text: JUST_MADE, tone: 'neutral' } });
       const formKey = this.formKey();
       const sentForms = [...this.state.sentForms, formKey];
       this.set({ activity: 'preparing', sentForms, message: noMessage });
@@ -240,10 +240,10 @@ export abstract class BatchWorkspace<State extends BatchState> {
     if (this.unwanted.size > 0) surroundings.after(CANCEL_RETRY_MS, () => void this.cancelWhenIdle());
   }
 
-  /** The chosen pictures that were ordered with the form as it is now. */
-  private equalTasks(isChosen: (task: GenerationTask) => boolean): GenerationTask[] {
-    const chosen = this.tasks().filter(isChosen);
-    return chosen.filter(({ details }) => details?.[BATCH_FORM] === this.formKey());
+  /** The pictures that were ordered with the form as it is now. */
+  private equalTasks(): GenerationTask[] {
+    const key = this.formKey();
+    return this.tasks().filter(({ details }) => details?.[BATCH_FORM] === key);
   }
 
   private formKey(): string {
