@@ -1,5 +1,6 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { createLimiter } from '../../../contracts/values/createLimiter';
 import { asArray } from '../../../contracts/values/records';
 import { initialOutputDir } from '../../api/outputFolders';
 import { readStoredJson } from '../../base/readStoredJson';
@@ -19,7 +20,7 @@ export interface NotedTurn {
   since: number;
   /** Of each step, by its call id. */
   savedPaths?: Record<string, readonly string[]>;
-  /** The assets that were delivered after the turn had ended. They are saved, and belong to no other turn. */
+  /** The results of a stopped step that are saved. They belong to no other turn, and more may follow. */
   lateIds?: readonly string[];
 }
 
@@ -33,9 +34,8 @@ const AWAITED_MS = 60 * 60_000;
 const isGeneration = ({ name }: AgentToolCall): boolean => name.endsWith('_generate');
 const isOver = ({ status }: AgentToolCall): boolean => status === 'done' || status === 'failed';
 
-/** In a finished turn: its task goes on, and may still deliver. */
-export const isAwaitedStep = (step: AgentToolCall): boolean =>
-  isGeneration(step) && !isOver(step) && toolResultMedia(step).length === 0;
+/** In a finished turn: its tasks go on, and may still deliver. */
+export const isOpenStep = (step: AgentToolCall): boolean => isGeneration(step) && !isOver(step);
 
 /**
  * Saves what the agent generates into the folder of the image page. A turn is noted when its message has arrived, and
@@ -45,6 +45,7 @@ export class TurnResults {
   readonly #store: StoreApi<AgentView>;
   readonly #key: string;
   readonly #businessMode: BusinessMode;
+  readonly #queues = new Map<string, ReturnType<typeof createLimiter>>();
 
   constructor(store: StoreApi<AgentView>, accountScope: string, businessMode: BusinessMode) {
     this.#store = store;
@@ -56,11 +57,11 @@ export class TurnResults {
   retry(): string[] {
     const { turns } = this.#store.getState();
     return this.read().flatMap(({ turnId, conversationId, since, lateIds }) => {
-      if (lateIds) return [];
       const turn = turns[turnId];
-      if (!turn || !isTurnFinished(turn)) return conversationId;
+      const isAwaited = surroundings.now() - since < AWAITED_MS;
+      if (!turn || !isTurnFinished(turn)) return lateIds && !isAwaited ? [] : conversationId;
       void this.save(turn);
-      return turn.tools.some(isAwaitedStep) && surroundings.now() - since < AWAITED_MS ? conversationId : [];
+      return isAwaited && turn.tools.some(isOpenStep) ? conversationId : [];
     });
   }
 
@@ -72,16 +73,22 @@ export class TurnResults {
     return this.#write([...turns, { turnId, conversationId, outputDir, since: surroundings.now() }]);
   }
 
-  async save(turn: AgentTurnState): Promise<void> {
+  /** In turn, because a stopped step may get more results while its first are being saved. */
+  save(turn: AgentTurnState): Promise<void> {
+    const inTurn = this.#queues.get(turn.id) ?? createLimiter(1);
+    this.#queues.set(turn.id, inTurn);
+    return inTurn(() => this.#save(turn));
+  }
+
+  async #save(turn: AgentTurnState): Promise<void> {
     const entry = this.read().find(({ turnId }) => turnId === turn.id);
-    if (!entry || entry.lateIds) return;
+    if (!entry) return;
     // A step of a stopped turn delivers without an end of its own.
     const steps = turn.tools.filter((step) => isGeneration(step) && (isOver(step) || isTurnFinished(turn)));
+    const lateIds = steps.filter(isOpenStep).flatMap((step) => toolResultMedia(step).map(({ id }) => id));
+    if (entry.lateIds && lateIds.every((id) => entry.lateIds?.includes(id))) return;
     const saved = await Promise.all(steps.map((step) => this.#saveStep(entry, step)));
     if (!isTurnFinished(turn) || !saved.every(Boolean)) return;
-    const lateIds = steps
-      .filter((step) => !isOver(step))
-      .flatMap((step) => toolResultMedia(step).map(({ id }) => id));
     this.#write(
       this.read().flatMap((other) => {
         if (other.turnId !== turn.id) return other;
@@ -96,7 +103,7 @@ export class TurnResults {
     if (images.length === 0) return isOver(step);
     const onceFor = `${turnId} ${step.callId}`;
     const outcome = await saveResultOnce(
-      `${onceFor} ${outputDir}`,
+      `${onceFor} ${images.length} ${outputDir}`,
       (paths) => saveResultsForPreview({ images, savedPaths: paths, outputDir, baseName: 'Agent', onceFor }),
       { savedPaths: savedPaths?.[step.callId] },
     );

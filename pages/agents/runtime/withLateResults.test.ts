@@ -27,6 +27,18 @@ test.each([
     { a: ['1'], b: ['2'] },
   ],
   [
+    'the turn that has got the first of them, not to one that was stopped on another computer',
+    [turnOf('other', {}), turnOf('a', {})],
+    [{ ...note, turnId: 'a', lateIds: ['1'] }],
+    { a: ['1', '2'] },
+  ],
+  [
+    'the turn that had shown some before it was stopped',
+    [turnOf('a', { result: { result_urls: [url('1')], asset_ids: ['1'] } })],
+    [{ ...note, turnId: 'a' }],
+    { a: ['1', '2'] },
+  ],
+  [
     'none while another turn may still report them',
     [turnOf('a', {}), { ...turnOf('b', {}), reason: undefined }],
     [],

@@ -7,7 +7,7 @@ import { readStoredJson } from '../../../pages/base/readStoredJson';
 import { agentRuntimeSubject } from '../../../service/agent-runtime/agentRuntimeSubject';
 import { conversations } from '../../../service/agent-runtime/Conversation';
 import type { Turn } from '../../../service/agent-runtime/Turn';
-import { resultUrls } from '../../../service/state/Task';
+import { isOpen, resultUrls } from '../../../service/state/Task';
 import type { Account, Flow, FlowSession, SignIn } from '../Flow';
 import { aPhoto } from '../forms/photoPages';
 import { openAgentStreams } from '../world/openAgentStreams';
@@ -88,14 +88,18 @@ function openChat(world: World, { account, api, session, isCurrent }: SignIn, ch
     const pending = pendingMessages.read().map(({ body }) => body.text);
     const { turns, error } = agent.getState();
     const noted = recordsIn(readStoredJson(`orvx-agent-unsaved-v1:actor-${session.actor_user_id}`));
-    // The client can't know that the task of a stopped turn has failed.
-    const hasNothing = ({ turnId }: PlainRecord) =>
+    // The client can't know which stopped turn a late result belongs to, nor that a stopped turn's task has failed.
+    const isSaved = (url: string) => world.host.saved.some(({ picture }) => picture === url);
+    const isOver = ({ turnId }: PlainRecord) =>
       servedTurns(world).some(
-        (turn) => turn.id === turnId && turn.status === 'stopped' && paidTasksOf(world, turn).length === 0,
+        (turn) =>
+          turn.id === turnId &&
+          turn.status === 'stopped' &&
+          paidTasksOf(world, turn).every((task) => !isOpen(task) && resultUrls(task).every(isSaved)),
       );
     return [
       ...noted
-        .filter((turn) => !turn.lateIds && !hasNothing(turn))
+        .filter((turn) => !turn.lateIds && !isOver(turn))
         .map((turn) => `${JSON.stringify(turn)} is not saved`),
       // A message that never reached the service stays pending for good, and costs nothing.
       ...chat.unsent.filter((text) => !pending.includes(text)).map((text) => `${text} is not sent: ${error}`),
