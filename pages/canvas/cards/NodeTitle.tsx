@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useState } from 'react';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { useSelector } from '../../base/useSelector';
 import { classNames } from '../../ui/classNames';
 import { StatusChip } from '../../ui/StatusChip';
@@ -60,7 +61,7 @@ export function NodeTitle({ node, selected }: NodeTitleProps) {
         </button>
       )}
       {node.status === 'failed' && (
-        <Tooltip text={node.last_run_error ?? ''}>
+        <Tooltip text={safeUserMessage(node.last_run_error, '')}>
           <span className={styles.failure}>
             <StatusChip label="失败" tone="error" />
           </span>

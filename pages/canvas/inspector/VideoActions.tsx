@@ -1,4 +1,5 @@
 import { useSelector } from '../../base/useSelector';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { Menu } from '../../ui/Menu';
 import { isNodeBusy } from '../document/canvasNodes';
@@ -40,7 +41,7 @@ export function VideoActions(props: VideoActionsProps) {
     <Button
       look="quiet"
       size="small"
-      tooltip={tooltip}
+      tooltip={`${tooltip}，${settledPrice.note}`}
       disabled={actionObstacle(actions[action], node, isBusy)}
       onClick={() => onDerive(action)}
     >

@@ -2,6 +2,7 @@ import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
 import { LabeledInputField } from '../../ui/LabeledInputField';
@@ -158,6 +159,7 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
         >
           提交拼接
         </Button>
+        <p className={styles.note}>{settledPrice.note}</p>
       </div>
     </>
   );

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useSelector } from '../../base/useSelector';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { isNodeBusy, isVideoNode, nodeDownloadUrl } from '../document/canvasNodes';
 import { useEditor } from '../editor/useEditor';
@@ -55,7 +56,9 @@ export function VideoEditPanel({ onClose }: { onClose(): void }) {
         >
           拼接视频
         </Button>
-        <p className={styles.note}>功能按服务器当前能力开放。已受理的任务暂不支持停止。</p>
+        <p className={styles.note}>
+          {settledPrice.note}。功能按服务器当前能力开放。已受理的任务暂不支持停止。
+        </p>
       </div>
     </FloatingPanel>
   );
