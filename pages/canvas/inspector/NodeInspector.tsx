@@ -1,5 +1,6 @@
 import { TextCursorInput, Video } from 'lucide-react';
 import { type MouseEvent, useId, useRef, useState } from 'react';
+import { notePress } from '../../base/pressSeries';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { IconButton } from '../../ui/IconButton';
@@ -169,6 +170,7 @@ function GenerateButton({ selected: { request, phase, run, cancel } }: { selecte
         disabled={phase === 'idle' && obstacle}
         busy={phase === 'submitting' || phase === 'recovering'}
         busyText={phase === 'recovering' ? '处理中' : '提交中…'}
+        onClickCapture={notePress}
         onClick={press}
       >
         {phase === 'running' ? '停止' : '生成'}

@@ -1,5 +1,6 @@
 import { Bookmark, Copy, Download, FolderDown, Maximize2, Play, Trash2 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
@@ -101,6 +102,7 @@ function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNo
       disabled={!canRun && reason}
       busy={phase !== 'idle'}
       busyText="处理中"
+      onClickCapture={notePress}
       // A run that ends at once would free the button for the second click of a double click.
       onClick={(event) => event.detail <= 1 && run()}
     >

@@ -1,3 +1,4 @@
+import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
@@ -43,6 +44,7 @@ export function VideoActions(props: VideoActionsProps) {
       size="small"
       tooltip={`${tooltip}，${settledPrice.note}`}
       disabled={actionObstacle(actions[action], node, isBusy)}
+      onClickCapture={notePress}
       onClick={() => onDerive(action)}
     >
       {label}

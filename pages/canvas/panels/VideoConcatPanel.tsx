@@ -1,6 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, Trash2 } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
+import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
@@ -155,6 +156,7 @@ function ConcatForm({ concat }: { concat: VideoConcat }) {
           disabled={!isAvailable || videos.length === 0 || loading}
           busy={busy || recoveryOnly}
           busyText="处理中…"
+          onClickCapture={notePress}
           onClick={submit}
         >
           提交拼接

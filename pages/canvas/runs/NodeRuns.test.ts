@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
+import { notePress } from '../../base/pressSeries';
 import { formFromEditorState } from '../models/CanvasGenerationForm';
 
 const FORM = formFromEditorState(
@@ -101,10 +102,30 @@ test('a run started elsewhere is not bought again by an editor that has not seen
 });
 
 test('stopping a run refunds it and frees the node', async () => {
-  const { document, spent, imageId } = await openPracticeCanvas();
+  const { document, pass, spent, imageId } = await openPracticeCanvas();
   await document.submitGeneration(imageId, FORM);
+  await pass(2_500);
   expect(await document.cancelRun(imageId)).toBe(true);
   expect([spent(), document.recoveryNeeded(imageId)]).toEqual([0, false]);
+});
+
+test('an impatient user who clicks on neither stops the run nor pays for another once it has ended', async () => {
+  const { document, pass, spent, imageId } = await openPracticeCanvas();
+  async function press(times: number): Promise<void> {
+    for (let press = 0; press < times; press += 1) {
+      notePress();
+      // The button says 停止 while the node runs.
+      const isRunning = document.findNode(imageId)?.active_run;
+      void (isRunning ? document.cancelRun(imageId) : document.submitGeneration(imageId, FORM));
+      await pass(900);
+    }
+  }
+  await press(15);
+  expect([spent(), document.findNode(imageId)?.current_version]).toEqual([1, 1]);
+  await pass(3_000);
+  await press(1);
+  await pass(10_000);
+  expect([spent(), document.findNode(imageId)?.current_version]).toEqual([2, 2]);
 });
 
 test('a run that the service no longer knows frees its node', async () => {

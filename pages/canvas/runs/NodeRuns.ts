@@ -22,6 +22,8 @@ const NODE_BLOCKED = '此节点正在处理中，可继续操作其他节点';
 /** A successful recovery clears these. */
 const WAITING_NOTICES = [RECONNECTING, REPLY_UNCLEAR, NODE_BLOCKED];
 const SUBMIT_FAILED = '任务提交失败';
+const JUST_MADE = '刚刚生成完成；要再次生成，请稍后再点';
+const JUST_STARTED = '任务刚刚提交；要停止，请稍后再点';
 
 /** Also true for the run of a card that has been deleted since. */
 const isRequestFor = ({ nodeId, snapshot }: CanvasPendingRun, set: readonly CanvasNode[]): boolean => {
@@ -93,6 +95,7 @@ export class NodeRuns {
         requests.some((entry) => entry.nodeId === nodeId),
       );
       if (requests.some((entry) => isRequestFor(entry, set))) throw new UserRefusal(NODE_BLOCKED);
+      if (set.some((card) => this.follower.hasJustChanged(card.id))) throw new UserRefusal(JUST_MADE);
       for (const card of set) replica.awaitingFirstRun.delete(card.id);
       replica.showNotice('');
       return await this.whileSubmitting(nodeId, async () => {
@@ -152,6 +155,10 @@ export class NodeRuns {
     const { replica, follower } = this;
     const runId = replica.findNode(nodeId)?.active_run ?? replica.getState().runs[nodeId]?.run_id;
     if (!runId || !replica.isCurrent()) return false;
+    if (follower.hasJustChanged(nodeId)) {
+      replica.showNotice(JUST_STARTED);
+      return false;
+    }
     try {
       const run = await replica.apiClient.cancelCanvasRun(replica.canvasId, runId);
       if (isValidRun(run)) follower.record(nodeId, run);

@@ -2,6 +2,7 @@ import type { CanvasRun } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import { announce } from '../../base/announce';
+import { isAfterPress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
 import { withTimeout } from '../../base/withTimeout';
 import { deliverRun, isAwaiting } from '../document/awaitedRuns';
@@ -36,6 +37,8 @@ export class RunFollower {
   private readonly journal: PendingRunJournal;
   private readonly onEnded: (nodeId: string) => void;
   private readonly polls = new Map<string, { cancelTimer(): void }>();
+  /** By node id: when its run was accepted or succeeded. */
+  private readonly changedAt = new Map<string, number>();
 
   constructor(replica: CanvasReplica, journal: PendingRunJournal, onEnded: (nodeId: string) => void) {
     this.replica = replica;
@@ -57,11 +60,20 @@ export class RunFollower {
   }
 
   record(nodeId: string, run: CanvasRun): void {
-    const { runs } = this.replica.getState();
-    const hadEnded = runs[nodeId]?.run_id === run.run_id && isTerminalRun(runs[nodeId]);
-    const node = this.replica.findNode(nodeId);
-    if (node && isTerminalRun(run) && !hadEnded) announce(endText(run, node.title));
+    const known = this.replica.getState().runs[nodeId];
+    const hasEnded = isTerminalRun(run);
+    if (known?.run_id !== run.run_id || isTerminalRun(known) !== hasEnded) {
+      const node = this.replica.findNode(nodeId);
+      if (node && hasEnded) announce(endText(run, node.title));
+      const isFailure = hasEnded && run.status !== 'succeeded';
+      this.changedAt.set(nodeId, isFailure ? 0 : surroundings.now());
+    }
     this.replica.setState(({ runs }) => ({ runs: { ...runs, [nodeId]: run } }));
+  }
+
+  /** Whether the user decided on the present press before seeing what became of the node's run. */
+  hasJustChanged(nodeId: string): boolean {
+    return isAfterPress(this.changedAt.get(nodeId));
   }
 
   /** Throws unless the reply is about this very run. */

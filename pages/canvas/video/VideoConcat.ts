@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CanvasNode, CanvasRun } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
+import { isAfterPress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
 import { isNodeBusy, isVideoNode, nodeDownloadUrl } from '../document/canvasNodes';
@@ -22,6 +23,7 @@ interface ConcatState {
 }
 
 const GAP_TO_SOURCE = 80;
+const JUST_JOINED = '视频刚刚拼接完成；要再拼接一次，请稍后再点';
 
 const ENDINGS: Record<string, string> = {
   failed: '视频拼接失败，可修改片段后重试',
@@ -47,6 +49,7 @@ export class VideoConcat {
   private params: ConcatParams | undefined;
   /** The target's run before the last submit, which says nothing about that submit. */
   private earlierRunId: string | undefined;
+  private succeededAt: number | undefined;
 
   constructor(document: CanvasDocumentStore, rerunId: string | null) {
     this.document = document;
@@ -80,6 +83,7 @@ export class VideoConcat {
   async submit(params: ConcatParams): Promise<void> {
     const { store, document } = this;
     if (store.getState().busy || this.recoveryOnly || !document.isCurrent()) return;
+    if (isAfterPress(this.succeededAt)) return store.setState({ notice: JUST_JOINED });
     store.setState({ busy: true, error: '', notice: '' });
     try {
       await withMinimumDuration(this.send(params));
@@ -111,6 +115,7 @@ export class VideoConcat {
 
   private take(run: CanvasRun): void {
     const fallback = ENDINGS[run.status];
+    if (run.status === 'succeeded') this.succeededAt = surroundings.now();
     this.store.setState({
       phase: isTerminalRun(run) ? 'ended' : 'pending',
       error: fallback ? safeUserMessage(run.error_message, fallback) : '',
