@@ -244,6 +244,25 @@ test('reports: a regenerated picture counts for its step, and an incomplete or r
   });
 });
 
+test('a report that could not be written is told beside those that were, and written at the next start', async () => {
+  for (const task of [...aPackage('杯'), ...aPackage('壶')]) upsertGenerationTask(task);
+  const write = orvanta.productPackageWriteFiles;
+  orvanta.productPackageWriteFiles = async (request) => {
+    if (request.outputDir === '/out/杯') throw new Error('EACCES');
+    return write(request);
+  };
+  let failure: unknown;
+  const stop = keepLegacyReports('domestic', (told) => {
+    failure = told;
+  });
+  await expect.poll(() => Object.keys(written)).toEqual(['/out/壶']);
+  await expect.poll(() => String(failure)).toContain('EACCES');
+  stop();
+  orvanta.productPackageWriteFiles = write;
+  keepReports();
+  await expect.poll(() => manifest('/out/杯').summary).toMatchObject({ total_files: 3 });
+});
+
 test.each<[string, (all: GenerationTask[]) => GenerationTask[]]>([
   ['记录不完整', (all) => all.slice(1)],
   ['仍在处理中', (all) => all.map((task) => ({ ...task, status: '待保存结果' }))],

@@ -1,5 +1,5 @@
 import type { PricedOrder } from '../../forms/price/usePrice';
-import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
+import { type OrderPlan, picturesFor } from '../../tasks/generation-v2/planOrder';
 import { ANY_FILE, fileAddress, requestKey } from '../../tasks/records/requestKey';
 import {
   type PackageProductItem,
@@ -74,9 +74,8 @@ export function packageOrders(settings: PackageSettings, { pictures, plan }: Pac
 export function nextPackagePress({ pictures, plan }: PackagePlan) {
   const filesOf = (chosen: readonly PackagePicture[]) =>
     chosen.reduce((sum, { step }) => sum + packageOutputCount(step), 0);
-  const wanted = new Set(plan.asked);
-  const asked = pictures.filter(({ key }) => plan.isUnderWay || wanted.has(key));
-  const fileCount = filesOf(asked);
+  const keys = pictures.map(({ key }) => key);
+  const fileCount = filesOf(picturesFor(plan.isUnderWay ? keys : plan.asked, pictures, keys));
   const others = filesOf(pictures) - fileCount;
   return {
     fileCount,

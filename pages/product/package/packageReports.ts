@@ -144,6 +144,7 @@ export function keepLegacyReports(
 
   async function update(): Promise<void> {
     isQueued = false;
+    let failure: unknown = null;
     for (const [folder, group] of groupByPackage(pageTasks('product_package', businessMode))) {
       // Without its folder a package can't have a report.
       const isOwn = group.every((task) => task.generationRoute !== 'v2' && task.outputDir);
@@ -151,17 +152,18 @@ export function keepLegacyReports(
       const steps = stepRecords(group);
       const state = JSON.stringify(steps.map(({ type, status, files }) => [type, status, files.length]));
       if (reported.get(folder) === state) continue;
+      try {
+        await writeReport(folder, group, steps);
+      } catch (error) {
+        // The next change of a task tries again, and the next start.
+        failure = error;
+        continue;
+      }
       reported.set(folder, state);
       const newest = [...new Map([...read(), ...reported])].slice(-MOST_PACKAGES);
       writeIfRoom(key, JSON.stringify(Object.fromEntries(newest)));
-      const failure = await writeReport(folder, group, steps).then(
-        () => null,
-        (error) => error,
-      );
-      // The next change of a task tries again.
-      if (failure) reported.delete(folder);
-      onWrite(failure);
     }
+    onWrite(failure);
   }
   const onChange = () => {
     if (isQueued) return;

@@ -85,6 +85,12 @@ test('a product renamed while ten are being sent stops none, and is the only one
   expect(page.next.obstacle).toBe('这批商品正在处理，结果会自动更新');
 });
 
+test('a photo that was added twice is one product, in the number of files too', async () => {
+  await openPage(2);
+  await use(() => page.addProducts([new File(['商品0.png'], '商品0.png', { type: 'image/png' })]));
+  expect(page.next).toMatchObject({ fileCount: 10, note: '本次只生成 10 个文件，其余 5 个不重复生成' });
+});
+
 test('after a restart, pictures that were never sent are continued without their photos', async () => {
   const api = await openPage(2);
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
