@@ -134,6 +134,31 @@ test('the button orders the one image that failed, which joins its set', async (
   expect(designer.state).toMatchObject({ currentSetId: set, phase: 'all_success' });
 });
 
+test('an image with a changed prompt shows how its new order goes, beside the picture that it has', async () => {
+  let end: 'running' | 'failed' = 'running';
+  const { api } = service((prompt) => (prompt === '新画面' ? end : 'made'));
+  const designer = openPage(api);
+  await fillIn(designer);
+  void generateSet(designer);
+  await seconds(60);
+  const { url } = designer.state.results[2] ?? {};
+  editSetItem(designer, 2, '新画面');
+  void generateSet(designer);
+  await seconds(10);
+  expect(designer.state).toMatchObject({
+    phase: 'generating',
+    statusLine: '生成中，已完成 3/4 张',
+    results: { 2: { status: 'running', url } },
+  });
+  end = 'failed';
+  await seconds(60);
+  expect(designer.state).toMatchObject({
+    phase: 'partial_success',
+    statusLine: '1 张失败，成功图片已保留',
+    results: { 2: { status: 'failed', url } },
+  });
+});
+
 test('重新生成 makes a failed image once, also while the set is ordered, and takes its place', async () => {
   const { api, sent } = service((prompt) => (prompt === '画面 2' && sent.length <= 4 ? 'failed' : 'made'));
   const designer = openPage(api);

@@ -59,6 +59,12 @@ test.each<[GenerationTask[], Partial<GenerationTask>, string]>([
   expect(summariseSet(parent, children)).toMatchObject({ changes, phase });
 });
 
+test('of two pictures for one image the newer is shown, also after the older was saved again', () => {
+  const older = child(2, '已完成', { createdAt: '2026-01-01T00:00:00Z', resultImages: [url('older')] });
+  const newer = child(2, '已完成', { id: 'again', createdAt: '2026-01-02T00:00:00Z' });
+  expect(summariseSet(parent, [older, newer]).results[2]?.url).toBe(url(2));
+});
+
 test('deleting a child moves no image, and the set stays finished', () => {
   const children = [1, 2, 3].map((number) => child(number, '已完成'));
   const finished = { ...parent, ...summariseSet(parent, children).changes };

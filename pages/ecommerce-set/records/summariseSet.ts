@@ -1,5 +1,6 @@
 import { compactPointText, sumPointsExact } from '../../../contracts/values/points';
-import { cardState } from '../../tasks/cards/cardState';
+import { type CardStep, cardState } from '../../tasks/cards/cardState';
+import { byAge } from '../../tasks/records/byAge';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { patchGenerationTask } from '../../tasks/records/generationTaskStore';
 import { asRecorded, recordMessage } from '../../tasks/records/recordMessage';
@@ -72,34 +73,53 @@ function rememberedSlot(parent: GenerationTask, position: number): Slot {
   };
 }
 
-/** Of the requests for one image: its first result, else what is being made, else the last that failed. */
-const shownRequest = (requests: readonly GenerationTask[]): GenerationTask | undefined =>
-  requests.find((request) => setChildResult(request).url) ??
-  requests.find((request) => !hasEnded(request)) ??
-  requests.at(-1);
+const NEVER_SENT: readonly CardStep[] = ['waiting', 'cancelled'];
+
+/**
+ * Of the requests for one image, the one that the set shows: that of the last press, or a redo of it. `again` is the
+ * last press while it hasn't brought an image and an earlier one has, as after a changed prompt.
+ */
+function shownRequest(members: readonly GenerationTask[]): {
+  child?: GenerationTask;
+  again?: GenerationTask;
+} {
+  const isRedo = ({ details }: GenerationTask) => Boolean(details?.replaySourceTaskId);
+  const newest = members.toSorted(byAge);
+  const requests = [...newest.filter((request) => !isRedo(request)), ...newest.filter(isRedo)];
+  const made = requests.filter((request) => setChildResult(request).url);
+  const last = requests.find((request) => !NEVER_SENT.includes(cardState(request).step));
+  const isOfLast = ({ createdAt }: GenerationTask) =>
+    !last || Date.parse(createdAt ?? '') >= Date.parse(last.createdAt ?? '');
+  const child = made.find(isOfLast);
+  if (child) return { child };
+  if (made.length > 0) return { child: made[0], again: last };
+  return { child: requests.find((request) => !hasEnded(request)) ?? newest[0] };
+}
 
 function slotsOf(parent: GenerationTask, members: readonly GenerationTask[]): Slot[] {
   const count = Number(parent.outputCount) || members.length;
   // The child of a stored redo carries its number within the original set.
   const isNumbered = members.every((member) => imageNumberOf(member) >= 1 && imageNumberOf(member) <= count);
   return Array.from({ length: count }, (_, position) => {
-    const child = isNumbered
-      ? shownRequest(members.filter((member) => imageNumberOf(member) === position + 1))
-      : members[position];
+    const ofImage = isNumbered
+      ? members.filter((member) => imageNumberOf(member) === position + 1)
+      : members.slice(position, position + 1);
+    const { child, again } = shownRequest(ofImage);
     if (!child) return rememberedSlot(parent, position);
+    const result = cardState(child).step === 'waiting' ? undefined : setChildResult(child);
     return {
       position,
       child,
-      result: cardState(child).step === 'waiting' ? undefined : setChildResult(child),
+      result: again ? { ...setChildResult(again), url: result?.url } : result,
       original: imagesToSave(child)[0],
-      isFinished: hasEnded(child),
+      isFinished: hasEnded(again ?? child),
       isUnsaved: hasSaveFailed(child),
     };
   });
 }
 
-function outcomeOf(made: number, count: number, isUnsaved: boolean): keyof typeof OUTCOME_STATUS {
-  if (made === count) return isUnsaved ? 'save_failed' : 'all_success';
+function outcomeOf(made: number, failed: number, isUnsaved: boolean): keyof typeof OUTCOME_STATUS {
+  if (failed === 0) return isUnsaved ? 'save_failed' : 'all_success';
   return made > 0 ? 'partial_success' : 'generation_failed';
 }
 
@@ -162,9 +182,9 @@ export function summariseSet(parent: GenerationTask, members: readonly Generatio
     };
   }
 
-  const failed = slots.length - made.length;
+  const failed = slots.filter(({ result }) => !result?.url || result.error).length;
   const isUnsaved = slots.some((slot) => slot.isUnsaved);
-  const phase = outcomeOf(made.length, slots.length, isUnsaved);
+  const phase = outcomeOf(made.length, failed, isUnsaved);
   const say = (failure: (failed: number) => string) => {
     if (isUnsaved) return unsavedText(children.find(hasSaveFailed));
     return failed > 0 ? failure(failed) : '全部生成完成';
