@@ -65,22 +65,22 @@ type CloneUrls = readonly [reference: string, product: string];
 export function cloneRequest(
   form: CloneForm,
   id: string,
-  { urls, ...press }: { urls: CloneUrls; place: number; count: number },
+  copy: { urls: CloneUrls; place: number; count: number },
 ): RegenerateRequest {
   return form.model === 'image_gpt_2_5'
-    ? { submitMethod: 'generation-v2', payload: v2CloneRequest(form, id, urls) }
-    : { submitMethod: 'generation', payload: legacyCloneRequest(form, id, { urls, ...press }) };
+    ? { submitMethod: 'generation-v2', payload: v2CloneRequest(form, id, copy.urls) }
+    : { submitMethod: 'generation', payload: legacyCloneRequest(form, id, copy) };
 }
 
-/** The request to Vessa 3.0; without its pictures it can be priced. */
+/** The request to Vessa 3.0. */
 function legacyCloneRequest(
   form: CloneForm,
   clientRequestId: string,
-  { urls, place, count }: { urls?: CloneUrls; place: number; count: number },
+  { urls, place, count }: { urls: CloneUrls; place: number; count: number },
 ): PlainRecord {
   const { businessMode, ratio } = form;
   const size = tierPixelSize(ratio, '1K');
-  const [references, products] = urls ? [urls.slice(0, 1), urls.slice(1)] : [[], []];
+  const [references, products] = [urls.slice(0, 1), urls.slice(1)];
   const isChild = count > 1;
   const wish = isChild ? form.wish.trim() : form.wish;
   const requirement = wish ? { user_requirements: wish } : {};

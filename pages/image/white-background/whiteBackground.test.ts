@@ -61,8 +61,8 @@ test('Vessa 3.5 gets the photo as its reference, at the registered size', () => 
   });
 });
 
-test('a model can be asked for its price without a photo', () => {
+test('every model can be priced before the user has written anything', () => {
   for (const { id } of WHITE_BG_MODEL_OPTIONS) {
-    expect(whiteRequest({ ...order(id), wish: '' }, 'price').payload).toMatchObject({ model: id });
+    expect(whiteRequest({ ...order(id), wish: '' }, 'price', url).payload).toMatchObject({ model: id });
   }
 });

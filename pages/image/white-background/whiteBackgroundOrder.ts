@@ -37,14 +37,14 @@ export interface WhiteOrder extends WhiteForm {
 export const whiteKeys = (form: WhiteForm, photos: readonly File[]): string[] =>
   requestKeys((id, url) => whiteRequest(form, id, url), photos);
 
-/** The request for one photo; without the photo it can be priced. */
+/** The request for one photo. */
 export function whiteRequest(
   { businessMode, model, resolution, wish }: WhiteForm,
   clientRequestId: string,
-  photoUrl?: string,
+  photoUrl: string,
 ): RegenerateRequest {
   const prompt = whiteBackgroundPrompt(wish);
-  const urls = photoUrl ? [photoUrl] : [];
+  const urls = [photoUrl];
   if (hasFixedSize(model)) {
     const payload = {
       model,
