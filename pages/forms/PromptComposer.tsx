@@ -7,8 +7,8 @@ import { useFileDrop } from '../ui/useFileDrop';
 import { useHandler } from '../ui/useHandler';
 import {
   type ComposerImageRef,
-  DEFAULT_REFERENCE_IMAGE_TYPES,
   MAX_REFERENCE_IMAGES,
+  REFERENCE_IMAGE_TYPES,
 } from './composer/ComposerImageRef';
 import { ComposerParameters, type ComposerParametersProps } from './composer/ComposerParameters';
 import { PromptBox } from './composer/PromptBox';
@@ -18,69 +18,32 @@ import { ReferenceCard } from './composer/ReferenceCard';
 import { ReferenceStrip } from './composer/ReferenceStrip';
 import { renumberReferenceTokens, tokenOf } from './composer/referenceTokens';
 import { usePastedFiles } from './composer/usePastedFiles';
-import { usePrompt } from './composer/usePrompt';
+import { usePromptHistory } from './composer/usePromptHistory';
 import { type AssignImageRoles, useReferenceImages } from './composer/useReferenceImages';
 import styles from './PromptComposer.module.css';
 import { PaidButton } from './price/PaidButton';
 import type { Price } from './price/Price';
 import type { Missing } from './useMissingField';
 
-export interface ComposerSubmitPayload {
-  prompt: string;
-  prompt_text: string;
-  /** The composer's own pictures, without their files. */
-  image_refs: Omit<ComposerImageRef, 'file'>[];
-  model: string;
-  ratio: string;
-  resolution: string;
-  format: string;
-  count: number;
-  params: { ratio: string; resolution: string; format: string; count: number };
-}
-
 interface PromptComposerProps extends ComposerParametersProps {
-  /** With it the page owns the prompt; without it the composer does. */
-  promptValue?: string;
-  onPromptChange?: (prompt: string) => void;
-  promptReadOnly?: boolean;
-  /** Replaces the prompt and its editor. */
-  promptSlot?: ReactNode;
-  compactPrompt?: boolean;
+  promptValue: string;
+  onPromptChange: (prompt: string) => void;
   promptPlaceholder?: string;
-  /** The page has a prompt elsewhere, so an empty one can be sent. */
-  hasExternalPrompt?: boolean;
-  /** Names the large editor on the canvas. */
-  title?: string;
 
-  showImageUpload?: boolean;
-  /** Counts the composer's pictures and the page's together. */
-  maxImages?: number;
-  /** Types of files, such as "image/png". */
-  acceptedImageTypes?: readonly string[];
   defaultImageRole?: string;
   /** For pages that assign their own roles, which the tiles then show. */
   assignImageRoles?: AssignImageRoles;
   imageReorderable?: boolean;
-  /** With it the page owns the pictures and releases their addresses; without it the composer does. */
-  imagesValue?: readonly ComposerImageRef[];
+  /** Called on mount and after every change. */
   onImagesChange?: (images: ComposerImageRef[]) => void;
-  /** Pictures of the page that the prompt can name, and that can't be changed here. */
-  externalImageRefs?: readonly Partial<ComposerImageRef>[];
-  hasExternalImages?: boolean;
   uploadLabel?: string;
   uploadNote?: string;
-  /** The pictures have a card of their own, and come from the computer or from the library. */
-  uploadFirst?: boolean;
-  uploadCardTitle?: string;
-  /** "vx-image-source-v6": several pictures at once from the library. */
-  sourcePickerClassName?: string;
-  showPromptImageCount?: boolean;
+  /** Pictures come first, in a card of their own, and from the library too. */
   workspaceAppearance?: boolean;
 
-  /** Nothing can be added, deleted, typed or sent. */
-  disabled?: boolean;
   /** A string gives the reason, shown as a tooltip. */
   submitDisabled?: boolean | string;
+  /** No picture can be added or deleted, and nothing sent. */
   loading?: boolean;
   /** Why the selection can't be sent. */
   error?: string;
@@ -90,17 +53,13 @@ interface PromptComposerProps extends ComposerParametersProps {
   message?: Message;
   /** What the page still needs besides the prompt. */
   missing?: Missing;
-  beforeConfigurationSlot?: ReactNode;
   extraParameterSlot?: ReactNode;
   footerSlot?: ReactNode;
   toolbarActionSlot?: ReactNode;
-  expansionVariant?: 'default' | 'canvas';
   /** Called instead of `onSubmit` when a prepared request is waiting. */
   onContinuePreparedRequest?: () => void;
-  onSubmit: (payload: ComposerSubmitPayload, images: readonly ComposerImageRef[]) => void;
+  onSubmit: (images: readonly ComposerImageRef[]) => void;
 }
-
-const NO_IMAGES: readonly Partial<ComposerImageRef>[] = [];
 
 /**
  * The panel for describing a picture: reference pictures, a prompt that refers to them, and the page's parameters.
@@ -108,72 +67,43 @@ const NO_IMAGES: readonly Partial<ComposerImageRef>[] = [];
  * requests.
  */
 export function PromptComposer(props: PromptComposerProps) {
-  const { promptReadOnly = false, maxImages = MAX_REFERENCE_IMAGES, acceptedImageTypes } = props;
-  const { disabled = false, loading = false, showImageUpload = true, uploadFirst = false } = props;
-  const { workspaceAppearance = false, uploadLabel = '上传参考图', uploadNote = 'JPG / PNG / WEBP' } = props;
-  const { onContinuePreparedRequest } = props;
+  const { promptValue: prompt, onPromptChange, onContinuePreparedRequest } = props;
+  const { loading = false, workspaceAppearance = false } = props;
+  const { uploadLabel = '上传参考图', uploadNote = 'JPG / PNG / WEBP' } = props;
 
   const composer = useRef<HTMLDivElement>(null);
   const editor = useRef<PromptEditorHandle>(null);
   const chooser = useRef<HTMLInputElement>(null);
   const [picking, setPicking] = useState(false);
   const [removing, setRemoving] = useState<ComposerImageRef>();
-  const { prompt, setPrompt, history } = usePrompt(props.promptValue, props.onPromptChange);
-  const locked = disabled || loading;
-  const { images, references, notice, add, remove, move } = useReferenceImages({
-    imagesValue: props.imagesValue,
+  const history = usePromptHistory(prompt);
+  const { images, notice, add, remove, move } = useReferenceImages({
     onImagesChange: props.onImagesChange,
-    externalImageRefs: props.externalImageRefs ?? NO_IMAGES,
-    maxImages,
-    acceptedImageTypes,
     defaultImageRole: props.defaultImageRole ?? 'product',
     assignImageRoles: props.assignImageRoles,
-    locked: locked || !showImageUpload,
+    locked: loading,
     onRelabel: (before, after) => {
       const rename = (text: string) => normalizePromptText(renumberReferenceTokens(text, before, after));
       history.rewrite(rename);
-      if (rename(prompt) !== prompt) setPrompt(rename(prompt));
+      if (rename(prompt) !== prompt) onPromptChange(rename(prompt));
     },
   });
 
-  const drop = useFileDrop(add, locked);
+  const drop = useFileDrop(add, loading);
   usePastedFiles(composer, add);
 
-  const full = references.length >= maxImages;
-  const imageCount = `${references.length}/${maxImages}`;
+  const full = images.length >= MAX_REFERENCE_IMAGES;
+  const imageCount = `${images.length}/${MAX_REFERENCE_IMAGES}`;
   const insert = useHandler((image: ComposerImageRef) => {
     if (editor.current) editor.current.insertReference(image);
-    else setPrompt(normalizePromptText(insertWithSpacing(prompt, tokenOf(image), prompt.length)));
+    else onPromptChange(normalizePromptText(insertWithSpacing(prompt, tokenOf(image), prompt.length)));
   });
   const askToRemove = useHandler((image: ComposerImageRef) =>
     prompt.includes(tokenOf(image)) ? setRemoving(image) : remove(image),
   );
-  const strip = (
-    <ReferenceStrip
-      images={images}
-      emptyText={uploadFirst ? '/ 或拖拽至此 / 粘贴' : uploadLabel}
-      emptyNote={uploadFirst ? undefined : uploadNote}
-      addText={workspaceAppearance ? '添加' : '上传'}
-      addName={uploadFirst ? '选择图片来源' : uploadLabel}
-      addTooltip={uploadFirst ? undefined : uploadLabel}
-      addDisabled={full ? '已达上限' : locked}
-      captioned={workspaceAppearance || props.assignImageRoles !== undefined}
-      reorderable={props.imageReorderable ?? false}
-      onAdd={useHandler(() => (uploadFirst ? setPicking(true) : chooser.current?.click()))}
-      onMove={useHandler(move)}
-      onInsert={promptReadOnly ? undefined : insert}
-      onDelete={locked ? undefined : askToRemove}
-    />
-  );
-  const card = (title: string, note?: string) => (
-    <ReferenceCard title={title} count={imageCount} note={note} over={drop.over}>
-      {strip}
-    </ReferenceCard>
-  );
 
-  const tooMany = references.length > maxImages && `最多上传 ${maxImages} 张参考图。`;
   const nothing =
-    !props.hasExternalPrompt && !props.hasExternalImages && references.length === 0 && prompt.trim() === ''
+    images.length === 0 && prompt.trim() === ''
       ? { text: '请先输入提示词或上传参考图', field: 'prompt' }
       : undefined;
   const message: Message = props.error
@@ -181,50 +111,45 @@ export function PromptComposer(props: PromptComposerProps) {
     : notice
       ? { text: notice, tone: 'warning' }
       : (props.message ?? noMessage);
-  const submit = () => {
-    if (onContinuePreparedRequest) return onContinuePreparedRequest();
-    const { model, ratio, resolution, format, count } = props;
-    const params = { ratio, resolution, format, count };
-    const image_refs = images.map(({ file: _, ...image }) => image);
-    props.onSubmit({ prompt, prompt_text: prompt, image_refs, model, ...params, params }, images);
-  };
 
   return (
-    <div ref={composer} className={styles.composer} {...(showImageUpload && drop.target)}>
+    <div ref={composer} className={styles.composer} {...drop.target}>
       <div className={styles.middle}>
-        {showImageUpload &&
-          uploadFirst &&
-          card(props.uploadCardTitle ?? '上传图片', workspaceAppearance ? undefined : uploadNote)}
-        {props.beforeConfigurationSlot}
-        {props.promptSlot ?? (
-          <>
-            {showImageUpload && !uploadFirst && card('参考图')}
-            <PromptBox
-              ref={editor}
-              title={workspaceAppearance ? '画面描述' : '提示词'}
-              text={{
-                placeholder:
-                  props.promptPlaceholder ??
-                  '请输入你想生成的图片内容，支持中文描述，也可以引用上方参考图片。',
-                prompt,
-                onPromptChange: setPrompt,
-                history,
-                references,
-                readOnly: promptReadOnly || disabled,
-              }}
-              imageCount={
-                showImageUpload && (props.showPromptImageCount ?? true) ? `${imageCount} 参考图` : undefined
-              }
-              compact={props.compactPrompt ?? false}
-              expansion={{
-                variant: props.expansionVariant ?? 'default',
-                title: props.title ?? '多模态生图',
-                extraSlot: props.extraParameterSlot,
-              }}
-            />
-          </>
-        )}
-        <ComposerParameters {...props} stepper={workspaceAppearance} />
+        <ReferenceCard
+          title={workspaceAppearance ? '参考图片' : '参考图'}
+          count={imageCount}
+          over={drop.over}
+        >
+          <ReferenceStrip
+            images={images}
+            emptyText={workspaceAppearance ? '/ 或拖拽至此 / 粘贴' : uploadLabel}
+            emptyNote={workspaceAppearance ? undefined : uploadNote}
+            addText={workspaceAppearance ? '添加' : '上传'}
+            addName={workspaceAppearance ? '选择图片来源' : uploadLabel}
+            addTooltip={workspaceAppearance ? undefined : uploadLabel}
+            addDisabled={full ? '已达上限' : loading}
+            captioned={workspaceAppearance || props.assignImageRoles !== undefined}
+            reorderable={props.imageReorderable ?? false}
+            onAdd={useHandler(() => (workspaceAppearance ? setPicking(true) : chooser.current?.click()))}
+            onMove={useHandler(move)}
+            onInsert={insert}
+            onDelete={loading ? undefined : askToRemove}
+          />
+        </ReferenceCard>
+        <PromptBox
+          ref={editor}
+          title={workspaceAppearance ? '画面描述' : '提示词'}
+          text={{
+            placeholder:
+              props.promptPlaceholder ?? '请输入你想生成的图片内容，支持中文描述，也可以引用上方参考图片。',
+            prompt,
+            onPromptChange,
+            history,
+            references: images,
+          }}
+          imageCount={`${imageCount} 参考图`}
+        />
+        <ComposerParameters {...props} />
         {props.extraParameterSlot}
         {props.toolbarActionSlot ?? props.footerSlot}
       </div>
@@ -234,10 +159,10 @@ export function PromptComposer(props: PromptComposerProps) {
           price={props.price}
           message={message}
           missing={onContinuePreparedRequest ? undefined : (props.missing ?? nothing)}
-          disabled={disabled || props.submitDisabled || (!onContinuePreparedRequest && tooMany)}
+          disabled={props.submitDisabled}
           busy={loading}
           busyText={props.submitLabel}
-          onPress={submit}
+          onPress={onContinuePreparedRequest ?? (() => props.onSubmit(images))}
         >
           {props.toolbarActionSlot && props.footerSlot}
         </PaidButton>
@@ -246,21 +171,14 @@ export function PromptComposer(props: PromptComposerProps) {
       <FileChooser
         ref={chooser}
         multiple
-        accept={
-          acceptedImageTypes?.join(',') ??
-          ['.jpg', '.jpeg', '.png', '.webp', ...DEFAULT_REFERENCE_IMAGE_TYPES].join(',')
-        }
+        accept={['.jpg', '.jpeg', '.png', '.webp', ...REFERENCE_IMAGE_TYPES].join(',')}
         onFiles={add}
       />
       {picking && (
         <ImageSourcePicker
-          className={props.sourcePickerClassName}
-          acceptedTypes={acceptedImageTypes ?? DEFAULT_REFERENCE_IMAGE_TYPES}
-          {...(props.sourcePickerClassName === 'vx-image-source-v6' && {
-            onFiles: add,
-            maxSelections: Math.max(0, maxImages - references.length),
-          })}
-          onFile={(file) => add([file])}
+          acceptedTypes={REFERENCE_IMAGE_TYPES}
+          maxSelections={MAX_REFERENCE_IMAGES - images.length}
+          onFiles={add}
           onComputer={() => chooser.current?.click()}
           onClose={() => setPicking(false)}
         />

@@ -48,7 +48,7 @@ async function openLibrary(picker: ReactElement): Promise<void> {
 }
 const alert = () => document.querySelector('[role=alert]')?.textContent;
 
-const handlers = () => ({ onFile: vi.fn(), onFiles: vi.fn(), onComputer: vi.fn(), onClose: vi.fn() });
+const handlers = () => ({ onFiles: vi.fn(), onComputer: vi.fn(), onClose: vi.fn() });
 const types = ['image/png'];
 
 test('several pictures come together, in the order of their choice, or none of them', async () => {
@@ -63,13 +63,13 @@ test('several pictures come together, in the order of their choice, or none of t
 });
 
 test('a press takes one picture; what can not be read leaves the picker open', async () => {
-  const { onFiles: _, ...on } = handlers();
+  const on = handlers();
   readLocalAssetFile.mockResolvedValueOnce({ ok: false, bytes: [] });
   await openLibrary(<ImageSourcePicker acceptedTypes={types} {...on} />);
   await press('选择 灯');
-  expect([alert(), on.onFile.mock.calls.length]).toEqual(['读取「灯」失败', 0]);
+  expect([alert(), on.onFiles.mock.calls.length]).toEqual(['读取「灯」失败', 0]);
   await press('选择 灯');
-  expect(on.onFile.mock.calls[0]?.[0].name).toBe('灯');
+  expect(on.onFiles.mock.calls[0]?.[0].map(({ name }: File) => name)).toEqual(['灯']);
 });
 
 test('a picker that was closed hands over nothing more', async () => {
@@ -80,7 +80,7 @@ test('a picker that was closed hands over nothing more', async () => {
       answer = resolve;
     }),
   );
-  await openLibrary(<ImageSourcePicker acceptedTypes={types} {...on} />);
+  await openLibrary(<ImageSourcePicker acceptedTypes={types} maxSelections={9} {...on} />);
   await press('选择 灯', '确认选择');
   await act(async () => root.render(null));
   await act(async () => answer({ ok: true, name: '灯', mimeType: 'image/png', bytes: new Uint8Array([1]) }));

@@ -23,39 +23,32 @@ async function readAssets(
 interface ImageSourcePickerProps {
   /** Types of files, such as "image/png". */
   acceptedTypes: readonly string[];
-  /** Takes one picture, at a press. */
-  onFile: (file: File) => void;
-  /** With it, several pictures can be chosen and are taken together. */
-  onFiles?: (files: File[]) => void;
+  /** With it, several pictures can be chosen and are taken together; without it, one is taken at a press. */
   maxSelections?: number;
+  onFiles: (files: File[]) => void;
   /** Opens the computer's file chooser. */
   onComputer: () => void;
   onClose: () => void;
-  /** "vx-image-source-v6" selects the workspace texts. */
-  className?: string;
 }
 
 /** Where a composer's pictures come from. */
 export function ImageSourcePicker(props: ImageSourcePickerProps) {
-  const { acceptedTypes, onFile, onFiles, maxSelections, onComputer, onClose, className } = props;
-  const multiple = onFiles !== undefined;
+  const { acceptedTypes, maxSelections, onFiles, onComputer, onClose } = props;
+  const multiple = maxSelections !== undefined;
   const description = '图片先在本地预览，点击生成后才会上传。';
-  const words =
-    className === 'vx-image-source-v6'
-      ? {
-          source: {
-            title: '添加素材',
-            description,
-            guidance: '支持 JPG、PNG、WebP；可选数量按当前模型规则执行。',
-          },
-          library: {
-            title: '选择资产',
-            guidance: multiple
-              ? '可勾选素材；确认后返回工作区。关闭可取消并保留原输入。'
-              : '点击一张图片即可确认添加；关闭可取消并保留原输入。',
-          },
-        }
-      : { source: { title: '选择图片来源', description }, library: { title: '本地资产库', description } };
+  const words = multiple
+    ? {
+        source: {
+          title: '添加素材',
+          description,
+          guidance: '支持 JPG、PNG、WebP；可选数量按当前模型规则执行。',
+        },
+        library: {
+          title: '选择资产',
+          guidance: '可勾选素材；确认后返回工作区。关闭可取消并保留原输入。',
+        },
+      }
+    : { source: { title: '选择图片来源', description }, library: { title: '本地资产库', description } };
   return (
     <SourcePickerDialog
       {...words}
@@ -72,7 +65,7 @@ export function ImageSourcePicker(props: ImageSourcePickerProps) {
           signal,
           ({ type }, name) => !acceptedTypes.includes(type.toLowerCase()) && `「${name}」图片格式不受支持`,
         );
-        return () => (onFiles ? onFiles(files) : files.forEach(onFile));
+        return () => onFiles(files);
       }}
       onComputer={onComputer}
       onClose={onClose}

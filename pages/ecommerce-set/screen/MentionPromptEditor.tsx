@@ -6,7 +6,7 @@ import {
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
 import { PromptEditor, type PromptEditorHandle } from '../../forms/composer/PromptEditor';
 import editor from '../../forms/composer/PromptEditor.module.css';
-import { usePrompt } from '../../forms/composer/usePrompt';
+import { usePromptHistory } from '../../forms/composer/usePromptHistory';
 import { classNames } from '../../ui/classNames';
 import styles from './MentionPromptEditor.module.css';
 
@@ -40,9 +40,7 @@ interface MentionPromptEditorProps {
 /** Plain text in which tokens such as "@图片1" are shown as chips. */
 export function MentionPromptEditor(props: MentionPromptEditorProps) {
   const { ref = null, kind, label, value, assets, placeholder, onChange } = props;
-  const { prompt, setPrompt, history } = usePrompt(value, (text) =>
-    onChange(kind === 'prompt' ? text.replace(/\n{3,}/g, '\n\n') : text),
-  );
+  const history = usePromptHistory(value);
   const references = useMemo(() => assets.map((asset) => chipOf(asset, kind)), [assets, kind]);
   return (
     <div className={classNames(editor.frame, styles.frame, styles[kind])}>
@@ -56,11 +54,10 @@ export function MentionPromptEditor(props: MentionPromptEditorProps) {
         typedTokens
         label={label}
         placeholder={placeholder}
-        prompt={prompt}
-        onPromptChange={setPrompt}
+        prompt={value}
+        onPromptChange={(text) => onChange(kind === 'prompt' ? text.replace(/\n{3,}/g, '\n\n') : text)}
         history={history}
         references={references}
-        readOnly={false}
         className={styles.text}
       />
     </div>

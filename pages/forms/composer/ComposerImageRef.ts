@@ -4,7 +4,7 @@ import { referenceToken } from './referenceTokens';
 /** A picture that a prompt can name. */
 export interface ComposerImageRef {
   id: string;
-  /** The picked picture; missing on references that the page hands in. */
+  /** The picked picture; those of an image set are with the service. */
   file?: File;
   /** The picture to show; may be empty. */
   url: string;
@@ -15,8 +15,6 @@ export interface ComposerImageRef {
   label: string;
   /** How the prompt names it, such as "[参考图:商品图1]". */
   insertedToken: string;
-  asset_id?: string;
-  image_id?: string;
 }
 
 /** What a picture is for, and how its label begins. */
@@ -32,7 +30,7 @@ export const REFERENCE_ROLES: Readonly<Record<string, string>> = {
 
 export const MAX_REFERENCE_IMAGES = 9;
 
-export const DEFAULT_REFERENCE_IMAGE_TYPES = ['image/jpeg', 'image/png', 'image/webp'] as const;
+export const REFERENCE_IMAGE_TYPES: readonly string[] = ['image/jpeg', 'image/png', 'image/webp'];
 
 export const referenceRolePrefix = (role: string): string =>
   Object.hasOwn(REFERENCE_ROLES, role) ? (REFERENCE_ROLES[role] ?? '') : '参考图';
@@ -59,24 +57,4 @@ export function relabelReferenceImages(images: readonly ComposerImageRef[]): Com
     const label = `${referenceRolePrefix(image.role)}${count}`;
     return { ...image, label, insertedToken: referenceToken(label) };
   });
-}
-
-/** A page's own reference with everything that chips and menus need. Its label stays as the page gave it. */
-export function completeExternalReference(given: Partial<ComposerImageRef>, index: number): ComposerImageRef {
-  const label =
-    given.label ||
-    given.insertedToken?.replace(/^\[参考图:/, '').replace(/\]$/, '') ||
-    given.fileName ||
-    `参考图${index + 1}`;
-  const serviceId = given.asset_id || given.image_id || label;
-  return {
-    id: given.id || `external-${serviceId}-${index}`,
-    url: given.url ?? '',
-    fileName: given.fileName || label,
-    role: given.role || 'reference',
-    label,
-    insertedToken: given.insertedToken || referenceToken(label),
-    ...(given.asset_id && { asset_id: given.asset_id }),
-    ...(given.image_id && { image_id: given.image_id }),
-  };
 }

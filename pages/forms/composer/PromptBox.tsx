@@ -4,7 +4,7 @@ import { classNames } from '../../ui/classNames';
 import styles from './PromptBox.module.css';
 import { PromptEditor, type PromptEditorHandle, type PromptText } from './PromptEditor';
 import editorStyles from './PromptEditor.module.css';
-import { PromptExpansion, type PromptExpansionProps } from './PromptExpansion';
+import { PromptExpansion } from './PromptExpansion';
 import { PromptLength } from './PromptLength';
 
 interface PromptBoxProps {
@@ -12,56 +12,37 @@ interface PromptBoxProps {
   title: string;
   text: PromptText;
   /** Such as "3/9 参考图". */
-  imageCount: string | undefined;
-  compact: boolean;
-  expansion: Pick<PromptExpansionProps, 'variant' | 'title' | 'extraSlot'>;
+  imageCount: string;
 }
 
 /** A composer's prompt with its length and a button for the larger editor. */
-export function PromptBox({ ref, title, text, imageCount, compact, expansion }: PromptBoxProps) {
+export function PromptBox({ ref, title, text, imageCount }: PromptBoxProps) {
   /** The caret offset when the larger editor was opened. */
   const [expandedAt, setExpandedAt] = useState<number>();
   return (
     <div className={styles.box} data-field="prompt">
       <div className={styles.head}>
         <b>{title}</b>
-        {!text.readOnly && text.references.length > 0 && <span>输入 @ 引用图片</span>}
+        {text.references.length > 0 && <span>输入 @ 引用图片</span>}
       </div>
       <div className={classNames(editorStyles.frame, styles.frame)}>
-        <PromptEditor
-          {...text}
-          ref={ref}
-          label="生成提示词"
-          className={classNames(styles.editor, compact && styles.compact)}
-        />
+        <PromptEditor {...text} ref={ref} label="生成提示词" className={styles.editor} />
         <div className={styles.tools}>
-          {imageCount && <span>{imageCount}</span>}
+          <span>{imageCount}</span>
           <span className={styles.space} />
           {text.prompt !== '' && (
-            <Button
-              look="quiet"
-              size="small"
-              disabled={text.readOnly}
-              onClick={() => text.onPromptChange('')}
-            >
+            <Button look="quiet" size="small" onClick={() => text.onPromptChange('')}>
               清空
             </Button>
           )}
-          {!text.readOnly && (
-            <Button look="quiet" size="small" onClick={() => setExpandedAt(ref.current?.caret())}>
-              展开
-            </Button>
-          )}
+          <Button look="quiet" size="small" onClick={() => setExpandedAt(ref.current?.caret())}>
+            展开
+          </Button>
           <PromptLength prompt={text.prompt} />
         </div>
       </div>
       {expandedAt !== undefined && (
-        <PromptExpansion
-          {...expansion}
-          text={text}
-          caret={expandedAt}
-          onClose={() => setExpandedAt(undefined)}
-        />
+        <PromptExpansion text={text} caret={expandedAt} onClose={() => setExpandedAt(undefined)} />
       )}
     </div>
   );

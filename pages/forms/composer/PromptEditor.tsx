@@ -31,7 +31,6 @@ export interface PromptText {
   onPromptChange: (prompt: string) => void;
   history: PromptHistory;
   references: readonly ComposerImageRef[];
-  readOnly: boolean;
 }
 
 interface PromptEditorProps extends PromptText {
@@ -52,7 +51,6 @@ export function PromptEditor({
   onPromptChange,
   history,
   references,
-  readOnly,
   className,
   typedTokens = false,
 }: PromptEditorProps) {
@@ -92,7 +90,7 @@ export function PromptEditor({
     focus: (caret) => surface.current?.focus(caret),
   }));
 
-  const menu = readOnly || references.length === 0 ? undefined : mention;
+  const menu = references.length === 0 ? undefined : mention;
   const choose = (index: number) => {
     const image = references[index];
     if (image) insertReference(image);
@@ -115,13 +113,12 @@ export function PromptEditor({
         tabIndex={0}
         aria-label={label}
         aria-multiline
-        aria-readonly={readOnly || undefined}
         aria-placeholder={placeholder}
         aria-autocomplete={references.length > 0 ? 'list' : undefined}
         aria-controls={menu && menuId}
         aria-activedescendant={menu && caretMenuEntryId(menuId, marked)}
         data-placeholder={placeholder}
-        contentEditable={readOnly ? false : 'plaintext-only'}
+        contentEditable="plaintext-only"
         suppressContentEditableWarning
         spellCheck={false}
         className={classNames(styles.editor, className)}

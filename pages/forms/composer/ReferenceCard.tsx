@@ -6,14 +6,13 @@ interface ReferenceCardProps {
   title: string;
   /** Such as "3/9". */
   count: string;
-  note?: string;
   /** Files are being dragged over the composer. */
   over: boolean;
   children: ReactNode;
 }
 
 /** The pictures of a composer under their title. */
-export function ReferenceCard({ title, count, note, over, children }: ReferenceCardProps) {
+export function ReferenceCard({ title, count, over, children }: ReferenceCardProps) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset is laid out by rules of its own
     <div
@@ -26,7 +25,6 @@ export function ReferenceCard({ title, count, note, over, children }: ReferenceC
         {title} <small>{count}</small>
       </h3>
       {children}
-      {note && <p className={styles.note}>{note}</p>}
     </div>
   );
 }

@@ -26,8 +26,7 @@ interface ReferenceStripProps {
   reorderable: boolean;
   onAdd: () => void;
   onMove: (id: string, targetId: string) => void;
-  /** None while the prompt can't be edited. */
-  onInsert: ((image: ComposerImageRef) => void) | undefined;
+  onInsert: (image: ComposerImageRef) => void;
   /** None while the list can't be changed. */
   onDelete: ((image: ComposerImageRef) => void) | undefined;
 }
@@ -87,7 +86,7 @@ export const ReferenceStrip = memo(function ReferenceStrip(props: ReferenceStrip
               captioned={captioned}
               drag={reorderable ? dragOf(image.id) : undefined}
               onShift={reorderable ? (step) => shift(index, step) : undefined}
-              onInsert={onInsert && (() => onInsert(image))}
+              onInsert={() => onInsert(image)}
               onLook={() => setCloser(image)}
               onPreview={() => setPreviewed(image)}
               onDelete={

@@ -21,8 +21,7 @@ interface ReferenceTileProps {
   image: ComposerImageRef;
   /** "@商品图1" under the picture. */
   captioned: boolean;
-  /** None while the prompt can't be edited. */
-  onInsert: (() => void) | undefined;
+  onInsert: () => void;
   onPreview: () => void;
   /** None while the list can't be changed. */
   onDelete: (() => void) | undefined;
@@ -68,7 +67,6 @@ export function ReferenceTile(props: ReferenceTileProps) {
             tooltip="插入提示词"
             aria-label={`引用${image.label}`}
             aria-keyshortcuts={onShift && 'Alt+ArrowLeft Alt+ArrowRight'}
-            disabled={!onInsert}
             onClick={onInsert}
           />
           <TileButton icon={Eye} tooltip="预览" aria-label={`预览${image.label}`} onClick={onPreview} />

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type ComposerImageRef, completeExternalReference, relabelReferenceImages } from './ComposerImageRef';
+import { type ComposerImageRef, relabelReferenceImages } from './ComposerImageRef';
 import { moveItemById } from './moveItemById';
 import { renumberReferenceTokens, splitPromptSegments } from './referenceTokens';
 
@@ -58,26 +58,8 @@ test('a prompt is cut into texts and the pictures that it names in either form',
   expect(shown).toEqual(['把', ['A', '[商品图1]'], '和', ['B', '[参考图:商品图2]'], '[参考图:模特图1]']);
 });
 
-test.each([
-  [
-    { label: '上游' },
-    { id: 'external-上游-3', label: '上游', fileName: '上游', insertedToken: '[参考图:上游]' },
-  ],
-  [
-    { insertedToken: '[参考图:主图]', asset_id: 'a7' },
-    { id: 'external-a7-3', label: '主图', asset_id: 'a7' },
-  ],
-  [
-    { fileName: 'a.png', id: 'n1' },
-    { id: 'n1', label: 'a.png' },
-  ],
-  [{}, { label: '参考图4', role: 'reference', url: '' }],
-])('a reference of the page is completed: %o', (given, expected) => {
-  expect(completeExternalReference(given, 3)).toMatchObject(expected);
-});
-
 test('a token that ends in a number is not found inside a longer number', () => {
-  const image = completeExternalReference({ label: '图片1', insertedToken: '@图片1' }, 0);
+  const image = { id: 'A', role: 'product', url: '', fileName: '', label: '图片1', insertedToken: '@图片1' };
   const segments = splitPromptSegments('@图片12 和 @图片1。', [image]);
   expect(segments).toEqual([{ text: '@图片12 和 ' }, { image, token: '@图片1' }, { text: '。' }]);
 });

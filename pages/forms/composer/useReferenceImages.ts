@@ -1,9 +1,9 @@
-import { useEffect, useMemo, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import {
   type ComposerImageRef,
-  completeExternalReference,
-  DEFAULT_REFERENCE_IMAGE_TYPES,
+  MAX_REFERENCE_IMAGES,
   pickedReferenceImage,
+  REFERENCE_IMAGE_TYPES,
   relabelReferenceImages,
 } from './ComposerImageRef';
 import { moveItemById } from './moveItemById';
@@ -11,13 +11,8 @@ import { moveItemById } from './moveItemById';
 /** Reassigns the roles whenever a picture is added, moved or deleted. */
 export type AssignImageRoles = (images: readonly ComposerImageRef[]) => readonly ComposerImageRef[];
 
-export interface ReferenceImageSettings {
-  /** The page's own list; without it the composer keeps one, and releases its addresses. */
-  imagesValue: readonly ComposerImageRef[] | undefined;
+interface ReferenceImageSettings {
   onImagesChange: ((images: ComposerImageRef[]) => void) | undefined;
-  externalImageRefs: readonly Partial<ComposerImageRef>[];
-  maxImages: number;
-  acceptedImageTypes: readonly string[] | undefined;
   defaultImageRole: string;
   assignImageRoles: AssignImageRoles | undefined;
   /** Nothing can be added or deleted. */
@@ -26,19 +21,14 @@ export interface ReferenceImageSettings {
   onRelabel: (before: readonly ComposerImageRef[], after: readonly ComposerImageRef[]) => void;
 }
 
-/** The pictures of a composer: its own, which can be changed, and those that the page adds to them. */
+/** The pictures of a composer, and the addresses that they are shown by. */
 export function useReferenceImages(settings: ReferenceImageSettings) {
-  const { imagesValue, onImagesChange, externalImageRefs, maxImages, locked } = settings;
-  const [kept, setKept] = useState<ComposerImageRef[]>([]);
+  const { onImagesChange, locked } = settings;
+  const [images, setImages] = useState<ComposerImageRef[]>([]);
   const [notice, setNotice] = useState('');
-  const images = imagesValue ?? kept;
-  const external = useMemo(() => externalImageRefs.map(completeExternalReference), [externalImageRefs]);
-  const references = useMemo(() => [...images, ...external], [images, external]);
-
-  const ownsImages = imagesValue === undefined;
   useEffect(() => {
-    if (ownsImages) onImagesChange?.(kept);
-  }, [ownsImages, kept, onImagesChange]);
+    onImagesChange?.(images);
+  }, [images, onImagesChange]);
 
   const made = useRef(new Set<string>());
   useEffect(() => {
@@ -50,28 +40,24 @@ export function useReferenceImages(settings: ReferenceImageSettings) {
 
   const commit = (changed: readonly ComposerImageRef[]) => {
     const next = relabelReferenceImages(settings.assignImageRoles?.(changed) ?? changed);
-    if (ownsImages) setKept(next);
-    else onImagesChange?.(next);
+    setImages(next);
     settings.onRelabel(images, next);
   };
 
   const add = (files: readonly File[]) => {
     if (locked || files.length === 0) return;
-    const types: readonly string[] = settings.acceptedImageTypes ?? DEFAULT_REFERENCE_IMAGE_TYPES;
-    const fitting = files.filter((file) => types.includes(file.type.toLowerCase()));
-    const refused = fitting.length < files.length;
-    const wrongType = settings.acceptedImageTypes
-      ? '图片格式不受支持。'
-      : '仅支持 JPG、JPEG、PNG、WEBP 图片。';
-    const free = maxImages - references.length;
+    const fitting = files.filter(({ type }) => REFERENCE_IMAGE_TYPES.includes(type.toLowerCase()));
+    const wrongType = fitting.length < files.length ? '仅支持 JPG、JPEG、PNG、WEBP 图片。' : '';
+    const free = MAX_REFERENCE_IMAGES - images.length;
     if (fitting.length === 0) setNotice(wrongType);
-    else if (free <= 0) setNotice(`最多上传 ${maxImages} 张参考图。`);
-    else if (fitting.length > free) setNotice(`最多上传 ${maxImages} 张参考图，本次未添加，请减少图片数量。`);
+    else if (free <= 0) setNotice(`最多上传 ${MAX_REFERENCE_IMAGES} 张参考图。`);
+    else if (fitting.length > free)
+      setNotice(`最多上传 ${MAX_REFERENCE_IMAGES} 张参考图，本次未添加，请减少图片数量。`);
     else {
       const picked = fitting.map((file) => pickedReferenceImage(file, settings.defaultImageRole));
-      if (ownsImages) for (const { url } of picked) made.current.add(url);
+      for (const { url } of picked) made.current.add(url);
       commit([...images, ...picked]);
-      setNotice(refused ? wrongType : '');
+      setNotice(wrongType);
     }
   };
 
@@ -88,5 +74,5 @@ export function useReferenceImages(settings: ReferenceImageSettings) {
     if (moved !== images) commit(moved);
   };
 
-  return { images, references, notice, add, remove, move };
+  return { images, notice, add, remove, move };
 }

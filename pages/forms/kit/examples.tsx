@@ -1,7 +1,6 @@
 import { useState } from 'react';
 import { Button } from '../../ui/Button';
 import { FolderPath } from '../../ui/FolderPath';
-import { Theme } from '../../ui/Theme';
 import { OutputDirectoryField, useToolOutputDir } from '../OutputDirectoryField';
 import { PromptComposer } from '../PromptComposer';
 import { settledPrice, unknownPrice } from '../price/Price';
@@ -37,7 +36,7 @@ function useParameters() {
   };
 }
 
-/** The image page: the page owns the prompt, the composer its pictures. */
+/** As on the image page. */
 export function WorkspaceExample() {
   const parameters = useParameters();
   const [prompt, setPrompt] = useState('');
@@ -45,16 +44,13 @@ export function WorkspaceExample() {
   return (
     <PromptComposer
       {...parameters}
-      uploadFirst
       workspaceAppearance
       imageReorderable
-      uploadCardTitle="参考图片"
-      sourcePickerClassName="vx-image-source-v6"
       promptValue={prompt}
       onPromptChange={setPrompt}
       price={{ ...unknownPrice, points: String(parameters.count * 2) }}
       submitLabel="立即生成图片"
-      onSubmit={(payload) => setSent(JSON.stringify(payload))}
+      onSubmit={(images) => setSent(JSON.stringify({ prompt, images }))}
       toolbarActionSlot={<SaveLocation />}
       footerSlot={sent && <output hidden>{sent}</output>}
     />
@@ -75,11 +71,14 @@ function SaveLocation() {
   );
 }
 
-/** The plain form: the composer owns everything, and the first picture is the product. */
+/** The plain form, in which the second picture is the product. */
 export function PlainExample() {
+  const [prompt, setPrompt] = useState('');
   return (
     <PromptComposer
       {...useParameters()}
+      promptValue={prompt}
+      onPromptChange={setPrompt}
       assignImageRoles={(images) =>
         images.map((image, index) => ({ ...image, role: index === 1 ? 'product' : 'reference' }))
       }
@@ -88,26 +87,5 @@ export function PlainExample() {
       footerSlot={<OutputDirectoryField page="hot_clone" businessMode="domestic" />}
       onSubmit={() => {}}
     />
-  );
-}
-
-const upstream = [
-  { url: '/showcase/v6/w-bottle.jpg', label: '参考图1', fileName: '精华瓶正面.png' },
-  { url: '', label: '参考图2', fileName: '等待生成' },
-];
-
-/** On the canvas, with the pictures of nodes that lead here. */
-export function CanvasExample() {
-  return (
-    <Theme name="dark">
-      <PromptComposer
-        {...useParameters()}
-        compactPrompt
-        expansionVariant="canvas"
-        title="图片节点"
-        externalImageRefs={upstream}
-        onSubmit={() => {}}
-      />
-    </Theme>
   );
 }

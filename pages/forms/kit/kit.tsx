@@ -1,4 +1,4 @@
-// The development page of the prompt composer: as the workspaces use it, in its plain form, and on the dark canvas.
+// The development page of the prompt composer: in its plain form and in that of the image page.
 // It runs with `npx vite` under /forms/kit/ and is no part of the built client.
 import { StrictMode } from 'react';
 import { createRoot } from 'react-dom/client';
@@ -6,7 +6,7 @@ import { beginAccountScope } from '../../base/accountScope';
 import '../../ui/tokens.css';
 import '../../ui/base.css';
 import { TooltipGroup } from '../../ui/Tooltip';
-import { CanvasExample, PlainExample, WorkspaceExample } from './examples';
+import { PlainExample, WorkspaceExample } from './examples';
 import { installFakeHost } from './installFakeHost';
 import styles from './kit.module.css';
 
@@ -18,9 +18,6 @@ if (root)
     <StrictMode>
       <TooltipGroup>
         <main className={styles.window}>
-          <aside aria-label="画布">
-            <CanvasExample />
-          </aside>
           <aside aria-label="普通">
             <PlainExample />
           </aside>

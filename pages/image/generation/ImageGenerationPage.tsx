@@ -35,12 +35,8 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
         <PromptComposer
           {...form}
           {...choices}
-          title="图片生成"
-          uploadFirst
           workspaceAppearance
           imageReorderable
-          uploadCardTitle="参考图片"
-          sourcePickerClassName="vx-image-source-v6"
           formatOptions={formatOptions}
           countOptions={countOptions}
           promptValue={form.prompt}
@@ -55,7 +51,7 @@ export function ImageGenerationPage({ title, ...options }: ImageGenerationOption
           submitLabel={waiting ? '继续生成' : '立即生成图片'}
           loading={isSending}
           submitDisabled={Boolean(choices.error || choices.obstacle)}
-          onSubmit={({ prompt }, images) => page.generate(prompt, images)}
+          onSubmit={page.generate}
           onContinuePreparedRequest={page.continueWaiting}
           extraParameterSlot={note && <StatusLine message={note} tone="neutral" />}
           toolbarActionSlot={

@@ -99,9 +99,9 @@ export function useImageGeneration({ businessMode, apiClient, session }: ImageGe
     /** The request that the button continues; it was prepared before, and never sent. */
     waiting,
     continueWaiting: waiting && (() => void generation.continueRequest(waiting.id)),
-    generate(prompt: string, images: readonly ComposerImageRef[]) {
+    generate(images: readonly ComposerImageRef[]) {
       void generation.generate({
-        form: { ...form, prompt },
+        form,
         images,
         outputDir: folder.trim(),
         operator: session.actor_user_name || '当前账号',

@@ -43,7 +43,6 @@ export function HotClonePage(options: HotCloneOptions) {
         <>
           <HiddenHeading level={2}>爆款参考控制台</HiddenHeading>
           <PromptComposer
-            title="爆款参考控制台"
             uploadLabel="上传参考/商品图"
             uploadNote="第1张参考图，第2张自有商品图"
             defaultImageRole="reference"
@@ -53,7 +52,6 @@ export function HotClonePage(options: HotCloneOptions) {
             promptPlaceholder="描述希望保留的构图、氛围、姿势或商品展示重点。发布前请人工确认合规。"
             promptValue={form.wish}
             onPromptChange={(wish) => change({ wish })}
-            parameterLabels={{ format: '格式', count: '张数' }}
             model={form.model}
             modelOptions={modelOptions}
             onModelChange={changeModel}

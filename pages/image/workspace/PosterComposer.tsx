@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import {
   imageModelResolutionOptions,
   ordinaryImageModelOptions,
@@ -31,6 +32,7 @@ const canContinue = (pending: readonly GenerationTask[]): boolean =>
 export function PosterComposer({ state }: { state: GenerationPageState }) {
   const { choice, runner, runtime, isV2, outputDir } = state;
   const { model, ratio } = choice;
+  const [prompt, setPrompt] = useState('');
   const { capability } = runner;
   const resolution = model === 'image_gpt' ? '1K' : choice.resolution;
   const problem = isV2 ? v2SizeProblem(state.tier, ratio, capability.message) : '';
@@ -51,12 +53,14 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
 
   return (
     <PromptComposer
-      title="图片生成控制台"
       uploadNote="最多 9 张"
       defaultImageRole="reference"
       onImagesChange={runner.invalidateQuote}
-      onPromptChange={runner.invalidateQuote}
-      parameterLabels={{ format: '格式', count: '张数' }}
+      promptValue={prompt}
+      onPromptChange={(text) => {
+        runner.invalidateQuote();
+        setPrompt(text);
+      }}
       model={model}
       modelOptions={modelOptions}
       onModelChange={state.changeModel}
@@ -98,7 +102,7 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
       onContinuePreparedRequest={
         isContinued ? () => state.continueUnsent(runner.pending.filter(isUnsent)) : undefined
       }
-      onSubmit={({ prompt }, images) =>
+      onSubmit={(images) =>
         state.runGenerationTask(
           { prompt, params: { 输出比例: ratio, 分辨率: resolution } },
           { ...noMaterials, product: images.flatMap(({ file }) => file ?? []) },

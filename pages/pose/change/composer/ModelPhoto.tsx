@@ -65,7 +65,7 @@ export function ModelPhoto({ photo, disabled, onChange }: ModelPhotoProps) {
       {isPicking && (
         <ImageSourcePicker
           acceptedTypes={POSE_PHOTO_TYPES}
-          onFile={(file) => take([file])}
+          onFiles={take}
           onComputer={() => chooser.current?.click()}
           onClose={() => setPicking(false)}
         />
