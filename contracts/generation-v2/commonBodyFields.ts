@@ -2,12 +2,13 @@ import { UserRefusal } from '../errors/customerMessage';
 import type { WireBusinessMode } from '../values/businessMode';
 import { isNonBlankText } from '../values/fieldText';
 import type { PlainRecord } from '../values/records';
+import type { WorkspaceKey } from '../values/workspaces';
 import { allowedKeys, isGiven } from './fieldChecks';
 
 /** The fields that requests for pictures and for videos share. */
 export interface CommonBody {
   business_mode: WireBusinessMode;
-  workspace: string;
+  workspace: WorkspaceKey;
   client_request_id?: string;
   prompt?: string;
   output_count: number;

@@ -1,4 +1,5 @@
 import type { BusinessMode } from './businessMode';
+import { type WorkspaceLabel, workspaceLabel } from './workspaces';
 
 /**
  * Every page by its key. A pair of titles is for the domestic and the cross-border market; a page without a
@@ -293,6 +294,7 @@ const labelledPages: ReadonlySet<PageKey> = new Set([
 ]);
 
 /** The workspace label that tasks and templates store; every page without one of its own counts as main images. */
-export function workspaceLabelForTemplate(page: PageKey, businessMode: BusinessMode): string {
-  return getPageTitle(labelledPages.has(page) ? (storedLabels[page] ?? page) : 'product', businessMode);
+export function workspaceLabelForTemplate(page: PageKey, businessMode: BusinessMode): WorkspaceLabel {
+  const shown = labelledPages.has(page) ? (storedLabels[page] ?? page) : 'product';
+  return workspaceLabel(getPageTitle(shown, businessMode));
 }

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest';
+import { workspaceLabel } from '../../contracts/values/workspaces';
 import { assetKindFromUrl, generatedAssetsFromTask, mergeAssetLists } from './generatedAssets';
 
 it.each([
@@ -13,7 +14,12 @@ it.each([
 });
 
 it('a result of two tasks is one card, its copy in the library another', () => {
-  const task = { id: 'a', businessMode: 'domestic', workspace: '商品主图', resultImages: ['x.png'] } as const;
+  const task = {
+    id: 'a',
+    businessMode: 'domestic',
+    workspace: workspaceLabel('商品主图'),
+    resultImages: ['x.png'],
+  } as const;
   const [first, second] = [task, { ...task, id: 'b' }].map((of) =>
     generatedAssetsFromTask({ ...of, resultImages: ['x.png'] }),
   );
@@ -27,6 +33,11 @@ it('a result of two tasks is one card, its copy in the library another', () => {
 
 it('a saved video result is a video, although its address has no extension', () => {
   const resultImages = ['orvx-local://preview/L2EvYi5tcDQ'];
-  const task = { id: 'a', businessMode: 'domestic', workspace: '视频生成', page: 'video' } as const;
+  const task = {
+    id: 'a',
+    businessMode: 'domestic',
+    workspace: workspaceLabel('视频生成'),
+    page: 'video',
+  } as const;
   expect(generatedAssetsFromTask({ ...task, resultImages })).toMatchObject([{ kind: 'video' }]);
 });

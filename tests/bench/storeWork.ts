@@ -1,3 +1,4 @@
+import { workspaceLabel } from '../../contracts/values/workspaces';
 import { publicApi } from '../../pages/api/ApiClient';
 import { getDeviceId } from '../../pages/api/rememberedLogin';
 import { beginAccountScope } from '../../pages/base/accountScope';
@@ -24,7 +25,7 @@ export async function storeWork(
         taskId: `image_${id}`,
         businessMode: 'domestic',
         page: 'multi_image',
-        workspace: '图片生成',
+        workspace: workspaceLabel('图片生成'),
         title: `保温杯 ${index + 1}`,
         status: '已完成',
         progress: 100,

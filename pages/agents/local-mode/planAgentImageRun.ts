@@ -8,6 +8,7 @@ import {
 } from '../../../contracts/legacy/imageRequests';
 import { hasBlankOrBackslash, hasLogin, parseWebAddress } from '../../../contracts/values/addresses';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { joinPath } from '../../api/outputFolders';
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
@@ -69,7 +70,7 @@ export function planAgentImageRun(
     storageAccountScope: accountScope,
     businessMode,
     page: 'multi_image',
-    workspace: '图片生成',
+    workspace: workspaceLabel('图片生成'),
     title: `Agent 图片 ${index + 1}`,
     outputCount: '1',
     status: '准备生成',

@@ -1,6 +1,7 @@
 import { imageSetModeLabel } from '../../../contracts/ecommerce-set/setModes';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { fileBaseName } from '../../../contracts/values/safeFilePart';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -43,7 +44,7 @@ export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: s
   const family = {
     generationBatchId: started?.id ?? newId,
     page: SET_PAGE,
-    workspace: '商品套图',
+    workspace: workspaceLabel('商品套图'),
     ownerKey: designer.ownerKey,
     storageAccountScope: designer.scope.accountScope,
     businessMode: designer.businessMode,

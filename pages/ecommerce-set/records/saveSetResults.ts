@@ -1,3 +1,4 @@
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
 import { saveCardResults } from '../../tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
@@ -105,7 +106,10 @@ export async function saveShownSetImages(
   const { isSaving, currentSetId: setId, records, outputDir } = designer.state;
   if (images.length === 0 || isSaving || !designer.isSignedIn) return;
   const unstored = { id: setId || 'manual', page: SET_PAGE, businessMode: designer.businessMode } as const;
-  const record: GenerationTask = records.find(({ id }) => id === setId) ?? { ...unstored, workspace: '' };
+  const record: GenerationTask = records.find(({ id }) => id === setId) ?? {
+    ...unstored,
+    workspace: workspaceLabel(''),
+  };
   designer.set({ isSaving: true, saveNotice: { setId, text: '保存中…', tone: 'working' } });
   const { complete, savedCount, failureMessage } = await saveResultsForPreview({
     images: images.map(({ url }) => url),

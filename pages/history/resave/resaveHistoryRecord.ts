@@ -2,6 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isTaskDone, isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { recordText } from '../../../contracts/values/fieldText';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
@@ -49,7 +50,8 @@ async function transientTask(
     taskId: taskId || undefined,
     businessMode,
     page,
-    workspace,
+    // The service's records hold a key or a label.
+    workspace: workspaceLabel(workspace),
     title: text(publicTaskCode(taskId), 'task_name', 'taskName', 'name', 'title'),
     operator: text(session.actor_user_name || '当前账号', 'actor_user_name', 'actorUserName', 'operator'),
     outputCount: text('1', 'output_count', 'outputCount', 'count'),

@@ -1,6 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelAspectRatio, imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { imageSizeForRatio } from '../../../contracts/values/pixelSizes';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
 import type { ComposerImageRef } from '../../forms/composer/ComposerImageRef';
@@ -45,7 +46,7 @@ export function orderedTask(order: ImageOrder, id: string, businessMode: Busines
     storageAccountScope: currentAccountScope().accountScope,
     businessMode,
     page: 'multi_image',
-    workspace: '图片生成',
+    workspace: workspaceLabel('图片生成'),
     title: '图片生成',
     operator,
     selectedClientModel: form.model,

@@ -3,6 +3,7 @@ import { type BusinessMode, wireBusinessMode } from '../../../contracts/values/b
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import { tierPixelSize } from '../../../contracts/values/pixelSizes';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { fileAddress, requestKey } from '../../tasks/records/requestKey';
 
@@ -160,7 +161,7 @@ export function cloneTask(
     id,
     businessMode,
     page: 'hot_clone',
-    workspace: isV2 ? '爆款复刻' : '一键复刻爆款',
+    workspace: workspaceLabel(isV2 ? '爆款复刻' : '一键复刻爆款'),
     title: isV2 ? `${title} · ${place}` : legacyTitle,
     outputCount: '1',
     status: '上传素材',

@@ -10,6 +10,7 @@ import {
   imageModelDisplayName,
 } from '../../../contracts/values/imageModels';
 import { fileBaseName, safeFolderName } from '../../../contracts/values/safeFilePart';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import type { GenerationTask, RegenerateRequest } from '../../tasks/records/GenerationTask';
 import { requestKeys } from '../../tasks/records/requestKey';
 import { hasFixedSize } from './whiteBackgroundModels';
@@ -87,7 +88,7 @@ export function whiteTask(order: WhiteOrder, photo: File, id: string): Generatio
     id,
     businessMode,
     page: 'white',
-    workspace: '白底图',
+    workspace: workspaceLabel('白底图'),
     title: `${name}_白底图`,
     outputCount: '1',
     status: '上传商品图',

@@ -2,6 +2,7 @@ import { assertReferenceUrlsFresh, POSE_REFERENCE_ROLE_LABELS } from '../../../c
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName, validateOrdinaryModelSelection } from '../../../contracts/values/imageModels';
 import { twoDigits } from '../../../contracts/values/twoDigits';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import type { AccountSession } from '../../api/AccountSession';
 import { accountScopeOf } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
@@ -77,7 +78,7 @@ export function buildPoseGenerationTask(input: PoseGenerationTaskInput) {
     storageAccountScope: accountScopeOf(session),
     businessMode,
     page: 'pose_generation',
-    workspace: '姿势参考生图',
+    workspace: workspaceLabel('姿势参考生图'),
     title: `${twoDigits(index + 1)} · ${materialTitle(garment.name)} · ${pose.name || '姿势参考'}`,
     outputCount: '1',
     status: '准备中',

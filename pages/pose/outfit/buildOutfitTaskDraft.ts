@@ -7,6 +7,7 @@ import {
   isOrdinaryImageModel,
   validateOrdinaryModelSelection,
 } from '../../../contracts/values/imageModels';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import type { AccountSession } from '../../api/AccountSession';
 import { accountScopeOf, currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
@@ -86,7 +87,7 @@ export function buildOutfitTaskDraft(input: OutfitTaskInput): OutfitTask {
     storageAccountScope: accountScope,
     businessMode,
     page: 'outfit_batch',
-    workspace: '批量换装',
+    workspace: workspaceLabel('批量换装'),
     title: `${materialTitle(garment.name)} · ${materialTitle(model.name)}`,
     outputCount: '1',
     status: '准备中',

@@ -1,4 +1,5 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { type WorkspaceLabel, workspaceLabel } from '../../../contracts/values/workspaces';
 
 /** What one line of a batch makes. It is also the workspace page of its requests and templates. */
 export type BatchKind = 'detail' | 'video';
@@ -15,8 +16,8 @@ const TASK_LABELS = {
 };
 
 /** Stored as the `workspace` of every line; the page finds its groups by it. */
-export const batchTaskLabel = (kind: BatchKind, businessMode: BusinessMode): string =>
-  TASK_LABELS[kind][businessMode];
+export const batchTaskLabel = (kind: BatchKind, businessMode: BusinessMode): WorkspaceLabel =>
+  workspaceLabel(TASK_LABELS[kind][businessMode]);
 
 const MODE_LABELS = {
   detail: { domestic: '详情页批量', crossBorder: '跨境详情页批量' },

@@ -6,6 +6,7 @@ import { BUYER_SHOW_SOURCE } from '../../../contracts/values/collage';
 import { recordText } from '../../../contracts/values/fieldText';
 import { imageModelAspectRatio } from '../../../contracts/values/imageModels';
 import type { PlainRecord } from '../../../contracts/values/records';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import type { AccountSession } from '../../api/AccountSession';
 import { currentAccountScope } from '../../base/accountScope';
 import { isoNow } from '../../base/isoNow';
@@ -136,7 +137,7 @@ export function buildBuyerShowTask(given: BuyerShowTaskInput): PendingImageReque
     page,
     outputDir: input.outputDir,
     ...(input.subDir && { resultFiles: { baseName: id, subDirs: [input.subDir] } }),
-    workspace: page === 'buyer_show_batch' ? '买家秀批量' : '买家秀',
+    workspace: workspaceLabel(page === 'buyer_show_batch' ? '买家秀批量' : '买家秀'),
     title: productName || category,
     outputCount: '4',
     status: '准备中',

@@ -1,4 +1,5 @@
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { REPEATING, stageOf } from '../../tasks/records/requestStage';
@@ -38,7 +39,7 @@ export function packageTask(
     id,
     businessMode: order.businessMode,
     page: 'product_package',
-    workspace: '商品素材包',
+    workspace: workspaceLabel('商品素材包'),
     title: [name, PACKAGE_STEP_FOLDERS[step], ...(quantity ? [`${quantity} 件装`] : [])].join(' · '),
     outputCount: String(packageOutputCount(step)),
     status: '上传商品图',

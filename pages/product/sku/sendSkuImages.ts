@@ -1,6 +1,7 @@
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import { twoDigits } from '../../../contracts/values/twoDigits';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
 import { makeClientRequestId } from '../../base/requestIds';
 import { newImageRequest } from '../../tasks/generation-v2/newImageRequest';
@@ -33,7 +34,7 @@ function skuTask(order: SkuOrder, id: string, pictures: readonly SkuPicture[]): 
     id,
     businessMode: order.businessMode,
     page: 'sku_image',
-    workspace: 'SKU 图片生成',
+    workspace: workspaceLabel('SKU 图片生成'),
     title: only ? `SKU ${skuPackLabel(only.quantity)}` : 'SKU 图片生成',
     outputCount: String(pictures.length),
     status: '上传素材',

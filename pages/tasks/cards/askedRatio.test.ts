@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { aTask } from '../testing/aTask';
 import { askedRatio } from './askedRatio';
 
 test.each([
@@ -7,5 +8,5 @@ test.each([
   ['the service chooses', { details: { 比例: 'auto' }, targetOutputSize: '自动' }, undefined],
   ['an old record', {}, undefined],
 ])('%s', (_, task, ratio) => {
-  expect(askedRatio({ id: 'a', businessMode: 'domestic', workspace: '图片生成', ...task })).toBe(ratio);
+  expect(askedRatio(aTask(task))).toBe(ratio);
 });

@@ -1,14 +1,14 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
+import type { WorkspaceKey } from '../../../contracts/values/workspaces';
 import { type AccountScope, scopedStorageKey } from '../../base/accountScope';
 import type { GenerationTask } from '../records/GenerationTask';
 
 /** A page and a workspace: together they identify a journal. */
 export interface ImageWorkflow {
   page: PageKey;
-  /** As requests name it. */
-  workspace: string;
+  workspace: WorkspaceKey;
 }
 
 export const DEFAULT_IMAGE_WORKFLOW: ImageWorkflow = { page: 'multi_image', workspace: 'poster' };

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest';
-import type { GenerationTask } from '../records/GenerationTask';
-import { aTask } from '../testing/aTask';
+import { aTask, type TaskFields } from '../testing/aTask';
 import { isLeftUnsent, needsLegacyRecovery } from './needsLegacyRecovery';
 
 const regenerateRequest = { submitMethod: 'generation', payload: {} } as const;
 
-test.each<[Partial<GenerationTask>, boolean]>([
+test.each<[TaskFields, boolean]>([
   [{ page: 'multi_image' }, true],
   [{ page: 'sku_image' }, true],
   [{ page: 'product_package' }, true],

@@ -4,6 +4,7 @@ import type { GenerationV2TerminalReceipt } from '../../../contracts/generation-
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { PageKey } from '../../../contracts/values/pages';
 import type { PlainRecord } from '../../../contracts/values/records';
+import type { WorkspaceLabel } from '../../../contracts/values/workspaces';
 import type { RuntimeStep } from './RuntimeStep';
 import { isAt, type TaskStatus } from './requestStage';
 
@@ -32,8 +33,8 @@ export interface GenerationTask {
   ownerKey?: string | number;
   businessMode: BusinessMode;
   page?: PageKey;
-  /** The label that the page had; see `taskKindLabel`. */
-  workspace: string;
+  /** What the page was called; see `taskKindLabel`. */
+  workspace: WorkspaceLabel;
   title?: string;
   /** For display. What it means for the request is decided by `stageOf`. */
   status?: TaskStatus;

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
-import { aTask } from '../testing/aTask';
-import type { GenerationTask } from './GenerationTask';
+import { aTask, type TaskFields } from '../testing/aTask';
 import { recordKindLabel, taskKindLabel, unifyImageSetName, usageLogTime } from './recordLabels';
 
 test('the image set has one name, whatever a record calls it', () => {
@@ -18,7 +17,7 @@ test.each([
   [{}, '生成任务'],
 ])('the record %o is named %s', (record, label) => expect(recordKindLabel(record)).toBe(label));
 
-test.each<[Partial<GenerationTask>, string]>([
+test.each<[TaskFields, string]>([
   [{ page: 'ecommerce_set_designer' }, '商品套图'],
   [{ page: 'batch', workspace: '详情页图片' }, '详情页批量'],
   [{ page: 'batch', workspace: '跨境视频', businessMode: 'crossBorder' }, '跨境视频批量'],

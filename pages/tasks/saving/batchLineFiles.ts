@@ -7,7 +7,7 @@ import type { GenerationTask } from '../records/GenerationTask';
  */
 export function batchLineFiles({
   page,
-  workspace = '',
+  workspace,
   title = '',
   resultFiles,
 }: GenerationTask): GenerationTask['resultFiles'] {

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import { normalizeStoredTaskForRecovery } from '../legacy/normalizeStoredTaskForRecovery';
-import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
-import { aTask } from '../testing/aTask';
+import type { RegenerateRequest } from '../records/GenerationTask';
+import { aTask, type TaskFields } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
 import { sliceMotherImage, sliceSpecForStoredTask } from './sliceResults';
 
@@ -39,7 +39,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-it.each<[Partial<GenerationTask>, string]>([
+it.each<[TaskFields, string]>([
   [{ page: 'product' }, '2x2 1:1 product_source'],
   [{ page: 'product', regenerateRequest: request('product', grid(2, 2, '3:4')) }, '2x2 3:4 product_source'],
   [

@@ -1,6 +1,7 @@
 // The development page of the task cards: every state a request can have, on the pages that show it. It runs with
 // `npx vite` under /tasks/story/, with `?page=white` or `?page=hot_clone` for the others, and is no part of the client.
 import { createRoot } from 'react-dom/client';
+import { workspaceLabel } from '../../../contracts/values/workspaces';
 import '../../ui/tokens.css';
 import '../../ui/base.css';
 import { beginAccountScope } from '../../base/accountScope';
@@ -31,7 +32,7 @@ const tasks = [...samples, ...more].map((sample, place): GenerationTask => {
     id,
     businessMode: 'domestic',
     page,
-    workspace: '图片生成',
+    workspace: workspaceLabel('图片生成'),
     title: '图片生成',
     outputCount: '1',
     outputDir: 'D:\\Orvanta\\国内电商\\图片生成',
