@@ -132,3 +132,28 @@ it('animates a derived edge only while its source is running', async () => {
   const segments = (id: string) => page.querySelectorAll(`[data-edge-id="${id}"] path[stroke^="url"]`).length;
   expect([segments('busy>a'), segments('a>b')]).toEqual([3, 0]);
 });
+
+it('a picture that could not be loaded is tried again, and the card does not ask for another meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const current_payload = { type: 'image', download_url: 'https://files.test/paid.png' };
+  const { editor } = await openTestEditor({ nodes: [aNode('a', 0, 0, { type: 'image', current_payload })] });
+  const page = renderBoard(editor);
+  const picture = () => page.querySelector('img[alt="画布节点预览"]');
+  act(() => void picture()?.dispatchEvent(new Event('error')));
+  expect(picture()).toBeNull();
+  expect(page.textContent).toContain('图片暂时无法显示');
+
+  vi.stubGlobal(
+    'Image',
+    class {
+      onload = () => {};
+      set src(_: string) {
+        this.onload();
+      }
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  act(() => void vi.advanceTimersByTime(15_000));
+  expect(picture()).not.toBeNull();
+});

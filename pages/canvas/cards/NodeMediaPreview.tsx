@@ -4,11 +4,14 @@ import type { CanvasNode, CanvasSize } from '../../../contracts/canvas/CanvasDoc
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
 import { removeIfTooLarge } from '../../ui/isTooLarge';
+import { useHandler } from '../../ui/useHandler';
 import { keepFromBoard } from './boardElements';
 import type { CardActions } from './CanvasNodeCard';
 import { durationText } from './durationText';
 import styles from './NodeMediaPreview.module.css';
 import { nodeKindIcon } from './nodeKindIcon';
+
+const RETRY_MS = 15_000;
 
 interface MediaPreviewProps {
   node: CanvasNode;
@@ -26,11 +29,26 @@ function useNaturalSize({ node, actions }: MediaPreviewProps) {
   return [size, setSize] as const;
 }
 
+/** Tries a picture again until it can be loaded. */
+function useRetry(url: string, isUnreachable: boolean, onLoaded: () => void) {
+  const show = useHandler(onLoaded);
+  useEffect(() => {
+    if (!isUnreachable) return;
+    const timer = setInterval(() => {
+      const image = new Image();
+      image.onload = show;
+      image.src = url;
+    }, RETRY_MS);
+    return () => clearInterval(timer);
+  }, [url, isUnreachable, show]);
+}
+
 export function NodeImagePreview(props: MediaPreviewProps) {
   const [size, setSize] = useNaturalSize(props);
-  const [failed, setFailed] = useState(false);
-  if (!props.url || failed) return <EmptyMediaCard {...props} />;
-  const isRemoved = (image: HTMLImageElement) => removeIfTooLarge(image, () => setFailed(true));
+  const [failure, setFailure] = useState<'unreachable' | 'too large' | null>(null);
+  useRetry(props.url, failure === 'unreachable', () => setFailure(null));
+  if (!props.url || failure) return <EmptyMediaCard {...props} />;
+  const isRemoved = (image: HTMLImageElement) => removeIfTooLarge(image, () => setFailure('too large'));
   return (
     <>
       {!size && (
@@ -52,7 +70,7 @@ export function NodeImagePreview(props: MediaPreviewProps) {
         onLoad={({ currentTarget: image }) => {
           if (!isRemoved(image)) setSize({ width: image.naturalWidth, height: image.naturalHeight });
         }}
-        onError={() => setFailed(true)}
+        onError={() => setFailure('unreachable')}
       />
     </>
   );
@@ -116,12 +134,14 @@ export function NodeVideoPreview(props: MediaPreviewProps) {
   );
 }
 
-function EmptyMediaCard({ node, actions }: MediaPreviewProps) {
+/** Also stands for a picture that can't be shown. It may be paid for, so the card doesn't ask for another. */
+function EmptyMediaCard({ node, url, actions }: MediaPreviewProps) {
   const Icon = nodeKindIcon(node);
+  const invitation = node.type === 'video' ? '上传视频，或连接上游节点' : '从左侧添加素材，或连接上游节点';
   return (
     <div className={styles.empty}>
       <Icon aria-hidden />
-      {node.type === 'video' ? '上传视频，或连接上游节点' : '从左侧添加素材，或连接上游节点'}
+      {url ? '图片暂时无法显示，可下载产出查看' : invitation}
       <div className={styles.sources} onPointerDown={keepFromBoard}>
         <Button size="small" onClick={actions.onReplaceLocal}>
           从本地上传
