@@ -53,7 +53,7 @@ const PAID_ACTIONS: readonly Action[] = ['script', 'rewrite', 'tts', 'video'];
 const SCRIPT_FIELDS = ['script', 'content', 'text', 'output'];
 const CHARGE_FIELDS = ['charged_points', 'chargedPoints'];
 
-const JUST_VOICED = '音频刚刚生成完成；要再次生成，请稍后再点';
+const JUST_VOICED = '这些文案已有音频；要再次生成，请稍后再点';
 const WRITING = '数字人口播：正在生成文案';
 
 const success = (text: string): Message => ({ text, tone: 'success' });

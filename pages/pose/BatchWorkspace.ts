@@ -7,9 +7,10 @@ import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
 import { accountScopeOf } from '../base/accountScope';
 import { makeScopeGuard } from '../base/makeScopeGuard';
+import { isAfterPress } from '../base/pressSeries';
 import { surroundings } from '../base/surroundings';
 import { textFingerprint } from '../base/textFingerprint';
-import { isJustMade, JUST_MADE } from '../tasks/generation-v2/planOrder';
+import { isJustMade, JUST_MADE, JUST_SENT } from '../tasks/generation-v2/planOrder';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import type { LegacyRunnerPage } from '../tasks/pose-receipts/legacyJournal';
 import { type GenerationTask, isUnsaved } from '../tasks/records/GenerationTask';
@@ -62,6 +63,7 @@ export abstract class BatchWorkspace<State extends BatchState> {
   private readonly page: LegacyRunnerPage;
   private readonly sendQueue = createLimiter(1);
   private named: { state?: State; key: string } = { key: '' };
+  private lastBatchAt = 0;
   /** Unsent requests that are cancelled as soon as the runners are free. */
   private readonly unwanted = new Set<string>();
 
@@ -205,10 +207,13 @@ export abstract class BatchWorkspace<State extends BatchState> {
   ): Promise<void> {
     return this.attempt(async () => {
       this.assertEditable();
-      // A press at the moment when the batch is finished was meant to ask whether it is.
       if (!isAnother && this.underWay()) return;
-      if (!isAnother && this.equalTasks().some(isJustMade))
-        return this.set({ message: { text: JUST_MADE, tone: 'neutral' } });
+      // Clicks that go on from the last press, or from before the batch was finished, ask for no other.
+      const refusal = isAnother
+        ? isAfterPress(this.lastBatchAt) && JUST_SENT
+        : this.equalTasks().some(isJustMade) && JUST_MADE;
+      if (refusal) return this.set({ message: { text: refusal, tone: 'neutral' } });
+      this.lastBatchAt = surroundings.now();
       const formKey = this.formKey();
       const sentForms = [...this.state.sentForms, formKey];
       this.set({ activity: 'preparing', sentForms, message: noMessage });

@@ -75,7 +75,7 @@ export function BatchFooter(props: BatchFooterProps) {
         {underWay && !busyText && (
           <>
             <StatusLine quiet message={{ text: underWay, tone: 'working' }} />
-            <Button look="quiet" size="small" onClick={() => notePress() && props.onAnother()}>
+            <Button look="quiet" size="small" onClickCapture={notePress} onClick={props.onAnother}>
               再生成一批
             </Button>
           </>

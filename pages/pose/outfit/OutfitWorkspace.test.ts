@@ -65,7 +65,10 @@ beforeEach(() => {
     .mockImplementation(async () => [`https://files.test/${uploaded().length}.jpg`]);
   vi.mocked(detectOutfitFaceBoxes).mockResolvedValue({ boxes: [box], needsReview: false });
 });
-afterEach(() => workspace.stop());
+afterEach(() => {
+  workspace.stop();
+  vi.useRealTimers();
+});
 
 test.each([
   ['fails', () => Promise.reject(new Error('no model'))],
@@ -106,6 +109,12 @@ test('another batch is prepared while the first is sending, if it is asked for; 
     '这批图片正在生成，结果会自动更新',
     1,
   ]);
+  await workspace.startBatch('/results', true);
+  expect([message(), loadLegacyPending('domestic').length]).toEqual([
+    '刚刚已提交；要再次生成，请稍后再点',
+    1,
+  ]);
+  vi.setSystemTime(Date.now() + 5_000);
   await queueBatch(2, true);
   expect(submitGeneration).toHaveBeenCalledOnce();
   await open(['dress', 'base']);

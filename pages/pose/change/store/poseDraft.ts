@@ -3,7 +3,7 @@ import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilit
 import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { isAfterPress } from '../../../base/pressSeries';
-import { JUST_MADE } from '../../../tasks/generation-v2/planOrder';
+import { JUST_MADE, JUST_SENT } from '../../../tasks/generation-v2/planOrder';
 import { REPEATING } from '../../../tasks/records/requestStage';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
 import {
@@ -90,8 +90,6 @@ export const knownStatuses = (
       isUnderWay(save) ? [[taskId, 'running']] : [],
     ),
   ]);
-
-const JUST_SENT = '刚刚已提交，正在生成；要再生成，请稍后再点';
 
 /**
  * Why a press is none of its own: the clicks go on from the press that has sent the same text or draw, or from before
