@@ -15,7 +15,7 @@ const refusals = pageWide(() => new Map<string, { triedAt: number; lastedMs: num
  * such case, however long it lasts.
  */
 export function detailsAfterTry(
-  { id, details = {} }: GenerationTask,
+  { id, details = {} }: Pick<GenerationTask, 'id' | 'details'>,
   isSourceLost: boolean,
 ): Record<string, string> {
   const triedAt = surroundings.now();

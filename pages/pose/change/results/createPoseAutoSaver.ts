@@ -5,6 +5,8 @@ import { makeScopeGuard } from '../../../base/makeScopeGuard';
 import { writeWithReserve } from '../../../base/storageReserve';
 import { pageWide, surroundings } from '../../../base/surroundings';
 import { writeIfRoom } from '../../../base/writeIfRoom';
+import { RESULT_LOST } from '../../../tasks/records/requestStage';
+import { detailsAfterTry } from '../../../tasks/saving/detailsAfterTry';
 import { saveResultsForPreview } from '../../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../../ui/Tone';
 import { poseErrorText } from '../submit/poseErrors';
@@ -14,8 +16,8 @@ import { attemptOf, recordSavedPicture, savedAttempt } from './savedPictures';
 
 /** By account and `resultKey`. Outlives a workspace, so that signing in again doesn't save a task a second time. */
 const autoSaveRegistry = pageWide(() => ({
-  attempted: new Map<string, { outcome: Message; triedAt: number }>(),
-  inFlight: new Map<string, Promise<Message>>(),
+  attempted: new Map<string, { outcome: PoseSaveOutcome; triedAt: number }>(),
+  inFlight: new Map<string, Promise<PoseSaveOutcome>>(),
 }));
 
 const MAX_MARKERS = 2_000;
@@ -31,6 +33,11 @@ const resultKey = (task: PoseTask): string =>
 
 export const poseSavedMarkerKey = (accountScope: string, mainTaskId: string): string =>
   `pose:auto-saved:${accountScope}:${mainTaskId}`;
+
+/** `isOpen`: no file has been saved yet, and the client goes on trying. Ends once the service has long given none. */
+export interface PoseSaveOutcome extends Message {
+  isOpen?: boolean;
+}
 
 interface SaveOrder {
   outputDir: string;
@@ -51,7 +58,12 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     surroundings.storage.getItem(poseSavedMarkerKey(accountScope, mainTaskId)) === '1';
   const registryKey = (task: PoseTask) => `${accountScope}:${resultKey(task)}`;
 
-  async function saveResults(task: PoseTask, order: SaveOrder): Promise<Message> {
+  function failed(task: PoseTask, text: string, isSourceLost: boolean): PoseSaveOutcome {
+    const isLost = Boolean(detailsAfterTry({ id: registryKey(task) }, isSourceLost)[RESULT_LOST]);
+    return { text, tone: 'error', isOpen: !isLost && !isSaved(task.mainTaskId) };
+  }
+
+  async function saveResults(task: PoseTask, order: SaveOrder): Promise<PoseSaveOutcome> {
     const { outputDir, baseName, isAutomatic, isWanted = () => true } = order;
     try {
       const images = await Promise.all(
@@ -65,10 +77,7 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
         onceFor: resultKey(task),
         saveAgain: !isAutomatic,
       });
-      if (!complete) {
-        const reason = isSourceLost ? 'other' : 'storage';
-        return { text: failureMessage || order.incomplete, tone: 'error', reason };
-      }
+      if (!complete) return failed(task, failureMessage || order.incomplete, isSourceLost);
       // Also after a save by hand, or the next start would write a second copy.
       if (POSE_SUCCESS_STATUSES.has(task.status)) {
         writeWithReserve(() => writeIfRoom(poseSavedMarkerKey(accountScope, task.mainTaskId), '1'));
@@ -78,14 +87,14 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
       return { text: order.saved(savedCount), tone: 'success' };
     } catch (error) {
       if (!isCurrent()) return noMessage;
-      return { text: poseErrorText(error), tone: 'error' };
+      return failed(task, poseErrorText(error), true);
     }
   }
 
   /** Joins the save of the same results that is under way, if there is one. */
-  function save(task: PoseTask, order: SaveOrder): Promise<Message> {
+  function save(task: PoseTask, order: SaveOrder): Promise<PoseSaveOutcome> {
     const key = registryKey(task);
-    const remember = (outcome: Message) => {
+    const remember = (outcome: PoseSaveOutcome) => {
       inFlight.delete(key);
       if (outcome.text && POSE_SUCCESS_STATUSES.has(task.status))
         attempted.set(key, { outcome, triedAt: surroundings.now() });
@@ -104,7 +113,7 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     lastOutcome: (task: PoseTask) => attempted.get(registryKey(task))?.outcome,
 
     /** Null when there is nothing to save automatically, or when that has just failed. */
-    saveTask(task: PoseTask, outputDir: string): Promise<Message> | null {
+    saveTask(task: PoseTask, outputDir: string): Promise<PoseSaveOutcome> | null {
       const key = registryKey(task);
       if (!POSE_SUCCESS_STATUSES.has(task.status) || poseResultsOf(task).length === 0) return null;
       const hasNewResults = attemptOf(task) > savedAttempt(accountScope, task.mainTaskId);

@@ -4,6 +4,7 @@ import type { PoseCapabilities, PoseSource } from '../../../../contracts/pose/po
 import { type Message, type MessageReason, noMessage } from '../../../ui/Tone';
 import type { MannequinPreparation } from '../../mannequin/MannequinPreparation';
 import type { ReadyMannequinPose } from '../library/studioListings';
+import type { PoseSaveOutcome } from '../results/createPoseAutoSaver';
 import type { SavedPoseTask } from '../results/savedPictures';
 import type { PoseFolderBatch, PoseFolderJob } from '../submit/poseFolderBatch';
 import type { PosePendingEntry } from '../submit/posePendingJournal';
@@ -47,8 +48,7 @@ export interface PoseLibraryDialogState {
 
 export interface PoseSave {
   isSaving: boolean;
-  /** Its reason is `storage` while only the disk keeps the pictures from being saved. */
-  message: Message;
+  message: PoseSaveOutcome;
   endedAt?: number;
 }
 

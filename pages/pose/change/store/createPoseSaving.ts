@@ -1,8 +1,8 @@
 import { initialOutputDir } from '../../../api/outputFolders';
 import { announced } from '../../../base/announce';
 import { surroundings } from '../../../base/surroundings';
-import { type Message, noMessage } from '../../../ui/Tone';
-import { createPoseAutoSaver, poseFileBaseName } from '../results/createPoseAutoSaver';
+import { noMessage } from '../../../ui/Tone';
+import { createPoseAutoSaver, type PoseSaveOutcome, poseFileBaseName } from '../results/createPoseAutoSaver';
 import { poseResultSignature, poseResultsOf } from '../results/poseSnapshots';
 import { loadSavedPictures } from '../results/savedPictures';
 import type { PoseContext } from './createPoseContext';
@@ -15,8 +15,8 @@ export function createPoseSaving({ api, accountScope, get, set, isCurrent }: Pos
   /** Without its page, the workspace saves where the page would. */
   const outputDir = () => get().outputDir || initialOutputDir('pose_studio', 'domestic');
 
-  async function follow(taskId: string, saving: Promise<Message>): Promise<void> {
-    const report = (isSaving: boolean, message: Message) =>
+  async function follow(taskId: string, saving: Promise<PoseSaveOutcome>): Promise<void> {
+    const report = (isSaving: boolean, message: PoseSaveOutcome) =>
       set({ saves: { ...get().saves, [taskId]: { isSaving, message, endedAt: surroundings.now() } } });
     report(true, noMessage);
     const message = await saving;

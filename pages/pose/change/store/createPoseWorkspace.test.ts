@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
+import { poseResultAccessPath } from '../../../../contracts/pose/PoseTask';
 import { MANNEQUIN_VERSION_TRANSPARENT } from '../../../../contracts/pose/poseAssets';
 import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import type { ApiClient } from '../../../api/ApiClient';
@@ -174,6 +175,22 @@ test('an order that never arrived can be given again', async () => {
   expect(api.submitPose).toHaveBeenCalledTimes(1);
   await pass(10 * 60_000);
   expect(state().cards).toMatchObject([{ status: 'missing', error: expect.stringContaining('没有收到') }]);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(2);
+});
+
+test('a finished picture is not ordered again while the client goes on saving it', async () => {
+  const { api, press } = await openWorkspace();
+  const output = { subTaskId: 's', status: 'completed', resultAccessPath: poseResultAccessPath('task', 's') };
+  Object.assign(api, {
+    queryPoseTask: async () => ({ mainTaskId: 'task', status: 'completed', subTasks: [output] }),
+    getPoseResultAccess: () => Promise.reject(failure(503)),
+  });
+  await press();
+  await pass(500_000);
+  await press();
+  expect(api.submitPose).toHaveBeenCalledTimes(1);
+  await pass(500_000);
   await press();
   expect(api.submitPose).toHaveBeenCalledTimes(2);
 });

@@ -73,12 +73,12 @@ function preflightDraft(state: PoseState): PoseChangeDraft {
 }
 
 /**
- * The last known status of each task: a snapshot is newer than the history. Pictures that are being saved, or wait for
- * room on the disk, are still under way.
+ * The last known status of each task: a snapshot is newer than the history. Pictures that can still be saved are
+ * under way.
  */
 export const knownStatuses = (
   { savedTasks, history, tasks, saves }: Pick<PoseState, 'savedTasks' | 'history' | 'tasks' | 'saves'>,
-  isUnderWay = ({ isSaving, message }: PoseSave) => isSaving || message.reason === 'storage',
+  isUnderWay = ({ isSaving, message }: PoseSave) => isSaving || message.isOpen === true,
 ): Map<string, string> =>
   new Map([
     ...Object.keys(savedTasks).map((taskId): [string, string] => [taskId, 'completed']),
@@ -98,7 +98,10 @@ export const knownStatuses = (
 export function repeatedPress(state: PoseState): string {
   if (isFolderBatch(state)) return '';
   const draft = modeDraft(state);
-  const statuses = knownStatuses(state, ({ endedAt }) => isAfterPress(endedAt));
+  const statuses = knownStatuses(
+    state,
+    ({ message, endedAt }) => message.tone === 'success' && isAfterPress(endedAt),
+  );
   if (hasPendingDuplicatePose(state.journal, draft, statuses)) return JUST_MADE;
   const isSame = (entry: PosePendingEntry) =>
     isAfterPress(entry.sentAt) &&
