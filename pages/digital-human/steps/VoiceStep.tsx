@@ -120,7 +120,7 @@ export function VoiceStep({ studio }: { studio: Studio }) {
       }
       foot={
         <>
-          {audios.length > 0 && selected.length === 0 && <small>在右侧勾选已完成的音频。</small>}
+          {audios.some(isReadyAudio) && selected.length === 0 && <small>在右侧勾选已完成的音频。</small>}
           <small>
             {orderNote(plan, listed.length)}
             {!isQuoted && `${ttsPriceText(options.rules)}，`}最终扣点以服务端返回为准
