@@ -3,17 +3,17 @@ import { Button } from './Button';
 import styles from './DataTable.module.css';
 import { Table, type TableColumn } from './Table';
 
-interface DataTableProps {
-  columns: readonly (string | TableColumn)[];
-  rows: readonly (readonly string[])[];
+interface DataTableProps<Row> {
+  columns: readonly TableColumn<Row>[];
+  rows: readonly Row[];
   /** Such as the time of the last successful load. */
   note?: string;
   refreshing?: boolean;
   onRefresh?: () => void;
 }
 
-/** A table of plain texts with a refresh button. */
-export function DataTable({ columns, rows, note, refreshing, onRefresh }: DataTableProps) {
+/** A table with a refresh button. */
+export function DataTable<Row>({ columns, rows, note, refreshing, onRefresh }: DataTableProps<Row>) {
   return (
     <div className={styles.block}>
       <div className={styles.head}>
@@ -24,13 +24,7 @@ export function DataTable({ columns, rows, note, refreshing, onRefresh }: DataTa
           刷新
         </Button>
       </div>
-      <Table
-        label="数据列表"
-        minWidth={800}
-        columns={columns.map((column) => (typeof column === 'string' ? { label: column } : column))}
-        rows={rows.map((cells, index) => ({ key: String(index), cells }))}
-        empty="暂无数据"
-      />
+      <Table label="数据列表" minWidth={800} columns={columns} rows={rows} empty="暂无数据" />
     </div>
   );
 }

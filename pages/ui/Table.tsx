@@ -3,28 +3,26 @@ import { classNames } from './classNames';
 import styles from './Table.module.css';
 import { useGrowingList } from './useGrowingList';
 
-export interface TableColumn {
+export interface TableColumn<Row> {
   label: string;
   /** In pixels, or as a CSS length; columns without one share the rest. */
   width?: number | string;
   /** `end` for numbers and actions. */
   align?: 'start' | 'end';
+  cell: (row: Row) => ReactNode;
 }
 
-export interface TableRow {
-  key: string;
-  cells: readonly ReactNode[];
-  /** For the mouse. One of the cells needs a button for the keyboard. */
-  onClick?: () => void;
-  /** Shown in a full-width well under the row. */
-  expansion?: ReactNode;
-}
-
-interface TableProps {
+interface TableProps<Row> {
   /** The accessible name. */
   label: string;
-  columns: readonly TableColumn[];
-  rows: readonly TableRow[];
+  columns: readonly TableColumn<Row>[];
+  rows: readonly Row[];
+  /** Left out where a row is known by its place. */
+  keyOf?: (row: Row) => string;
+  /** For the mouse. One of the cells needs a button for the keyboard. */
+  onRowClick?: (row: Row) => void;
+  /** Shown in a full-width well under the row. */
+  expansion?: (row: Row) => ReactNode;
   /** Shown if there are no rows. */
   empty: ReactNode;
   /** Rows with a picture are higher. */
@@ -37,16 +35,19 @@ interface TableProps {
   fills?: boolean;
 }
 
-export function Table({
+export function Table<Row>({
   label,
   columns,
   rows,
+  keyOf,
+  onRowClick,
+  expansion,
   empty,
   pictures = false,
   minWidth,
   pinned,
   fills = false,
-}: TableProps) {
+}: TableProps<Row>) {
   const { shown, end } = useGrowingList(rows);
   return (
     <div
@@ -74,22 +75,25 @@ export function Table({
           </tr>
         </thead>
         <tbody>
-          {shown.map((row) => (
-            <Fragment key={row.key}>
-              <tr onClick={row.onClick} data-expanded={row.expansion ? '' : undefined}>
-                {columns.map((column, index) => (
-                  <td key={column.label} className={column.align === 'end' ? styles.end : undefined}>
-                    {row.cells[index]}
-                  </td>
-                ))}
-              </tr>
-              {row.expansion && (
-                <tr className={styles.expansion}>
-                  <td colSpan={columns.length}>{row.expansion}</td>
+          {shown.map((row, index) => {
+            const well = expansion?.(row);
+            return (
+              <Fragment key={keyOf?.(row) ?? index}>
+                <tr onClick={onRowClick && (() => onRowClick(row))} data-expanded={well ? '' : undefined}>
+                  {columns.map(({ label, align, cell }) => (
+                    <td key={label} className={align === 'end' ? styles.end : undefined}>
+                      {cell(row)}
+                    </td>
+                  ))}
                 </tr>
-              )}
-            </Fragment>
-          ))}
+                {well && (
+                  <tr className={styles.expansion}>
+                    <td colSpan={columns.length}>{well}</td>
+                  </tr>
+                )}
+              </Fragment>
+            );
+          })}
           {rows.length === 0 && (
             <tr className={styles.empty}>
               <td colSpan={columns.length}>{empty}</td>

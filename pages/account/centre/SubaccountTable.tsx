@@ -3,20 +3,11 @@ import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { LabeledInputField } from '../../ui/LabeledInputField';
 import { StatusChip } from '../../ui/StatusChip';
-import { Table, type TableColumn, type TableRow } from '../../ui/Table';
+import { Table, type TableColumn } from '../../ui/Table';
 import styles from './SubaccountManager.module.css';
 import { SubaccountMessage } from './SubaccountMessage';
 import type { Subaccounts } from './Subaccounts';
 import type { Subaccount } from './subaccountsFromResponse';
-
-const COLUMNS: TableColumn[] = [
-  { label: '子账号' },
-  { label: '总额度', width: 110, align: 'end' },
-  { label: '已用', width: 110, align: 'end' },
-  { label: '剩余', width: 110, align: 'end' },
-  { label: '状态', width: 120, align: 'end' },
-  { label: '操作', width: 136, align: 'end' },
-];
 
 export function SubaccountTable({
   subaccounts,
@@ -33,52 +24,64 @@ export function SubaccountTable({
     return row.id ? row.inactive : withoutId;
   };
 
-  const tableRow = (row: Subaccount): TableRow => ({
-    key: row.key,
-    cells: [
-      <div key="name" className={styles.name}>
-        <span>{row.name}</span>
-        <small>
-          {row.login} · {row.permissionsText}
-        </small>
-      </div>,
-      row.totalLimitText,
-      row.usedText,
-      row.remainingText,
-      <StatusChip key="status" bare {...row.status} />,
-      <div key="actions" className={styles.rowActions}>
-        <Button
-          look="quiet"
-          size="small"
-          aria-label={`编辑 ${row.name}`}
-          aria-expanded={editing === row.key}
-          disabled={obstacle(row, '暂无法编辑该子账号，请刷新后重试')}
-          onClick={() => subaccounts.toggleEditing(row.key)}
-        >
-          编辑
-        </Button>
-        <Button
-          look="quiet"
-          size="small"
-          danger
-          aria-label={`删除 ${row.name}`}
-          disabled={obstacle(row, '暂无法删除该子账号，请刷新后重试')}
-          onClick={() => subaccounts.askToDelete(row)}
-        >
-          删除
-        </Button>
-      </div>,
-    ],
-    expansion: editing === row.key && !row.inactive && <TotalLimitForm subaccounts={subaccounts} row={row} />,
-  });
+  const columns: TableColumn<Subaccount>[] = [
+    {
+      label: '子账号',
+      cell: ({ name, login, permissionsText }) => (
+        <div className={styles.name}>
+          <span>{name}</span>
+          <small>
+            {login} · {permissionsText}
+          </small>
+        </div>
+      ),
+    },
+    { label: '总额度', width: 110, align: 'end', cell: ({ totalLimitText }) => totalLimitText },
+    { label: '已用', width: 110, align: 'end', cell: ({ usedText }) => usedText },
+    { label: '剩余', width: 110, align: 'end', cell: ({ remainingText }) => remainingText },
+    { label: '状态', width: 120, align: 'end', cell: ({ status }) => <StatusChip bare {...status} /> },
+    {
+      label: '操作',
+      width: 136,
+      align: 'end',
+      cell: (row) => (
+        <div className={styles.rowActions}>
+          <Button
+            look="quiet"
+            size="small"
+            aria-label={`编辑 ${row.name}`}
+            aria-expanded={editing === row.key}
+            disabled={obstacle(row, '暂无法编辑该子账号，请刷新后重试')}
+            onClick={() => subaccounts.toggleEditing(row.key)}
+          >
+            编辑
+          </Button>
+          <Button
+            look="quiet"
+            size="small"
+            danger
+            aria-label={`删除 ${row.name}`}
+            disabled={obstacle(row, '暂无法删除该子账号，请刷新后重试')}
+            onClick={() => subaccounts.askToDelete(row)}
+          >
+            删除
+          </Button>
+        </div>
+      ),
+    },
+  ];
 
   const empty = loadError.text ? '未能读取子账号列表' : '暂无子账号';
   return (
     <Table
       label="子账号"
       pictures
-      columns={COLUMNS}
-      rows={rows.map(tableRow)}
+      columns={columns}
+      rows={rows}
+      keyOf={({ key }) => key}
+      expansion={(row) =>
+        editing === row.key && !row.inactive && <TotalLimitForm subaccounts={subaccounts} row={row} />
+      }
       empty={refreshing ? '正在读取…' : empty}
     />
   );

@@ -5,14 +5,24 @@ import { SectionHeader } from '../../ui/SectionHeader';
 import { Table, type TableColumn } from '../../ui/Table';
 import type { TicketCenter } from './TicketCenter';
 import styles from './TicketCenterPage.module.css';
+import type { TicketRecord } from './ticketRecords';
 
-const COLUMNS: TableColumn[] = [
-  { label: '工单号', width: 120 },
-  { label: '类型', width: 100 },
-  { label: '标题' },
-  { label: '状态', width: 72 },
-  { label: '最新回复时间', width: 172 },
-  { label: '管理员回复摘要' },
+const COLUMNS: TableColumn<TicketRecord>[] = [
+  {
+    label: '工单号',
+    width: 120,
+    // Its click bubbles to the row.
+    cell: ({ id }) => (
+      <button type="button" className={styles.number}>
+        {id}
+      </button>
+    ),
+  },
+  { label: '类型', width: 100, cell: ({ typeLabel }) => typeLabel },
+  { label: '标题', cell: ({ title }) => <span className={styles.title}>{title}</span> },
+  { label: '状态', width: 72, cell: ({ status }) => status },
+  { label: '最新回复时间', width: 172, cell: ({ latestReplyAt }) => latestReplyAt },
+  { label: '管理员回复摘要', cell: ({ summary }) => <small className={styles.summary}>{summary}</small> },
 ];
 
 export function TicketList({ center }: { center: TicketCenter }) {
@@ -20,25 +30,6 @@ export function TicketList({ center }: { center: TicketCenter }) {
     tickets,
     loading,
     loadFailed,
-  }));
-  const rows = tickets.map((ticket) => ({
-    key: ticket.key,
-    onClick: () => center.openTicket(ticket),
-    cells: [
-      // Its click bubbles to the row.
-      <button key="id" type="button" className={styles.number}>
-        {ticket.id}
-      </button>,
-      ticket.typeLabel,
-      <span key="title" className={styles.title}>
-        {ticket.title}
-      </span>,
-      ticket.status,
-      ticket.latestReplyAt,
-      <small key="summary" className={styles.summary}>
-        {ticket.summary}
-      </small>,
-    ],
   }));
   return (
     <div className={styles.block}>
@@ -54,7 +45,9 @@ export function TicketList({ center }: { center: TicketCenter }) {
         label="工单列表"
         minWidth={800}
         columns={COLUMNS}
-        rows={rows}
+        rows={tickets}
+        keyOf={({ key }) => key}
+        onRowClick={center.openTicket}
         empty={loadFailed ? '未能读取工单列表' : loading ? '正在读取…' : '暂无工单。'}
       />
     </div>

@@ -13,15 +13,15 @@ import { StatusLine } from '../../ui/StatusLine';
 import type { TableColumn } from '../../ui/Table';
 import { balanceFacts, usedTodayFact } from '../balanceFacts';
 import { FactGrid } from '../FactGrid';
-import { localUsageRows, USAGE_ROW_LIMIT, usageRowsFromPayload } from './usageRows';
+import { localUsageRows, USAGE_ROW_LIMIT, type UsageRow, usageRowsFromPayload } from './usageRows';
 
-const COLUMNS: TableColumn[] = [
-  { label: '时间', width: 180 },
-  { label: '操作账号' },
-  { label: '工作区' },
-  { label: '输出数量', width: 90, align: 'end' },
-  { label: '消耗点数', width: 150, align: 'end' },
-  { label: '状态', width: 140, align: 'end' },
+const COLUMNS: TableColumn<UsageRow>[] = [
+  { label: '时间', width: 180, cell: ({ time }) => time },
+  { label: '操作账号', cell: ({ operator }) => operator },
+  { label: '工作区', cell: ({ kind }) => kind },
+  { label: '输出数量', width: 90, align: 'end', cell: ({ outputCount }) => outputCount },
+  { label: '消耗点数', width: 150, align: 'end', cell: ({ points }) => points },
+  { label: '状态', width: 140, align: 'end', cell: ({ status }) => status },
 ];
 
 interface History {

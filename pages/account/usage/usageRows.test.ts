@@ -7,7 +7,7 @@ test.each([
   [{ workspace: '视频生成', points: 4, estimated_points: 9 }, '4'],
   [{ points: 4, estimated_points: 9 }, '最终扣点以服务端确认为准'],
 ])('the record %o shows %s as its points', (record, points) => {
-  expect(usageRowsFromPayload({ items: [record] }, '我')).toEqual([
-    ['-', '我', expect.any(String), '1', points, expect.any(String)],
+  expect(usageRowsFromPayload({ items: [record] }, '我')).toMatchObject([
+    { time: '-', operator: '我', outputCount: '1', points },
   ]);
 });

@@ -7,14 +7,14 @@ import { publicImageTaskStatus, publicTaskStatus, taskPointDisplay } from '../..
 
 export const USAGE_ROW_LIMIT = 80;
 
-export type UsageRow = [
-  time: string,
-  operator: string,
-  kind: string,
-  outputCount: string,
-  points: string,
-  status: string,
-];
+export interface UsageRow {
+  time: string;
+  operator: string;
+  kind: string;
+  outputCount: string;
+  points: string;
+  status: string;
+}
 
 export function usageRowsFromPayload(
   payload: unknown,
@@ -31,29 +31,29 @@ export function usageRowsFromPayload(
     const isVideo = /video|视频/i.test(workspace);
     const charged = recordText(item, ['charged_points', 'chargedPoints', ...(isVideo ? ['points'] : [])]);
     const estimated = recordText(item, ['estimated_points', 'estimatedPoints'], '0');
-    return [
-      usageLogTime(item),
-      recordText(item, ['actor_user_name', 'actorUserName', 'operator', 'account'], operator),
-      recordKindLabel(item, businessMode),
-      recordText(item, ['output_count', 'outputCount', 'count'], '1'),
-      taskPointDisplay(status, charged, estimated, isVideo),
-      isVideo ? publicTaskStatus(status) : publicImageTaskStatus(status),
-    ];
+    return {
+      time: usageLogTime(item),
+      operator: recordText(item, ['actor_user_name', 'actorUserName', 'operator', 'account'], operator),
+      kind: recordKindLabel(item, businessMode),
+      outputCount: recordText(item, ['output_count', 'outputCount', 'count'], '1'),
+      points: taskPointDisplay(status, charged, estimated, isVideo),
+      status: isVideo ? publicTaskStatus(status) : publicImageTaskStatus(status),
+    };
   });
 }
 
-/** The same columns from this computer's task records, which come newest first. */
+/** The same from this computer's task records, which come newest first. */
 export function localUsageRows(tasks: readonly GenerationTask[]): UsageRow[] {
   return tasks.slice(0, USAGE_ROW_LIMIT).map((task) => {
     const { status = '', chargedPoints, estimatedPoints, updatedAt } = task;
     const isVideo = task.page === 'video';
-    return [
-      usageLogTime({ updatedAt }),
-      task.operator ?? '',
-      taskKindLabel(task),
-      String(task.outputCount ?? ''),
-      taskPointDisplay(status, chargedPoints, estimatedPoints, isVideo, isCancelledUnsent(task)),
-      isVideo ? status : publicImageTaskStatus(status),
-    ];
+    return {
+      time: usageLogTime({ updatedAt }),
+      operator: task.operator ?? '',
+      kind: taskKindLabel(task),
+      outputCount: String(task.outputCount ?? ''),
+      points: taskPointDisplay(status, chargedPoints, estimatedPoints, isVideo, isCancelledUnsent(task)),
+      status: isVideo ? status : publicImageTaskStatus(status),
+    };
   });
 }

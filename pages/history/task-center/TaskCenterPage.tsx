@@ -1,5 +1,5 @@
 import { AudioLines, Clapperboard, Download, FileText, Image, RefreshCw } from 'lucide-react';
-import { Fragment, useState } from 'react';
+import { useState } from 'react';
 import { localDateTimeText } from '../../../contracts/values/stamps';
 import { videoModelLabelById } from '../../../contracts/video/videoFormOptions';
 import type { AccountSession } from '../../api/AccountSession';
@@ -30,17 +30,6 @@ import { useTaskCenter } from './useTaskCenter';
 /** A column's width in the smallest window and in the default one; between them it grows with the window. */
 const between = (smallest: number, usual: number): string =>
   `clamp(${smallest}px, ${smallest}px + (100vw - 1100px) * ${(usual - smallest) / 340}, ${usual}px)`;
-
-const COLUMNS: readonly TableColumn[] = [
-  { label: '任务 ID', width: between(60, 104) },
-  { label: '类型 / 名称' },
-  { label: '状态', width: between(100, 124) },
-  { label: '创建时间', width: between(90, 164) },
-  { label: '耗时', width: between(46, 62) },
-  { label: '预计 / 实扣', width: between(96, 100), align: 'end' },
-  { label: '模型 / 能力', width: between(86, 100) },
-  { label: '失败原因', width: between(118, 148) },
-];
 
 interface TaskCenterPageProps {
   apiClient: TaskCenterApi;
@@ -150,13 +139,14 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       </div>
       <Table
         label="任务记录"
-        columns={[...COLUMNS, { label: '操作', width: hasAgentRows ? 172 : 88, align: 'end' }]}
+        columns={[...FACTS, { label: '操作', width: hasAgentRows ? 172 : 88, align: 'end', cell: actions }]}
         minWidth={hasAgentRows ? 918 : 834}
         pinned="last"
         fills
         pictures
         empty={center.message.text ? '暂无任务记录或尚未登录。' : '正在读取…'}
-        rows={center.tasks.map((row) => ({ key: row.id, cells: [...factCells(row), actions(row)] }))}
+        rows={center.tasks}
+        keyOf={({ id }) => id}
       />
       <p className={styles.note}>“重试”前往原功能页，检查参数后再提交；结果地址缺失时下载不可用。</p>
       {requestId && (
@@ -173,12 +163,6 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
 
 const nextLabel = ({ source }: TaskCenterRow): string => (source === 'external_agent' ? '前往功能' : '重试');
 
-const oneLine = (text: string) => (
-  <div className={styles.line} title={text}>
-    {text || '-'}
-  </div>
-);
-
 function iconOf(row: TaskCenterRow) {
   if (isVideoTaskRow(row)) return Clapperboard;
   if (isAudioFile(row.resultUrl)) return AudioLines;
@@ -191,41 +175,82 @@ function modelText(model: string): string {
   return model.includes('_') ? '-' : model;
 }
 
-function factCells(row: TaskCenterRow) {
-  const Icon = iconOf(row);
-  const seconds = Number(row.duration);
-  const kind = row.source === 'external_agent' ? `${row.type} · 外部助手` : row.type;
-  return [
+const FACTS: readonly TableColumn<TaskCenterRow>[] = [
+  {
+    label: '任务 ID',
+    width: between(60, 104),
     // The end tells ids apart, and other pages name a task by it.
-    <div key="id" className={styles.id} title={row.taskId}>
-      <bdi>{row.taskId || '-'}</bdi>
-    </div>,
-    <div key="name" className={styles.name}>
+    cell: ({ taskId }) => (
+      <div className={styles.id} title={taskId}>
+        <bdi>{taskId || '-'}</bdi>
+      </div>
+    ),
+  },
+  { label: '类型 / 名称', cell: (row) => <NameCell row={row} /> },
+  {
+    label: '状态',
+    width: between(100, 124),
+    cell: ({ statusText, status }) => <StatusChip label={statusText} tone={taskStatusTone[status]} />,
+  },
+  {
+    label: '创建时间',
+    width: between(90, 164),
+    cell: ({ createdAt }) => <span className={styles.time}>{localDateTimeText(createdAt) || '-'}</span>,
+  },
+  {
+    label: '耗时',
+    width: between(46, 62),
+    cell: ({ duration, status }) =>
+      Number.isNaN(Number(duration)) || status === 'running' ? '-' : `${Math.round(Number(duration))} 秒`,
+  },
+  {
+    label: '预计 / 实扣',
+    width: between(96, 100),
+    align: 'end',
+    cell: ({ type, status, estimatedPoints, chargedPoints }) => (
+      <>
+        <span className={styles.estimate}>{estimatedPointsCell(type, estimatedPoints)} / </span>
+        {chargedPointsCell(status, chargedPoints)}
+      </>
+    ),
+  },
+  {
+    label: '模型 / 能力',
+    width: between(86, 100),
+    cell: ({ model }) => (
+      <div className={styles.model}>
+        {/* A name breaks before its note in brackets. */}
+        {modelText(model)
+          .split(/(?=（)/)
+          .map((part) => (
+            <span key={part}>{part}</span>
+          ))}
+      </div>
+    ),
+  },
+  {
+    label: '失败原因',
+    width: between(118, 148),
+    cell: ({ failureReason }) => (
+      <div className={styles.reason} title={failureReason}>
+        {failureReason || '-'}
+      </div>
+    ),
+  },
+];
+
+function NameCell({ row }: { row: TaskCenterRow }) {
+  const Icon = iconOf(row);
+  const kind = row.source === 'external_agent' ? `${row.type} · 外部助手` : row.type;
+  return (
+    <div className={styles.name}>
       <Picture src={Icon === Image ? row.resultUrl : undefined} alt="" icon={Icon} ratio="1" lazy />
       <div>
         {kind !== row.name && <small title={kind}>{kind}</small>}
-        {oneLine(row.name)}
+        <div className={styles.line} title={row.name}>
+          {row.name || '-'}
+        </div>
       </div>
-    </div>,
-    <StatusChip key="status" label={row.statusText} tone={taskStatusTone[row.status]} />,
-    <span key="time" className={styles.time}>
-      {localDateTimeText(row.createdAt) || '-'}
-    </span>,
-    Number.isNaN(seconds) || row.status === 'running' ? '-' : `${Math.round(seconds)} 秒`,
-    <Fragment key="points">
-      <span className={styles.estimate}>{estimatedPointsCell(row.type, row.estimatedPoints)} / </span>
-      {chargedPointsCell(row.status, row.chargedPoints)}
-    </Fragment>,
-    // A name breaks before its note in brackets.
-    <div key="model" className={styles.model}>
-      {modelText(row.model)
-        .split(/(?=（)/)
-        .map((part) => (
-          <span key={part}>{part}</span>
-        ))}
-    </div>,
-    <div key="reason" className={styles.reason} title={row.failureReason}>
-      {row.failureReason || '-'}
-    </div>,
-  ];
+    </div>
+  );
 }

@@ -13,15 +13,6 @@ import type { BatchLine } from '../planBatchLines';
 import styles from './BatchTaskTable.module.css';
 import { FileThumbnail } from './FileThumbnail';
 
-const COLUMNS: readonly TableColumn[] = [
-  { label: '线路名称' },
-  { label: '素材预览', width: 152 },
-  { label: '任务类型', width: 88 },
-  { label: '模板/规则' },
-  { label: '输出张数', width: 68, align: 'end' },
-  { label: '状态', width: 204 },
-];
-
 interface BatchTaskTableProps {
   rows: readonly BatchRow[];
   /** What the lines are made of. */
@@ -34,6 +25,24 @@ interface BatchTaskTableProps {
 const rereadTasks = () => surroundings.events.dispatchEvent(new Event(TASK_STORE_CHANGE_EVENT));
 
 export function BatchTaskTable({ rows, materialLabel, taskLabel, outputCount }: BatchTaskTableProps) {
+  const columns: TableColumn<BatchRow>[] = [
+    { label: '线路名称', cell: ({ name }) => name },
+    {
+      label: '素材预览',
+      width: 152,
+      cell: ({ line }) => (line ? <BatchRowThumbnails line={line} label={materialLabel} /> : '暂无图片'),
+    },
+    { label: '任务类型', width: 88, cell: () => taskLabel },
+    { label: '模板/规则', cell: ({ ruleText }) => ruleText || '—' },
+    { label: '输出张数', width: 68, align: 'end', cell: () => outputCount },
+    {
+      label: '状态',
+      width: 204,
+      cell: ({ name, status, tone, progress, note, reason }) => (
+        <RowStatus {...{ name, status, tone, progress, note, reason }} />
+      ),
+    },
+  ];
   return (
     <section className={styles.list}>
       <SectionHeader
@@ -46,31 +55,13 @@ export function BatchTaskTable({ rows, materialLabel, taskLabel, outputCount }: 
       />
       <Table
         label="任务列表"
-        columns={COLUMNS}
+        columns={columns}
         minWidth={760}
         pinned="last"
         pictures
         empty="暂无数据"
-        rows={rows.map(({ name, line, ruleText, status, tone, progress, note, reason }, index) => ({
-          // The rows of a run take over the thumbnails of its preview.
-          key: String(index),
-          cells: [
-            name,
-            line ? <BatchRowThumbnails key="files" line={line} label={materialLabel} /> : '暂无图片',
-            taskLabel,
-            ruleText || '—',
-            outputCount,
-            <RowStatus
-              key="status"
-              name={name}
-              status={status}
-              tone={tone}
-              progress={progress}
-              note={note}
-              reason={reason}
-            />,
-          ],
-        }))}
+        // Without keys, the rows of a run take over the thumbnails of its preview.
+        rows={rows}
       />
     </section>
   );

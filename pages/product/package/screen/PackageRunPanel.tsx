@@ -10,7 +10,7 @@ import { RechargeLink } from '../../../ui/RechargeLink';
 import { SectionHeader } from '../../../ui/SectionHeader';
 import { StatusChip } from '../../../ui/StatusChip';
 import { StatusLine } from '../../../ui/StatusLine';
-import { Table } from '../../../ui/Table';
+import { Table, type TableColumn } from '../../../ui/Table';
 import type { Tone } from '../../../ui/Tone';
 import fields from '../../layout/fields.module.css';
 import { selectedSteps } from '../PackageForm';
@@ -32,11 +32,6 @@ const CELL_STATES: Record<PackageCell['state'], [word: string, tone: Tone]> = {
   cancelled: ['已取消生成', 'neutral'],
 };
 
-const COLUMNS = [
-  ...['商品', ...Object.values(PACKAGE_STEP_LABELS)].map((label) => ({ label })),
-  { label: '输出目录', width: 168 },
-];
-
 const MatrixCell = memo(function MatrixCell({ cell }: { cell?: PackageCell }) {
   const [word, tone] = cell ? CELL_STATES[cell.state] : (['未启用', 'neutral'] as const);
   return (
@@ -51,23 +46,33 @@ const MatrixCell = memo(function MatrixCell({ cell }: { cell?: PackageCell }) {
   );
 });
 
-const matrixRow = ({ id, name, fileName, cells, outputDir }: PackageProductRow) => ({
-  key: id,
-  cells: [
-    <div key="product" className={classNames(styles.cell, styles.product)} title={name}>
-      <p>{name}</p>
-      <p className={fields.note}>{fileName}</p>
-    </div>,
-    ...PACKAGE_STEP_ORDER.map((step) => <MatrixCell key={step} cell={cells[step]} />),
-    outputDir ? (
-      <span key="folder" className={styles.folder} title={outputDir}>
-        {outputDir.split(/[\\/]/).at(-1)}
-      </span>
-    ) : (
-      '-'
+const COLUMNS: TableColumn<PackageProductRow>[] = [
+  {
+    label: '商品',
+    cell: ({ name, fileName }) => (
+      <div className={classNames(styles.cell, styles.product)} title={name}>
+        <p>{name}</p>
+        <p className={fields.note}>{fileName}</p>
+      </div>
     ),
-  ],
-});
+  },
+  ...PACKAGE_STEP_ORDER.map((step) => ({
+    label: PACKAGE_STEP_LABELS[step],
+    cell: ({ cells }: PackageProductRow) => <MatrixCell cell={cells[step]} />,
+  })),
+  {
+    label: '输出目录',
+    width: 168,
+    cell: ({ outputDir }) =>
+      outputDir ? (
+        <span className={styles.folder} title={outputDir}>
+          {outputDir.split(/[\\/]/).at(-1)}
+        </span>
+      ) : (
+        '-'
+      ),
+  },
+];
 
 export function PackageRunPanel({ page }: { page: ProductPackage }) {
   const { form, next } = page;
@@ -117,7 +122,8 @@ export function PackageRunPanel({ page }: { page: ProductPackage }) {
             label="商品进度矩阵"
             pinned="first"
             columns={COLUMNS}
-            rows={page.rows.map(matrixRow)}
+            rows={page.rows}
+            keyOf={({ id }) => id}
             empty="请先上传商品图"
             minWidth={804}
           />
