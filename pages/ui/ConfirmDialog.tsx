@@ -9,7 +9,6 @@ interface ConfirmDialogProps {
   title: string;
   /** The consequences, and what is kept. */
   description: string;
-  open?: boolean;
   /** Names the action: "确认删除", not "确定". */
   confirmLabel: string;
   /** Null for a notice that can only be acknowledged. */
@@ -27,7 +26,6 @@ interface ConfirmDialogProps {
 export function ConfirmDialog({
   title,
   description,
-  open = true,
   confirmLabel,
   cancelLabel = '取消',
   danger = false,
@@ -41,7 +39,7 @@ export function ConfirmDialog({
   const locked = busy && Boolean(busyText);
   const focusReturn = useFocusReturn();
   return (
-    <AlertDialog.Root open={open} onOpenChange={(next) => !next && !locked && onCancel()}>
+    <AlertDialog.Root open onOpenChange={(next) => !next && !locked && onCancel()}>
       <AlertDialog.Portal>
         <AlertDialog.Overlay className={styles.veil} data-theme={theme}>
           <AlertDialog.Content {...focusReturn} className={styles.dialog} style={{ width: 404 }}>

@@ -1,5 +1,4 @@
 import { useEffect, useRef } from 'react';
-import { classNames } from './classNames';
 import styles from './FilePreviewImage.module.css';
 import type { PreviewRequest } from './previewWorker';
 import workerUrl from './previewWorker?worker&url';
@@ -35,7 +34,7 @@ function enqueue(draw: () => Promise<void>): void {
 }
 
 /** A preview of a local image file, cropped to its box. A file that can't be decoded stays blank. */
-export function FilePreviewImage({ file, alt, className }: { file: File; alt: string; className?: string }) {
+export function FilePreviewImage({ file, alt }: { file: File; alt: string }) {
   const canvas = useRef<HTMLCanvasElement>(null);
   useEffect(() => {
     let isWanted = true;
@@ -59,7 +58,7 @@ export function FilePreviewImage({ file, alt, className }: { file: File; alt: st
   return (
     <canvas
       ref={canvas}
-      className={classNames(styles.image, className)}
+      className={styles.image}
       role={alt ? 'img' : undefined}
       aria-label={alt || undefined}
       aria-hidden={!alt || undefined}

@@ -1,4 +1,4 @@
-import { Check, ImageOff, type LucideIcon, X } from 'lucide-react';
+import { Check, type LucideIcon, X } from 'lucide-react';
 import { Fragment, type ReactElement, type ReactNode } from 'react';
 import { Button } from './Button';
 import { classNames } from './classNames';
@@ -40,8 +40,6 @@ interface PictureTileProps {
   progress?: number | null;
   /** The state of an existing picture, such as "保存中…". */
   busy?: string;
-  /** Why there is no picture, in two to four characters, such as "生成失败". */
-  failure?: string;
   /** Shown in the frame in place of a picture. */
   children?: ReactNode;
 }
@@ -61,27 +59,20 @@ export function PictureTile({
   dismissTip,
   progress,
   busy,
-  failure,
   children,
 }: PictureTileProps) {
   return (
     <div className={classNames(styles.tile, selected && styles.selected)}>
       <Picture
-        src={failure ? undefined : src}
+        src={src}
         alt={alt}
         ratio={ratio}
         lazy
-        icon={failure || progress !== undefined ? undefined : icon}
+        icon={progress === undefined ? icon : undefined}
         whole={whole}
         className={progress !== undefined ? styles.working : undefined}
       >
-        {failure && (
-          <span className={styles.failure}>
-            <ImageOff aria-hidden />
-            {failure}
-          </span>
-        )}
-        {progress !== undefined && !failure && (
+        {progress !== undefined && (
           <>
             {progress !== null && <b className={styles.percent}>{Math.round(progress)}%</b>}
             <span className={styles.bar}>

@@ -9,13 +9,12 @@ interface StepperFieldProps extends FieldFrameProps {
   options: readonly SelectOption[];
   value: string;
   onChange: (value: string) => void;
-  name?: string;
 }
 
 const isOffered = ({ disabled }: SelectOption): boolean => !disabled;
 
 /** A small number, chosen with the buttons or from the list. */
-export function StepperField({ options, value, onChange, name, ...frame }: StepperFieldProps) {
+export function StepperField({ options, value, onChange, ...frame }: StepperFieldProps) {
   const position = options.findIndex((option) => option.value === value);
   const [before, after] =
     position < 0
@@ -43,7 +42,6 @@ export function StepperField({ options, value, onChange, name, ...frame }: Stepp
           {step(Minus, '减少', before)}
           <select
             {...links}
-            name={name}
             value={value}
             className={classNames(select.select, styles.value)}
             onChange={(event) => onChange(event.currentTarget.value)}

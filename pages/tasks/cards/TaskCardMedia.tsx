@@ -17,7 +17,7 @@ interface TaskCardMediaProps {
   /** Percent, when known. */
   progress?: number;
   /** Shown in the frame while there is no picture and no percentage. */
-  pendingLabel?: string;
+  pendingLabel: string;
   /** Width to height of the pictures. Without it the frame is 3:4 until a picture has loaded. */
   ratio?: number;
   /** Fills the frame around a white-background shot with white. */

@@ -3,11 +3,9 @@ import { ProgressBar } from '../../ui/ProgressBar';
 interface TaskProgressBarProps {
   failed?: boolean;
   completed?: boolean;
-  /** Percent; indeterminate when absent. */
-  progress?: number;
 }
 
-export function TaskProgressBar({ failed, completed, progress }: TaskProgressBarProps) {
+export function TaskProgressBar({ failed, completed }: TaskProgressBarProps) {
   const ended = (failed && 'error') || (completed && 'success');
-  return <ProgressBar label="生成进度" tone={ended || 'working'} value={ended ? 100 : (progress ?? null)} />;
+  return <ProgressBar label="生成进度" tone={ended || 'working'} value={ended ? 100 : null} />;
 }

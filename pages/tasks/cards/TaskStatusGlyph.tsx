@@ -7,19 +7,17 @@ interface TaskStatusGlyphProps {
   completed?: boolean;
   /** Cancelled: neither running nor failed. */
   cancelled?: boolean;
-  /** Percent; shown while there is no label. */
-  progress?: number;
-  pendingLabel?: string;
+  pendingLabel: string;
 }
 
 /** The placeholder in a task's frame while there is no picture. */
 export function TaskStatusGlyph(props: TaskStatusGlyphProps) {
-  const { failed, completed, cancelled, progress = 0, pendingLabel } = props;
+  const { failed, completed, cancelled, pendingLabel } = props;
   const Sign = (failed && ImageOff) || (completed && Check) || (cancelled && Minus) || null;
   return (
     <span className={classNames(styles.glyph, failed && styles.failed)}>
       {Sign && <Sign aria-hidden />}
-      {pendingLabel || (failed ? '生成失败' : `${progress}%`)}
+      {pendingLabel}
     </span>
   );
 }

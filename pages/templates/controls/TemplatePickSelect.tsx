@@ -17,11 +17,10 @@ import { useTemplateWorkspace } from './TemplateWorkspace';
 interface TemplatePickSelectProps {
   page: PageKey;
   businessMode: BusinessMode;
-  onTemplateModeChange?: (mode: 'manual' | 'template') => void;
 }
 
 /** Choosing a template applies it at once. */
-export function TemplatePickSelect({ page, businessMode, onTemplateModeChange }: TemplatePickSelectProps) {
+export function TemplatePickSelect({ page, businessMode }: TemplatePickSelectProps) {
   const workspace = useTemplateWorkspace();
   const locked = useTemplateLock() === 'locked';
   const saved = useSavedTemplates();
@@ -39,7 +38,6 @@ export function TemplatePickSelect({ page, businessMode, onTemplateModeChange }:
       clearTemplateLocksForCurrentForm(page, businessMode);
       announceTemplateApplied(page, businessMode);
     }
-    onTemplateModeChange?.(template ? 'template' : 'manual');
   };
 
   const noTemplate = templates.length > 0 ? '不使用模板' : '暂无可用模板';

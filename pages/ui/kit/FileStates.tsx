@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { DropArea } from '../DropArea';
-import { UploadBox } from '../UploadBox';
 import { UploadDropCard } from '../UploadDropCard';
 import styles from './kit.module.css';
 
@@ -10,7 +9,6 @@ export function FileStates() {
     <section className={styles.stack}>
       <h2>文件</h2>
       <div className={styles.two}>
-        <UploadBox label="批量上传商品图" multiple onFilesSelected={setFiles} />
         <DropArea label="已达上限" disabled="最多 9 张参考图" onFiles={setFiles}>
           已达上限
         </DropArea>

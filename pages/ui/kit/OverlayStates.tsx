@@ -59,15 +59,16 @@ export function OverlayStates() {
       >
         <LabeledInputField label="名称" defaultValue="精华瓶 五图套装" />
       </Dialog>
-      <ConfirmDialog
-        open={open === 'question'}
-        title="确定要删除这个子账号吗？"
-        description="删除后该子账号将不能登录和提交生成任务，但历史任务和扣点记录会保留。"
-        confirmLabel="确认删除"
-        danger
-        onConfirm={close}
-        onCancel={close}
-      />
+      {open === 'question' && (
+        <ConfirmDialog
+          title="确定要删除这个子账号吗？"
+          description="删除后该子账号将不能登录和提交生成任务，但历史任务和扣点记录会保留。"
+          confirmLabel="确认删除"
+          danger
+          onConfirm={close}
+          onCancel={close}
+        />
+      )}
     </section>
   );
 }

@@ -35,7 +35,6 @@ export function PictureStates() {
         <PictureTile src={images[1]} alt="护手霜" selected onOpen={() => setShown(1)} />
         <PictureTile src={images[2]} alt="马克杯" busy="保存中…" />
         <PictureTile alt="生成中" progress={62} />
-        <PictureTile alt="图片生成" failure="生成失败" />
         <PictureTile alt="卖点.docx" icon={FileText} />
       </div>
       <h2>结果与表单</h2>

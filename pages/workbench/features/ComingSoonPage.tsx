@@ -7,12 +7,12 @@ import { pageIcons } from '../pageIcons';
 import styles from './ComingSoonPage.module.css';
 
 /** The placeholder for a page key without a screen. */
-export function ComingSoonPage({ title, reason = '该功能待开放' }: { title: string; reason?: string }) {
+export function ComingSoonPage({ title }: { title: string }) {
   return (
     <Placeholder
       title={title}
       icon={Hourglass}
-      reason={reason}
+      reason="该功能待开放"
       note="暂时无法使用，当前不会提交任务或产生扣点。"
     />
   );
