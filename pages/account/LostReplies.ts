@@ -1,7 +1,9 @@
+import { apiErrorStatus } from '../../contracts/errors/ApiRequestError';
+
 /** Keeps a request whose reply was lost from arriving twice, for calls that the service doesn't deduplicate. */
 export class LostReplies {
-  /** By request: the records of its kind that the service listed before it was sent. */
-  private readonly unanswered = new Map<string, readonly string[]>();
+  /** By request: the listed records that aren't its outcome, since they are older or come from another request. */
+  private readonly unanswered = new Map<string, Set<string>>();
 
   /**
    * Sends a request. After a failure, the same `request` is looked up first: a record that is new in the list is its
@@ -12,12 +14,21 @@ export class LostReplies {
     listIds: () => Promise<readonly string[]>,
     post: () => Promise<Reply>,
   ): Promise<Reply | { id: string }> {
-    const ids = await listIds();
-    const before = this.unanswered.get(request) ?? ids;
-    const arrived = ids.find((id) => !before.includes(id));
-    this.unanswered.set(request, before);
+    const earlier = this.unanswered.get(request);
+    const ids = await listIds().catch((error) => {
+      // A service that can't list its records may still take a new one.
+      if (earlier || !apiErrorStatus(error)) throw error;
+    });
+    if (!ids) return post();
+    const others = earlier ?? new Set(ids);
+    const arrived = ids.find((id) => !others.has(id));
+    this.unanswered.set(request, others);
     const outcome = arrived === undefined ? await post() : { id: arrived };
     this.unanswered.delete(request);
+    if (this.unanswered.size > 0) {
+      const own = arrived ? [arrived] : (await listIds().catch(() => [])).filter((id) => !ids.includes(id));
+      for (const known of this.unanswered.values()) for (const id of own) known.add(id);
+    }
     return outcome;
   }
 }

@@ -111,10 +111,15 @@ export class Subaccounts {
       return { draft: EMPTY_DRAFT, message: { text: '子账号已创建', tone: 'success', place: 'create' } };
     });
 
-  saveTotalLimit = ({ id }: Subaccount, limit: string): Promise<void> =>
+  saveTotalLimit = ({ id, key }: Subaccount, limit: string): Promise<void> =>
     this.change('edit', async () => {
       await this.client.updateSubaccount(id, { total_point_limit: parsePointLimit(limit, '总额度') });
-      return { editing: '', message: { text: '子账号总额度已更新', tone: 'success', place: 'list' } };
+      const { editing } = this.getState();
+      return {
+        // The user may have gone on to another row.
+        editing: editing === key ? '' : editing,
+        message: { text: '子账号总额度已更新', tone: 'success', place: 'list' },
+      };
     });
 
   delete = ({ id }: Subaccount): Promise<void> =>

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { ApiClient } from '../../api/ApiClient';
-import { TicketCenter } from './TicketCenter';
+import { openReply, TicketCenter } from './TicketCenter';
 
 beforeEach(() => {
   vi.stubGlobal('sessionStorage', { getItem: () => null });
@@ -55,4 +55,19 @@ test('a reply that arrived although its answer was lost is not sent again', asyn
   await center.sendTicketReply();
   expect(replyTicket).toHaveBeenCalledOnce();
   expect(center.getState().message).toEqual({ text: '回复已提交。', tone: 'success' });
+});
+
+test('what is typed while a reply is being sent stays', async () => {
+  const { center, replyTicket } = ticketCenter();
+  await center.show();
+  await center.openTicket(center.getState().tickets[0] ?? null);
+  center.changeReply({ content: '好的' });
+  replyTicket.mockImplementationOnce(async () => {
+    center.changeReply({ content: '另外，发票怎么开？' });
+    return {};
+  });
+  await center.sendTicketReply();
+  expect(openReply(center.getState()).content).toBe('另外，发票怎么开？');
+  await center.sendTicketReply();
+  expect(openReply(center.getState()).content).toBe('');
 });

@@ -148,7 +148,8 @@ export class TicketCenter {
         composeFormTicket(this.client, this.session, draft),
         [title, content, relatedTaskId, filesKey(files)].join('\n'),
       );
-      this.store.setState({ draft: EMPTY_DRAFT });
+      // What was typed while it was sent stays.
+      if (this.getState().draft === draft) this.changeDraft(EMPTY_DRAFT);
     });
 
   submitFailedTaskTicket = (task: GenerationTask): Promise<void> =>
@@ -158,21 +159,25 @@ export class TicketCenter {
 
   sendTicketReply = (): Promise<void> =>
     this.send('回复已提交。', async () => {
-      const { open } = this.getState();
-      const { content, files } = openReply(this.getState());
+      const state = this.getState();
+      const { open } = state;
+      const draft = openReply(state);
+      const { content, files } = draft;
       if (!open || !content.trim()) throw new UserRefusal('请先选择工单并填写回复内容。');
       const attachments = await uploadFiles(this.client, files, 'ticket_attachment');
       const reply = { content: content.trim(), attachments };
       const sameReplies = async () =>
         ticketMessages(await this.client.getTicket(open.id))
           .filter((message) => message.content === reply.content)
-          .map(({ key }) => String(key));
+          .map(({ key }) => `${open.id}:${key}`);
       await accepted(
         this.lostReplies.send([open.id, reply.content, filesKey(files)].join('\n'), sameReplies, () =>
           this.client.replyTicket(open.id, reply),
         ),
       );
-      this.store.setState(({ replies }) => ({ replies: { ...replies, [open.id]: EMPTY_REPLY } }));
+      this.store.setState(({ replies }) =>
+        replies[open.id] === draft ? { replies: { ...replies, [open.id]: EMPTY_REPLY } } : {},
+      );
     });
 
   private sendTicket(composing: Promise<Ticket>, request: string): Promise<void> {
