@@ -34,8 +34,8 @@ export class AssetPages {
   getState = this.store.getState;
 
   show = (filter: LocalAssetFilter): Promise<void> => {
+    if (filter !== this.filter) this.listed = 0;
     this.filter = filter;
-    this.listed = 0;
     return this.reload();
   };
 

@@ -1,7 +1,6 @@
 import { ArrowLeft, ChevronRight, FolderOpen, type LucideIcon, MonitorUp } from 'lucide-react';
 import { useState } from 'react';
 import { Button } from '../ui/Button';
-import { classNames } from '../ui/classNames';
 import { Dialog } from '../ui/Dialog';
 import { Ring } from '../ui/Ring';
 import { StatusLine } from '../ui/StatusLine';
@@ -133,7 +132,7 @@ function Source(props: { icon: LucideIcon; name: string; line: string; onClick: 
         <b>{name}</b>
         <small>{line}</small>
       </span>
-      <ChevronRight className={classNames(styles.onward)} aria-hidden />
+      <ChevronRight className={styles.onward} aria-hidden />
     </button>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import { failureMessage } from '../../contracts/errors/failureMessage';
 import { makeScopeGuard } from '../base/makeScopeGuard';
+import { useShown } from '../base/shown';
 import { useSelector } from '../base/useSelector';
 import { useTasks } from '../tasks/records/useTasks';
 import { AssetPages } from './AssetPages';
@@ -20,7 +21,11 @@ export function useAssetLibrary(firstKind = 'all') {
   const [importing, setImporting] = useState(false);
   const [error, setError] = useState('');
 
-  useEffect(() => void pages.show(filter), [pages, filter]);
+  // Other pages add to the library, so it is read again whenever this one is shown.
+  const shown = useShown();
+  useEffect(() => {
+    if (shown) void pages.show(filter);
+  }, [pages, filter, shown]);
 
   const refresh = async () => {
     if (!isCurrentAccount()) return;

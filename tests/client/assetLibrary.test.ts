@@ -140,6 +140,15 @@ test('results of the account are there too, and are deleted where they were made
   await client.page.getByLabel('搜索资产').fill('');
 });
 
+test('what another page saves is there when the library is opened again', async () => {
+  await openPage('工单');
+  await client.page.evaluate(() =>
+    orvanta.importLocalAssets({ files: [{ name: '来自画布.txt', bytes: new Uint8Array([49]) }] }),
+  );
+  await openPage('资产库');
+  await card('来自画布').waitFor();
+});
+
 test('a large library is listed as the user scrolls, and only the assets in sight are rendered', async () => {
   const path = join(library, 'asset-index.json');
   const [first] = JSON.parse(readFileSync(path, 'utf8')) as LocalAssetRecord[];
