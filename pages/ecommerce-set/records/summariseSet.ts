@@ -76,8 +76,8 @@ function rememberedSlot(parent: GenerationTask, position: number): Slot {
 const NEVER_SENT: readonly CardStep[] = ['waiting', 'cancelled'];
 
 /**
- * Of the requests for one image, the one that the set shows: that of the last press, or a redo of it. `again` is the
- * last press while it hasn't brought an image and an earlier one has, as after a changed prompt.
+ * Of the requests for one image, the one that the set shows: the last that was ordered, or a redo of it. `again` is the
+ * last order while it has no picture and an earlier one has, as after a changed prompt.
  */
 function shownRequest(members: readonly GenerationTask[]): {
   child?: GenerationTask;
@@ -88,9 +88,7 @@ function shownRequest(members: readonly GenerationTask[]): {
   const requests = [...newest.filter((request) => !isRedo(request)), ...newest.filter(isRedo)];
   const made = requests.filter((request) => setChildResult(request).url);
   const last = requests.find((request) => !NEVER_SENT.includes(cardState(request).step));
-  const isOfLast = ({ createdAt }: GenerationTask) =>
-    !last || Date.parse(createdAt ?? '') >= Date.parse(last.createdAt ?? '');
-  const child = made.find(isOfLast);
+  const child = made.find(({ details }) => !last || details?.pictureKey === last.details?.pictureKey);
   if (child) return { child };
   if (made.length > 0) return { child: made[0], again: last };
   return { child: requests.find((request) => !hasEnded(request)) ?? newest[0] };
