@@ -104,7 +104,9 @@ export function cardView(task: GenerationTask, place: CardPlace): CardView {
 const ownPrompt = ({ page, regenerateRequest }: GenerationTask): string =>
   page === 'multi_image' ? recordText(regenerateRequest?.payload, ['prompt']) : '';
 
-const codeOf = ({ id, taskId }: GenerationTask): string => publicTaskCode(taskId) || `任务 ${id.slice(-6)}`;
+/** Until the service has named its task, the request's own number; its id can end with a word, such as "main_images". */
+const codeOf = ({ id, taskId }: GenerationTask): string =>
+  publicTaskCode(taskId) || `任务 ${(id.match(/[\da-f]{6,}/g)?.at(-1) ?? id).slice(-6)}`;
 
 function linesOf(task: GenerationTask, place: CardPlace, count: string): string[] {
   // The note in brackets helps to choose a model, and would take the line's room.
