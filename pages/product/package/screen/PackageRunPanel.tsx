@@ -163,7 +163,8 @@ export function PackagePending({ page }: { page: ProductPackage }) {
       <ul className={styles.pending}>
         {steps.map((step) => {
           const { pending, message } = runners[step];
-          const facts = [`${pending.length} 个处理中`, message.text].filter(Boolean);
+          const word = pending.every(isUnsent) ? '待提交' : '处理中';
+          const facts = [pending.length > 0 && `${pending.length} 个${word}`, message.text].filter(Boolean);
           return (
             <li key={step} className={fields.spread}>
               {PACKAGE_STEP_LABELS[step]}：{facts.join(' · ')} <RechargeLink reason={message.reason} />
