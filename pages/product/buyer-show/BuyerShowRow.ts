@@ -76,7 +76,7 @@ export function planBuyerShowRows(
   const asked = kind === 'failed' ? plan.asked.filter(isMissing) : plan.asked;
   function noteOf(): string {
     const others = rows.length - asked.length;
-    if (others === 0) return plan.note;
+    if (others === 0 || (plan.isAnew && asked.length > 0)) return plan.note;
     if (asked.length > 0) return `本次只生成 ${asked.length} 个商品，其余 ${others} 个不重复生成`;
     return (plan.isUnderWay && plan.note) || BUYER_ROWS_ORDERED;
   }

@@ -82,7 +82,7 @@ export function nextPackagePress({ pictures, plan }: PackagePlan) {
     isContinued: plan.isContinued,
     obstacle: plan.isUnderWay ? plan.note || PACKAGE_UNDER_WAY : '',
     note:
-      others > 0 && !plan.isUnderWay
+      others > 0 && !plan.isUnderWay && !plan.isAnew
         ? `本次只生成 ${fileCount} 个文件，其余 ${others} 个不重复生成`
         : plan.note,
   };

@@ -112,6 +112,10 @@ test('two photos that can not be told apart count once', () => {
     asked: ['a', 'b'],
     note: '本次只生成 2 张，其余 1 张不重复生成',
   });
+  expect(planOrder(['a', 'a', 'b'], [], tasksOf(['a:已完成 b:已完成']))).toMatchObject({
+    asked: ['a', 'b'],
+    note: '图片已生成过，再次生成会重新扣点',
+  });
 });
 
 test('pictures still count as made when the task list has dropped their records, for two days', () => {

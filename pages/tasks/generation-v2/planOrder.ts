@@ -11,6 +11,8 @@ export interface OrderPlan {
   pictures: PictureState[];
   /** The keys of the pictures that will be paid for. */
   asked: string[];
+  /** None of them is missing: they are paid for once more. */
+  isAnew: boolean;
   /** An earlier press has prepared all of them: they are only priced and sent. */
   isContinued: boolean;
   /** Nothing is asked for: whatever is missing is being made. */
@@ -75,7 +77,15 @@ export function planOrder(
   const pictures = pictureStates(keys, requests);
   const unsent = journal.filter(isUnsent);
   if (isEmpty && unsent.length > 0)
-    return { pictures, asked: [], isContinued: true, isUnderWay: false, note: '', left: unsent };
+    return {
+      pictures,
+      asked: [],
+      isAnew: false,
+      isContinued: true,
+      isUnderWay: false,
+      note: '',
+      left: unsent,
+    };
   const places = placesOfSingle(keys);
   const keysAt = (chosen: readonly number[]) => chosen.map((place) => keys[place] ?? '');
   const single = keysAt(places);
@@ -86,9 +96,10 @@ export function planOrder(
   return {
     pictures,
     asked,
+    isAnew,
     isContinued: asked.length > 0 && asked.every((key) => prepared.has(key)),
     isUnderWay: keys.length > 0 && asked.length === 0,
-    note: noteOf(pictures, asked.length),
+    note: noteOf(isAnew ? places.flatMap((place) => pictures[place] ?? []) : pictures, asked.length),
     left: [],
   };
 }
