@@ -12,22 +12,27 @@ interface TextSaverContext {
 /** Saves the titles and texts that are typed into cards. They stay drafts until the service has stored them. */
 export function createTextSaver({ document, drafts, state }: TextSaverContext) {
   /** By node id: the latest text that was sent and is not answered yet. */
-  const sent = new Map<string, string>();
+  const sent = new Map<string, { text: string; isSaved: Promise<boolean> }>();
 
   const storedText = (nodeId: string): string | undefined => {
     const node = document.findNode(nodeId);
     return node && nodeText(node);
   };
 
-  /** True when the node has the text, or is about to have it. */
+  /** True once the service has the text. */
   async function save(nodeId: string, text: string): Promise<boolean> {
     const stored = storedText(nodeId);
     if (stored === undefined) return false;
-    if (text === sent.get(nodeId)) return true;
-    if (sent.has(nodeId) || text !== stored) {
-      sent.set(nodeId, text);
-      const isSaved = await document.writeNodePayload(nodeId, { markdown: text, text }, 'edit');
-      if (sent.get(nodeId) === text) sent.delete(nodeId);
+    const underWay = sent.get(nodeId);
+    if (underWay?.text === text) return underWay.isSaved;
+    if (underWay || text !== stored) {
+      const latest = {
+        text,
+        isSaved: document.writeNodePayload(nodeId, { markdown: text, text }, 'edit'),
+      };
+      sent.set(nodeId, latest);
+      const isSaved = await latest.isSaved;
+      if (sent.get(nodeId) === latest) sent.delete(nodeId);
       if (!isSaved) return false;
     }
     const draft = drafts.getState()[nodeId]?.text;

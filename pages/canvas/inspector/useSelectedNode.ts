@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { CanvasEditorState, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { useSelector } from '../../base/useSelector';
+import { generateNode } from '../commands/generateNode';
 import { isNodeBusy, referenceNodesOf } from '../document/canvasNodes';
 import { canvasErrorMessage } from '../document/canvasProtocol';
 import { changedSettings } from '../document/createNodeDrafts';
@@ -15,7 +16,8 @@ export type RunPhase = 'idle' | 'submitting' | 'running' | 'recovering';
 
 /** The request, the run phase and the generation commands of one node. */
 export function useSelectedNode(node: CanvasNode) {
-  const { concats, document, drafts, media, notify, state: editorState } = useEditor();
+  const editor = useEditor();
+  const { concats, document, drafts, media, notify, state: editorState } = editor;
   const { id } = node;
   const { nodes, edges, routes, linkedImageIds, isSubmitting, isRecovering } = useSelector(
     document,
@@ -67,11 +69,7 @@ export function useSelectedNode(node: CanvasNode) {
         concats.open(id);
         editorState.setState({ panel: 'concat' });
       } else if (derivative) void document.runNode(id);
-      else {
-        const { prompt, settings, images } = draft ?? {};
-        const onSaved = () => drafts.settle(id, { prompt, settings, images });
-        void document.submitGeneration(id, request.form, attached, onSaved);
-      }
+      else void generateNode(editor, id, request.form);
     },
     cancel: () => void document.cancelRun(id),
     setPrompt: (prompt: string) => drafts.update(id, { prompt }),
