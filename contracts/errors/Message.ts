@@ -26,7 +26,7 @@ export interface Message {
   readonly text: string;
   readonly tone: Tone;
   readonly reason?: MessageReason;
-  /** Screen readers hear of it from `announce`, so its line needn't be live. */
+  /** Its line isn't live: screen readers hear of it from `announce`, or needn't know. */
   readonly isAnnounced?: true;
 }
 

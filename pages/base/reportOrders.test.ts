@@ -49,7 +49,7 @@ test('orders that are refused at once are heard, with their reason when they sha
   write({ a: 'ended' }, { a: '点数不足' });
   write({ b: 'running', c: 'running' });
   write({ b: 'ended', c: 'ended' }, { b: '点数不足', c: '点数不足' });
-  expect(said()).toEqual(['白底图：点数不足', '白底图：已提交', '白底图：2 个失败：点数不足']);
+  expect(said()).toEqual(['白底图：点数不足', '白底图：已提交', '白底图：2 个未完成：点数不足']);
 });
 
 test('a long press is heard in parts, and so is the end of what an earlier session ordered', () => {

@@ -62,7 +62,7 @@ const pages: Record<string, PaidPage> = {
     },
     press: /生成 SKU 图$/,
     made: ['SKU 图片生成：已提交', 'SKU 图片生成：已保存 2 张'],
-    failed: /^SKU 图片生成：2 个失败/,
+    failed: /^SKU 图片生成：2 个未完成/,
   },
   买家秀生成: {
     async fill() {

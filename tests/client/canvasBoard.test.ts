@@ -183,7 +183,7 @@ test('by keyboard alone, existing cards are joined and parted, and the focus sta
   await screenshots('port-menu');
   await menuItem('连接到：场景').press('Enter');
   await expect.poll(edgeCount).toBe(1);
-  expect(await focused()).toBe('卖点');
+  expect(await focused()).toBe('右侧连接点');
 
   await openPortMenu();
   await menuItem('断开：场景').press('Enter');

@@ -41,10 +41,13 @@ export const NodeFrame = memo(function NodeFrame({ node }: { node: CanvasNode })
 
   useLayoutEffect(() => {
     const frame = frameRef.current;
-    if (focused && !frame?.contains(frame.ownerDocument.activeElement)) frame?.focus({ preventScroll: true });
-  }, [focused]);
+    if (!focused || !frame || frame.contains(frame.ownerDocument.activeElement)) return;
+    const { focusedPort } = state.getState();
+    const port = focusedPort && frame.querySelector<HTMLElement>(`[data-port=${focusedPort}]`);
+    (port ?? frame).focus({ preventScroll: true });
+  }, [focused, state]);
   const onFocus = (event: FocusEvent) => {
-    state.setState({ focusedNodeId: id });
+    state.setState({ focusedNodeId: id, focusedPort: undefined });
     const byKeyboard = event.target === event.currentTarget && event.target.matches(':focus-visible');
     if (byKeyboard) view.reveal({ x, y, width, height });
   };

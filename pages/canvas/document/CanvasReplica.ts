@@ -4,6 +4,7 @@ import type { CanvasOperation } from '../../../contracts/canvas/canvasRequests';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { currentAccountScope, isCurrentAccountScope } from '../../base/accountScope';
+import { announce } from '../../base/announce';
 import { withTimeout } from '../../base/withTimeout';
 import type { MessageReason } from '../../ui/Tone';
 import { withAwaitedRuns } from './awaitedRuns';
@@ -53,8 +54,11 @@ export class CanvasReplica {
   readonly isCurrent = (): boolean => isCurrentAccountScope(this.scope);
   /** Timers run only while this holds. */
   readonly isOpen = (): boolean => !this.isClosed && this.isCurrent();
-  readonly showNotice = (notice: string, noticeReason?: MessageReason): void =>
+  readonly showNotice = (notice: string, noticeReason?: MessageReason): void => {
+    // Also heard while another page is shown.
+    if (notice && notice !== this.getState().notice) announce(`创作画布：${notice}`);
     this.setState({ notice, noticeReason });
+  };
 
   showFailure(error: unknown, fallback?: string): void {
     const { text, reason } = failureMessage(error, fallback);

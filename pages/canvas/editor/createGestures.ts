@@ -132,7 +132,7 @@ export function createGestures({ document, state, selection, history, view, medi
       const connection = { start: portPoint(nodeBoxOf(node), side), end };
       const screen = worldToScreen(end, view.viewport());
       state.setState({
-        insertMenu: { sourceNodeId: node.id, connection, position, screen, listsNodes: true },
+        insertMenu: { sourceNodeId: node.id, connection, position, screen, port: side },
       });
     },
 

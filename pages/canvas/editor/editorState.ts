@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CanvasPoint } from '../../../contracts/canvas/CanvasDocument';
 import { surroundings } from '../../base/surroundings';
 import type { NodeDraft } from '../document/createNodeDrafts';
+import type { PortSide } from '../geometry/boardGeometry';
 import type { EdgeEnds } from '../geometry/edgeGeometry';
 
 export type BoardTool = 'select' | 'pan';
@@ -16,8 +17,11 @@ export interface InsertPoint {
   position: CanvasPoint;
   /** Where the menu opens, relative to the board. */
   screen: CanvasPoint;
-  /** The menu also offers the nodes that are there: the keyboard can't drop a connection on them. */
-  listsNodes?: boolean;
+  /**
+   * Opened by keyboard at this port. The menu also offers the nodes that are there: the keyboard can't drop a
+   * connection on them.
+   */
+  port?: PortSide;
 }
 
 /** What the editor shows beyond the document. None of it is saved. */
@@ -28,6 +32,8 @@ export interface EditorState {
   selectedEdgeId: string | null;
   /** The card that holds the keyboard focus, or is to take it. It stays mounted wherever the view goes. */
   focusedNodeId: string | null;
+  /** The card passes the focus on to this port. */
+  focusedPort?: PortSide | undefined;
   insertMenu: 'rail' | InsertPoint | null;
   contextMenu: { nodeId: string; screen: CanvasPoint } | null;
   panel: RailPanel | null;

@@ -75,14 +75,16 @@ export function InsertMenuAtPoint() {
     x: Math.max(8, Math.min(at.screen.x, size.width - 196)),
     y: Math.max(8, Math.min(at.screen.y, size.height - 268)),
   };
-  const entries = at.listsNodes ? connectionEntries(editor, at.sourceNodeId) : [];
+  const entries = at.port ? connectionEntries(editor, at.sourceNodeId) : [];
   return (
     <MenuAtPoint
       label="添加节点"
       titled
       point={point}
       entries={[...insertEntries(editor, at), ...entries]}
-      onClose={() => editor.state.setState({ insertMenu: null, focusedNodeId: at.sourceNodeId })}
+      onClose={() =>
+        editor.state.setState({ insertMenu: null, focusedNodeId: at.sourceNodeId, focusedPort: at.port })
+      }
     />
   );
 }

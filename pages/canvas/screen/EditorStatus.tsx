@@ -24,7 +24,8 @@ export function EditorStatus() {
   };
 
   return (
-    <div role="status" className={styles.status}>
+    // The document announces its own notices.
+    <div role={message && message === notice ? undefined : 'status'} className={styles.status}>
       {message && (
         <div className={classNames(styles.line, Boolean(error || conflict) && styles.danger)}>
           <span>{message}</span>

@@ -266,6 +266,10 @@ export class TaskTracker {
     this.report(noMessage);
     if (task.kind === 'video') this.load('video').catch(() => {});
     else if (taskOutcome(task) === 'failed')
-      this.report({ text: '音频生成失败，请查看任务卡片原因后重新生成。', tone: 'error' });
+      this.report({
+        text: '音频生成失败，请查看任务卡片原因后重新生成。',
+        tone: 'error',
+        isAnnounced: true,
+      });
   }
 }

@@ -1,4 +1,4 @@
-import { type MouseEvent, type ReactNode, useId } from 'react';
+import { type MouseEvent, type ReactNode, type Ref, useId, useImperativeHandle } from 'react';
 import { formatExactPoints } from '../../../contracts/values/points';
 import { notePress } from '../../base/pressSeries';
 import { Button } from '../../ui/Button';
@@ -20,6 +20,7 @@ function useShortage(price: Price | undefined): Message {
 }
 
 export interface PaidButtonProps {
+  ref?: Ref<HTMLButtonElement>;
   label: ReactNode;
   /** Nothing while there is nothing to pay for. */
   price: Price | undefined;
@@ -55,6 +56,7 @@ export function PaidButton(props: PaidButtonProps) {
   const id = useId();
   const { button, told, tell } = useMissingField(props.missing);
   const shortage = useShortage(price);
+  useImperativeHandle(props.ref, () => button.current as HTMLButtonElement);
 
   const needsUser = message.tone === 'warning' || message.tone === 'error';
   const refusal = shortage.text ? shortage : (price?.refusal ?? noMessage);

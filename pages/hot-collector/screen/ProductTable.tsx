@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, ArrowUpRight, ChevronsUpDown } from 'lucide-react';
-import { type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type FocusEvent, type ReactNode, useLayoutEffect, useRef } from 'react';
 import { openExternalLink } from '../../api/openExternalLink';
 import { classNames } from '../../ui/classNames';
 import table from '../../ui/Table.module.css';
@@ -128,6 +128,11 @@ export function ProductTable({ collector, state, onRemove }: RemovingProps) {
   );
 }
 
+/** The browser leaves a heading where it is when a fixed column covers it only in part. */
+function uncover({ currentTarget: heading }: FocusEvent): void {
+  if (heading.matches(':focus-visible')) heading.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+}
+
 const orders = {
   asc: { Icon: ArrowUp, word: '升', ariaSort: 'ascending' },
   desc: { Icon: ArrowDown, word: '降', ariaSort: 'descending' },
@@ -144,7 +149,7 @@ function SortableHeader({ column, collector, state: { filter } }: CollectorProps
       className={column.numeric ? table.end : undefined}
       style={{ width: column.width }}
     >
-      <button type="button" onClick={() => collector.toggleSort(column.sortKey)}>
+      <button type="button" onFocus={uncover} onClick={() => collector.toggleSort(column.sortKey)}>
         {column.title}
         <Icon aria-hidden />
         {word}

@@ -74,7 +74,7 @@ export function BatchFooter(props: BatchFooterProps) {
       >
         {underWay && !busyText && (
           <>
-            <StatusLine quiet message={{ text: underWay, tone: 'working' }} />
+            <StatusLine quiet message={{ text: underWay, tone: 'working', isAnnounced: true }} />
             <Button look="quiet" size="small" onClickCapture={notePress} onClick={props.onAnother}>
               再生成一批
             </Button>

@@ -208,7 +208,8 @@ export class PoseGenerationWorkspace extends BatchWorkspace<PoseGenerationState>
     this.edit(({ draft }) => ({ draft: change(draft) }));
   }
 
-  private say = (text: string): void => this.set({ message: { text, tone: 'working' } });
+  /** Steps that pass by themselves are only shown. */
+  private say = (text: string): void => this.set({ message: { text, tone: 'working', isAnnounced: true } });
 
   private roundPlace(): RoundPlace {
     const { businessMode } = this.options;

@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { useSelector } from '../../base/useSelector';
 import { capabilityTier } from '../../forms/capabilityOptions';
@@ -69,6 +69,13 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   // Rows report their own progress, and a stop is answered by the notice.
   const isRunnerNews = runner.message.tone === 'error' ? !notice.text || !isRunning : !notice.text;
 
+  const startButton = useRef<HTMLButtonElement>(null);
+  const startRetry = () => {
+    // The stop button takes the place of the pressed one, and would get its focus.
+    startButton.current?.focus();
+    return batch.start(context, 'failed');
+  };
+
   const isRetryNext = failed > 0 && startCount === 0 && !hasUnsent && !isRunning;
   const listButton = isRunning ? (
     <Button
@@ -108,6 +115,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
           </p>
           {!isLocked && !hasUnsent && plan.note && <p className={fields.note}>{plan.note}</p>}
           <PaidButton
+            ref={startButton}
             label={startLabel}
             look={isRetryNext ? 'plain' : undefined}
             price={price}
@@ -132,7 +140,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
               price={retryPrice}
               disabled={obstacle || (hasUnsent && '请先继续生成或取消未提交请求')}
               busy={false}
-              onPress={() => batch.start(context, 'failed')}
+              onPress={startRetry}
               beside={listButton}
             />
           ) : (

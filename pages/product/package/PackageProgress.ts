@@ -25,6 +25,10 @@ export class PackageProgress {
 
   tell = (text: string, tone: Tone = 'neutral'): void => this.store.setState({ message: { text, tone } });
 
+  /** A step that passes by itself. */
+  show = (text: string): void =>
+    this.store.setState({ message: { text, tone: 'working', isAnnounced: true } });
+
   showFailure = (error: unknown): void => this.store.setState({ message: failureMessage(error) });
 
   /** Of the report files; null takes back what was said of them. */

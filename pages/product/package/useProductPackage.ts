@@ -136,7 +136,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
   const price = usePrice(apiClient, packageOrders({ ...form, businessMode }, { pictures, plan }), { left });
 
   async function runV2(order: PackageOrder): Promise<void> {
-    const onPriced = () => progress.tell('整包请求已准备好，正在提交生成', 'working');
+    const onPriced = () => progress.show('整包请求已准备好，正在提交生成');
     progress.begin();
     if (hasLeft) await continuePackages(runners, left, onPriced);
     else await beginPackageGeneration({ api: apiClient, runners, onPriced }, order, { pictures, plan });

@@ -177,7 +177,11 @@ export function PackagePending({ page }: { page: ProductPackage }) {
           );
         })}
       </ul>
-      {hasUnsent && <StatusLine message="部分任务尚未提交；可取消未提交的请求。" tone="warning" />}
+      {hasUnsent && (
+        <StatusLine
+          message={{ text: '部分任务尚未提交；可取消未提交的请求。', tone: 'warning', isAnnounced: true }}
+        />
+      )}
     </div>
   );
 }
