@@ -12,7 +12,6 @@ import { needsLegacyRecovery } from '../../tasks/legacy/needsLegacyRecovery';
 import { type LegacyPageOutcome, refusalOfAll } from '../../tasks/legacy/settleLegacyTask';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory, pageTasks } from '../../tasks/records/generationTaskStore';
-import { whileOrdered } from '../../tasks/records/orderedPictures';
 import { pictureStates } from '../../tasks/records/pictureState';
 import { retainTasks } from '../../tasks/records/taskRetention';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -111,7 +110,7 @@ export class PictureBatch<Source> {
     this.whilePressed({ ...shown, asked }, () =>
       form.isV2
         ? v2.beginQuote(build, { asked, outputDir: form.outputDir })
-        : whileOrdered(this.place, asked, () => this.sendLegacy(sourcesFor(asked), routes)),
+        : this.sendLegacy(sourcesFor(asked), routes),
     );
     return true;
   }

@@ -8,6 +8,7 @@ import { outputFolderRefusal } from '../../api/outputFolders';
 import { taskIdFromResponse, taskStatusFromResponse } from '../../api/taskReply';
 import type { GenerationTask, RegenerateRequest } from '../records/GenerationTask';
 import { pageHistory, storedTask } from '../records/generationTaskStore';
+import { whileOrdered } from '../records/orderedPictures';
 import { withRound } from '../records/pictureState';
 import { type TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { type FollowOptions, followTask, pointsOf } from './followTask';
@@ -89,7 +90,9 @@ export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageS
     return { answered: outcome, ended: outcome };
   }
   underway.store();
-  const sending = inTurn(() => send(underway, request));
+  const order = () => inTurn(() => send(underway, request));
+  const { pictureKey } = task.details ?? {};
+  const sending = page && pictureKey ? whileOrdered([page, businessMode], [pictureKey], order) : order();
   const ended = sending.then(({ outcome, reply }) =>
     outcome.step === 'accepted' ? followTask(underway, { ...request, byPage: true }, reply) : outcome,
   );

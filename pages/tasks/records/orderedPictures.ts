@@ -26,7 +26,8 @@ export async function whileOrdered<Result>(
   try {
     return await order();
   } finally {
-    for (const name of names) pictures.delete(name);
+    // A request for one of them may have begun meanwhile.
+    for (const name of names) if (pictures.get(name) === earlier) pictures.delete(name);
   }
 }
 
