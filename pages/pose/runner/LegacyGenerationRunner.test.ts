@@ -4,6 +4,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
 import type { PageStorage } from '../../base/surroundings';
+import { isJustMade } from '../../tasks/generation-v2/planOrder';
 import { loadLegacyPending } from '../../tasks/pose-receipts/legacyJournal';
 import { poseGenerationTasks } from '../../tasks/pose-receipts/poseGenerationTasks';
 import { poseTerminalDb } from '../../tasks/pose-receipts/poseTerminalDb';
@@ -93,6 +94,20 @@ test('a picture that could not be saved counts as open, and is saved after a res
   expect([host.saved.length, runner.getState().pending]).toEqual([1, []]);
   using _ = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 49 * 60 * 60_000);
   expect(shown()).toEqual([]);
+});
+
+test('a picture whose save takes long counts as just made at its end', async () => {
+  const start = Date.now();
+  const localPreviewExists = async () => {
+    vi.setSystemTime(start + 60_000);
+    return true;
+  };
+  fakeSaving({ localPreviewExists });
+  open();
+  await runner.submitTasks(async () => [aJob()]);
+  await untilStatus('已完成');
+  expect(shown().filter(isJustMade)).toHaveLength(1);
+  vi.useRealTimers();
 });
 
 test('a request that never arrived ends, and can be regenerated', async () => {

@@ -1,5 +1,6 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
+import { isoNow } from '../../base/isoNow';
 import { pageWide } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { announceTaskChange } from '../records/generationTaskStore';
@@ -21,6 +22,8 @@ export type SavedFileState = 'verified' | 'preview' | 'missing' | 'unconfirmed' 
 interface MirrorEntry {
   receipt: PoseTerminalReceipt;
   file: SavedFileState;
+  /** When this page has written the receipt. The task that it carries dates from before. */
+  writtenAt?: string;
   /** Cached, so that an unchanged task keeps its identity and its card doesn't render again. */
   overlays: WeakMap<GenerationTask, GenerationTask>;
 }
@@ -28,8 +31,8 @@ interface MirrorEntry {
 const mirror = pageWide(() => new Map<string, MirrorEntry>());
 const announcement = pageWide(() => ({ isQueued: false }));
 
-const remember = (receipt: PoseTerminalReceipt, file: SavedFileState = 'unknown') =>
-  mirror().set(receipt.key, { receipt, file, overlays: new WeakMap() });
+const remember = (receipt: PoseTerminalReceipt, file: SavedFileState = 'unknown', writtenAt?: string) =>
+  mirror().set(receipt.key, { receipt, file, writtenAt, overlays: new WeakMap() });
 
 const fileStateOf = (receipt: PoseTerminalReceipt): SavedFileState =>
   mirror().get(receipt.key)?.file ?? 'unknown';
@@ -67,7 +70,7 @@ export async function writePoseTerminalReceipt(
   await poseTerminalDb().put(receipt);
   if (JSON.stringify(await poseTerminalDb().read(key)) !== text)
     throw new UserRefusal('本地终态记录写回校验失败');
-  remember(receipt);
+  remember(receipt, undefined, isoNow());
   announceTaskChange();
   return receipt;
 }
@@ -90,9 +93,8 @@ function entryOf(task: GenerationTask): MirrorEntry | undefined {
 export const findPoseTerminalReceipt = (task: GenerationTask): PoseTerminalReceipt | undefined =>
   entryOf(task)?.receipt;
 
-function overlaid(task: GenerationTask, receipt: PoseTerminalReceipt): GenerationTask {
+function overlaid(task: GenerationTask, { receipt, file, writtenAt }: MirrorEntry): GenerationTask {
   const { phase, savedOutputDir, savedPaths, previewImages, resultUrls } = receipt;
-  const file = fileStateOf(receipt);
   const isVerified = file === 'verified';
   const isPreviewOnly = file === 'preview' && previewImages.length === 1 && savedPaths.length === 0;
   const images = isVerified || isPreviewOnly ? previewImages : resultUrls;
@@ -112,6 +114,7 @@ function overlaid(task: GenerationTask, receipt: PoseTerminalReceipt): Generatio
       legacyLastConfirmedStatus: receipt.serverStatus,
       ...(isVerified && { 保存目录: savedOutputDir, 已保存路径: savedPaths.join('\n') }),
     },
+    updatedAt: writtenAt ?? task.updatedAt,
   };
 }
 
@@ -119,7 +122,7 @@ function overlaid(task: GenerationTask, receipt: PoseTerminalReceipt): Generatio
 export function overlayPoseTerminalReceipt(task: GenerationTask): GenerationTask {
   const entry = entryOf(task);
   if (!entry) return task;
-  const shown = entry.overlays.get(task) ?? overlaid(task, entry.receipt);
+  const shown = entry.overlays.get(task) ?? overlaid(task, entry);
   entry.overlays.set(task, shown);
   return shown;
 }
@@ -154,8 +157,9 @@ export const listPoseReceiptOriginalTasks = (
 
 /** Ignored for a receipt that a later write has replaced. Marks made together are announced once. */
 export function markPoseTerminalFileState(receipt: PoseTerminalReceipt, file: SavedFileState): void {
-  if (mirror().get(receipt.key)?.receipt !== receipt) return;
-  remember(receipt, file);
+  const entry = mirror().get(receipt.key);
+  if (entry?.receipt !== receipt) return;
+  remember(receipt, file, entry.writtenAt);
   const state = announcement();
   if (state.isQueued) return;
   state.isQueued = true;
