@@ -110,13 +110,17 @@ const isUnsavedPicture = ({ repeating, task }: PictureState): boolean =>
 function noteOf(pictures: readonly PictureState[], count: number): string {
   const others = pictures.length - count;
   if (count === 0) return pictures.some(isUnsavedPicture) ? BEING_SAVED : '';
-  if (others > 0) return `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
+  if (others > 0) return leftOutNote(count, others);
   const countOf = (wanted: PictureState['repeating']) =>
     pictures.filter(({ repeating }) => repeating === wanted).length;
   const held = countOf('held');
   if (held > 0) return `其中 ${held} 张已提交过，可在任务卡片中保存或核查；再次生成会重新扣点`;
-  return countOf('made') > 0 ? '图片已生成过，再次生成会重新扣点' : '';
+  return countOf('made') > 0 ? MADE_BEFORE : '';
 }
+
+export const leftOutNote = (count: number, others: number): string =>
+  `本次只生成 ${count} 张，其余 ${others} 张不重复生成`;
+export const MADE_BEFORE = '图片已生成过，再次生成会重新扣点';
 
 /** Why a press at the moment when the pictures are finished orders nothing. */
 export const JUST_MADE = '图片刚刚生成完成；要再次生成，请稍后再点';

@@ -4,6 +4,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { useSelector } from '../../../base/useSelector';
 import { OutputDirectoryField } from '../../../forms/OutputDirectoryField';
 import { PaidButton } from '../../../forms/price/PaidButton';
+import { leftOutNote, MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
 import { Button } from '../../../ui/Button';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
 import { noMessage } from '../../../ui/Tone';
@@ -15,8 +16,10 @@ import {
   canSubmitPose,
   chosenModel,
   chosenOption,
+  chosenPoseSources,
   hasDuplicateInFlight,
   isFolderBatch,
+  planPoses,
   poseSubmitBlocker,
 } from '../store/poseDraft';
 import { DUPLICATE_REFUSAL } from '../submit/hasPendingDuplicatePose';
@@ -125,6 +128,15 @@ function blockedField(state: PoseState): string {
   return state.mode === 'text' ? 'prompt' : 'poses';
 }
 
+/** What the press leaves out, or pays for once more. */
+function orderNote(state: PoseState): string {
+  if (state.mode !== 'image' || isFolderBatch(state)) return '';
+  const { asked, isAnew } = planPoses(state);
+  const others = chosenPoseSources(state).length - asked.length;
+  if (others > 0) return leftOutNote(asked.length, others);
+  return isAnew ? MADE_BEFORE : '';
+}
+
 function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient: ApiClient }) {
   const { active, busy, message, dialog } = state;
   const price = usePosePrice(apiClient, state);
@@ -153,7 +165,7 @@ function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient
         busyText={state.isUploadingPhoto ? '上传模特图中…' : '处理中…'}
         onPress={workspace.submitPoseDraft}
       >
-        {isRepeated && <span>{DUPLICATE_REFUSAL}</span>}
+        <span>{isRepeated ? DUPLICATE_REFUSAL : orderNote(state)}</span>
       </PaidButton>
     </div>
   );

@@ -4,7 +4,7 @@ import type { ApiClient } from '../../../api/ApiClient';
 import { type Price, settledPrice } from '../../../forms/price/Price';
 import { usePrice } from '../../../forms/price/usePrice';
 import type { PoseState } from '../store/PoseState';
-import { chosenPoseSources, frozenPlan, isFolderBatch, modeDraft } from '../store/poseDraft';
+import { chosenPoseSources, frozenPlan, isFolderBatch, modeDraft, planPoses } from '../store/poseDraft';
 
 /** How many pictures the next press orders. */
 function pictureCount(state: PoseState): number {
@@ -12,7 +12,8 @@ function pictureCount(state: PoseState): number {
   const isOpen = ({ status }: { status: string }) => status !== 'accepted' && status !== 'submit_unknown';
   if (plan) return plan.jobs.filter(isOpen).length;
   if (state.mode !== 'image') return state.count;
-  return chosenPoseSources(state).length * (isFolderBatch(state) ? state.folderPhotos.length : 1);
+  if (isFolderBatch(state)) return chosenPoseSources(state).length * state.folderPhotos.length;
+  return planPoses(state).asked.length;
 }
 
 /** Poses have quotes of their own, but for the direct model, which has none. */

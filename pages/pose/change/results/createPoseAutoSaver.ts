@@ -34,9 +34,9 @@ const resultKey = (task: PoseTask): string =>
 export const poseSavedMarkerKey = (accountScope: string, mainTaskId: string): string =>
   `pose:auto-saved:${accountScope}:${mainTaskId}`;
 
-/** `isOpen`: no file has been saved yet, and the client goes on trying. Ends once the service has long given none. */
 export interface PoseSaveOutcome extends Message {
-  isOpen?: boolean;
+  /** No file is saved yet: the client goes on trying, or the service has long given no picture. */
+  unsaved?: 'retried' | 'lost';
 }
 
 interface SaveOrder {
@@ -60,7 +60,8 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
 
   function failed(task: PoseTask, text: string, isSourceLost: boolean): PoseSaveOutcome {
     const isLost = Boolean(detailsAfterTry({ id: registryKey(task) }, isSourceLost)[RESULT_LOST]);
-    return { text, tone: 'error', isOpen: !isLost && !isSaved(task.mainTaskId) };
+    const unsaved = isLost ? 'lost' : 'retried';
+    return { text, tone: 'error', unsaved: isSaved(task.mainTaskId) ? undefined : unsaved };
   }
 
   async function saveResults(task: PoseTask, order: SaveOrder): Promise<PoseSaveOutcome> {

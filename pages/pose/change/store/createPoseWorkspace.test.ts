@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../../contracts/errors/ApiRequestError';
 import { poseResultAccessPath } from '../../../../contracts/pose/PoseTask';
-import { MANNEQUIN_VERSION_TRANSPARENT } from '../../../../contracts/pose/poseAssets';
+import { MANNEQUIN_VERSION_TRANSPARENT, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSubmitBody } from '../../../../contracts/pose/poseRequests';
 import type { ApiClient } from '../../../api/ApiClient';
 import { openTestPage } from '../../../api/testing/openTestPage';
@@ -193,6 +193,34 @@ test('a finished picture is not ordered again while the client goes on saving it
   await pass(500_000);
   await press();
   expect(api.submitPose).toHaveBeenCalledTimes(2);
+});
+
+test('a press pays for the poses without a picture, and for all of them only when that was said', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  const poses = ['t', 'u'].map((templateId) => ({ ...(state().templates[0] as PoseTemplate), templateId }));
+  api.listPoseTemplates = async () => ({ items: poses }) as never;
+  api.submitPose.mockImplementation(async ({ poseSources }) => ({
+    mainTaskId: `${poseSources?.[0]?.templateId}${api.submitPose.mock.calls.length}`,
+  }));
+  api.queryPoseTask = async (mainTaskId) => ({
+    mainTaskId,
+    status: mainTaskId === 'u2' ? 'failed' : 'completed',
+    subTasks: [],
+  });
+  const sent = () => api.submitPose.mock.calls.map(([body]) => body.poseSources?.[0]?.templateId).join('');
+  workspace.library.loadPoseLibraryLists();
+  workspace.library.commitPoseSelection(['template:t', 'template:u']);
+  await pass();
+  await press();
+  await pass(10_000);
+  await press();
+  expect(sent()).toBe('tuu');
+  await pass(10_000);
+  workspace.form.changePhoto(new File(['x'], 'again.png', { type: 'image/png' }));
+  await press();
+  expect([sent(), state().message.text]).toEqual(['tuu', '图片已生成过，再次生成会重新扣点']);
+  await press();
+  expect(sent()).toBe('tuutu');
 });
 
 test('nothing is sent over an unreadable journal', async () => {

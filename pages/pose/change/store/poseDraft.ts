@@ -2,9 +2,11 @@ import { type PoseChangeDraft, preflightPoseDraft } from '../../../../contracts/
 import { poseCountChoices } from '../../../../contracts/pose/filterPoseCapabilities';
 import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/poseAssets';
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
+import { isWithin } from '../../../base/isWithin';
 import { isAfterPress } from '../../../base/pressSeries';
 import { JUST_MADE, JUST_SENT } from '../../../tasks/generation-v2/planOrder';
 import { REPEATING } from '../../../tasks/records/requestStage';
+import { RETENTION_MS } from '../../../tasks/records/taskRetention';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
 import {
   DUPLICATE_REFUSAL,
@@ -14,7 +16,7 @@ import {
 import { poseEntryStage } from '../submit/poseEntryStage';
 import { isPlanAccepted, type PoseFolderBatch, poseFolderMismatch } from '../submit/poseFolderBatch';
 import type { PosePendingEntry } from '../submit/posePendingJournal';
-import { poseSourceOfKey } from '../submit/poseSources';
+import { poseSourceKey, poseSourceOfKey } from '../submit/poseSources';
 import type { PoseSave, PoseState } from './PoseState';
 
 export const isFolderBatch = ({ mode, folderMode }: PoseState): boolean => mode === 'image' && folderMode;
@@ -78,7 +80,7 @@ function preflightDraft(state: PoseState): PoseChangeDraft {
  */
 export const knownStatuses = (
   { savedTasks, history, tasks, saves }: Pick<PoseState, 'savedTasks' | 'history' | 'tasks' | 'saves'>,
-  isUnderWay = ({ isSaving, message }: PoseSave) => isSaving || message.isOpen === true,
+  isUnderWay = ({ isSaving, message }: PoseSave) => isSaving || message.unsaved === 'retried',
 ): Map<string, string> =>
   new Map([
     ...Object.keys(savedTasks).map((taskId): [string, string] => [taskId, 'completed']),
@@ -109,6 +111,26 @@ export function repeatedPress(state: PoseState): string {
     hasSameSettings(entry.body, draft) &&
     entry.body.textPrompt === draft.textPrompt;
   return draft.mode !== 'image' && state.journal.some(isSame) ? JUST_SENT : '';
+}
+
+/** Which of the chosen poses a press orders: those without a picture; when each has one, all of them anew. */
+export function planPoses(state: PoseState, draft: PoseChangeDraft = modeDraft(state)) {
+  const { poseSources: poses = [] } = draft;
+  const statuses = knownStatuses(state);
+  const isMade = (entry: PosePendingEntry) => {
+    const { mainTaskId = '', sentAt = 0 } = entry;
+    const repeating = REPEATING[poseEntryStage(entry, { status: statuses.get(mainTaskId) })];
+    const isHeld = repeating === 'made' || repeating === 'held';
+    return isHeld && isWithin(RETENTION_MS, sentAt) && state.saves[mainTaskId]?.message.unsaved !== 'lost';
+  };
+  const made = new Set(
+    state.journal
+      .filter((entry) => hasSameSettings(entry.body, draft) && isMade(entry))
+      .flatMap(({ body }) => body.poseSources?.map(poseSourceKey) ?? []),
+  );
+  const missing = poses.filter((source) => !made.has(poseSourceKey(source)));
+  const isAnew = poses.length > 0 && missing.length === 0;
+  return { asked: isAnew ? poses : missing, isAnew };
 }
 
 export const hasDuplicateInFlight = (state: PoseState): boolean =>

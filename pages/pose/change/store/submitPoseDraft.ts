@@ -1,6 +1,7 @@
 import type { PoseChangeDraft } from '../../../../contracts/pose/buildPoseSubmitBody';
 import { announced } from '../../../base/announce';
 import { withMinimumDuration } from '../../../base/withMinimumDuration';
+import { MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
 import { noMessage } from '../../../ui/Tone';
 import { PoseScopeChangedError } from '../../assertStillCurrent';
 import { listStudioPoseTemplates, listStudioReadyPoses } from '../library/studioListings';
@@ -22,6 +23,7 @@ import {
   knownStatuses,
   modeDraft,
   ownPoseSources,
+  planPoses,
   repeatedPress,
   templateSources,
 } from './poseDraft';
@@ -71,7 +73,8 @@ async function submitPhoto(submission: Submission): Promise<void> {
   const { api, get, set } = context;
   const { photo, smartSource } = get();
   const draft = modeDraft(get());
-  if (photo && !draft.customerAssetId) {
+  const isNewPhoto = !draft.customerAssetId;
+  if (photo && isNewPhoto) {
     set({ isUploadingPhoto: true });
     draft.customerAssetId = (await api.uploadPoseAsset('customer', photo)).assetId;
     const { customerAssetId } = draft;
@@ -83,6 +86,12 @@ async function submitPhoto(submission: Submission): Promise<void> {
     return context.say(DUPLICATE_REFUSAL);
 
   if (draft.mode === 'text' && draft.count === 1) return submitSingle(submission, draft);
+  if (draft.mode === 'image') {
+    const { asked, isAnew } = planPoses(get(), draft);
+    // The form couldn't say so before.
+    if (isAnew && isNewPhoto) return context.say(MADE_BEFORE);
+    Object.assign(draft, { poseSources: asked, count: asked.length });
+  }
   const poseSources =
     draft.mode === 'smart' ? await drawPoses(submission, smartSource, draft.count) : draft.poseSources;
   await submitPoseBatch(submitter, { ...draft, poseSources }, (progress) => {
