@@ -141,6 +141,7 @@ function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient
   const { active, busy, message, dialog } = state;
   const price = usePosePrice(apiClient, state);
   const isRepeated = hasDuplicateInFlight(state);
+  const note = isRepeated ? DUPLICATE_REFUSAL : orderNote(state);
   const isReady =
     state.availability[state.mode] === 'available' && state.capabilities !== null && !state.isReadingFolder;
   const blocker = busy || isRepeated ? '' : poseSubmitBlocker(state);
@@ -165,7 +166,8 @@ function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient
         busyText={state.isUploadingPhoto ? '上传模特图中…' : '处理中…'}
         onPress={workspace.submitPoseDraft}
       >
-        <span>{isRepeated ? DUPLICATE_REFUSAL : orderNote(state)}</span>
+        {/* A press may have been answered with the same. */}
+        <span>{note !== message.text && note}</span>
       </PaidButton>
     </div>
   );
