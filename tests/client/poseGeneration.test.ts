@@ -51,7 +51,8 @@ test('of two batches in a row, the second uploads only its new poses', async () 
   await button('开始生成 · 3 张').dblclick();
   await expect.poll(() => savedFiles(), SLOW).toHaveLength(3);
   const first = await uploads();
-  // Clicks around the end of a batch don't order the next one.
+  // Clicks around the end of a batch don't order the next one. The button is free at that end.
+  await button('开始生成 · 3 张').click({ trial: true, ...SLOW });
   await client.page.waitForTimeout(4_000);
   await button('开始生成 · 3 张').click();
   await expect.poll(() => savedFiles(), SLOW).toHaveLength(6);

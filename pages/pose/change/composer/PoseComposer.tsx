@@ -7,6 +7,7 @@ import { PaidButton } from '../../../forms/price/PaidButton';
 import { leftOutNote, MADE_BEFORE } from '../../../tasks/generation-v2/planOrder';
 import { Button } from '../../../ui/Button';
 import { LabeledSelectField } from '../../../ui/LabeledSelectField';
+import { StatusLine } from '../../../ui/StatusLine';
 import { noMessage } from '../../../ui/Tone';
 import type { PoseFormProps } from '../PoseFormProps';
 import type { PoseWorkspace } from '../store/createPoseWorkspace';
@@ -167,7 +168,7 @@ function PoseSubmit({ apiClient, workspace, state }: PoseFormProps & { apiClient
         onPress={workspace.submitPoseDraft}
       >
         {/* A press may have been answered with the same. */}
-        <span>{note !== message.text && note}</span>
+        <StatusLine quiet tone="neutral" message={note === message.text ? '' : note} />
       </PaidButton>
     </div>
   );
