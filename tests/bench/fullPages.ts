@@ -23,7 +23,7 @@ export async function compareFullPages(): Promise<Comparison[]> {
     const comparisons: Comparison[] = [];
     for (const { label, text, fullText = text } of PAGES) {
       const compared = await inTurn(
-        12,
+        40,
         () => timeToOpen(empty, label, text),
         () => timeToOpen(full, label, fullText),
       );
@@ -46,10 +46,11 @@ async function timeToOpen(client: TestClient, label: string, text: string): Prom
     .evaluate(async (entry: HTMLElement, text) => {
       const started = performance.now();
       entry.click();
-      while (!document.querySelector('main > :not([hidden])')?.textContent?.includes(text)) {
+      // Once a frame, since a full page takes longer to search than an empty one.
+      do {
         if (performance.now() - started > 60_000) throw new Error(`No page says ${text}`);
-        await new Promise((done) => setTimeout(done));
-      }
+        await new Promise(requestAnimationFrame);
+      } while (!document.querySelector('main > :not([hidden])')?.textContent?.includes(text));
       await new Promise(requestAnimationFrame);
       return performance.now() - started;
     }, text);

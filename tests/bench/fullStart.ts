@@ -1,4 +1,3 @@
-import { startPracticeService } from '../../scripts/practiceService.mjs';
 import { launchClient, type TestClient } from '../client/launchClient';
 import { signIn } from '../client/signIn';
 import { fillProfile } from './fillProfile';
@@ -6,8 +5,9 @@ import { type Comparison, inTurn } from './inTurn';
 
 /** From the start of the program to the whole workbench, with years of work on this computer, against a new client. */
 export async function compareFullStart(): Promise<Comparison> {
-  const service = await startPracticeService(['--plain']);
-  const [empty, full] = [await launchClient({ service }), await launchClient({ service })];
+  // A service each, since it would pass the templates on.
+  const options = { serviceOptions: ['--plain'] };
+  const [empty, full] = [await launchClient(options), await launchClient(options)];
   try {
     for (const client of [empty, full]) await signIn(client);
     await fillProfile(full);
@@ -19,7 +19,6 @@ export async function compareFullStart(): Promise<Comparison> {
     );
   } finally {
     await Promise.all([empty.close(), full.close()]);
-    await service.stop();
   }
 }
 

@@ -1,11 +1,11 @@
 import { workspaceLabel } from '../../contracts/values/workspaces';
-import { publicApi } from '../../pages/api/ApiClient';
+import { createApiClient, publicApi } from '../../pages/api/ApiClient';
 import { getDeviceId } from '../../pages/api/rememberedLogin';
 import { beginAccountScope } from '../../pages/base/accountScope';
 import type { GenerationTask } from '../../pages/tasks/records/GenerationTask';
 import { writeGenerationTasks } from '../../pages/tasks/records/generationTaskStore';
-import { normalizeTemplateRecords } from '../../pages/templates/store/SavedTemplate';
 import { writeSavedTemplates } from '../../pages/templates/store/templateStore';
+import { listedTemplates } from '../../pages/templates/store/templateWire';
 
 /** Runs in the page: leaves it with a finished task for each picture, and with templates of one workspace. */
 export async function storeWork(
@@ -13,7 +13,8 @@ export async function storeWork(
   previews: readonly string[],
   templateCount: number,
 ): Promise<void> {
-  beginAccountScope(await publicApi.login({ ...login, device_id: getDeviceId() }));
+  const user = await publicApi.login({ ...login, device_id: getDeviceId() });
+  beginAccountScope(user);
   const now = Date.now();
   writeGenerationTasks(
     previews.map((preview, index): GenerationTask => {
@@ -44,13 +45,19 @@ export async function storeWork(
       };
     }),
   );
-  const templates = Array.from({ length: templateCount }, (_, index) => ({
-    id: `template-${index}`,
-    name: `海报模板 ${index + 1}`,
-    group: 'main',
-    workspace: '海报生成',
-    updatedAt: new Date(now - index * 60_000).toISOString(),
-    payload: { prompt: '夏日海边的保温杯，柔和的晨光，浅景深，留出右侧文案位置。'.repeat(4) },
-  }));
-  await writeSavedTemplates(normalizeTemplateRecords(templates)).mirrored;
+  // The service has them already, or each sign-in would send it all those that it lacks, one after the other.
+  const service = createApiClient({ accessToken: user.access_token });
+  await Promise.all(
+    Array.from({ length: templateCount }, (_, index) =>
+      service.createTemplate({
+        client_template_id: `template-${index}`,
+        business_mode: 'domestic',
+        name: `海报模板 ${index + 1}`,
+        group: 'main',
+        workspace: '海报生成',
+        payload: { prompt: '夏日海边的保温杯，柔和的晨光，浅景深，留出右侧文案位置。'.repeat(4) },
+      }),
+    ),
+  );
+  await writeSavedTemplates(listedTemplates(await service.listTemplates())).mirrored;
 }
