@@ -1,6 +1,7 @@
 import {
   type KeyboardEvent,
   type ReactNode,
+  useDeferredValue,
   useEffect,
   useLayoutEffect,
   useMemo,
@@ -101,7 +102,9 @@ export function PictureWall<Item>(props: PictureWallProps<Item>) {
     redraw();
   };
 
-  const near = size.width > 0 ? layout.within(scrolled - NEAR, scrolled + size.height + STEP + NEAR) : [];
+  // What is in view is shown first.
+  const reach = useDeferredValue(size.width > 0 && items.length > 0 ? STEP + NEAR : 0);
+  const near = size.width > 0 ? layout.within(scrolled - NEAR, scrolled + size.height + reach) : [];
   const isNearEnd = near.includes(items.length - 1);
   // biome-ignore lint/correctness/useExhaustiveDependencies: new items may still end near the viewport
   useEffect(() => {
