@@ -3,6 +3,14 @@ import { pageScriptPlugin } from './scripts/pageScriptPlugin.mjs';
 
 // Unit tests stand beside their files. Those of `pages` that need a document say so in their first line
 // (`// @vitest-environment happy-dom`). Whole flows in the real client are a project of their own.
+const unit = {
+  // Long enough for a busy machine: no test waits for it.
+  testTimeout: 120_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 30_000 } },
+  sequence: { groupOrder: 0 },
+};
+
 export default defineConfig({
   plugins: [pageScriptPlugin()],
   test: {
@@ -12,14 +20,18 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'unit',
-          include: [
-            '{contracts,desktop,host,pages,service,scripts}/**/*.test.{ts,tsx}',
-            'tests/simulation/*.test.ts',
-          ],
-          // Long enough for a busy machine: no test waits for it.
-          testTimeout: 30_000,
-          expect: { poll: { timeout: 10_000 } },
-          sequence: { groupOrder: 0 },
+          include: ['{host,pages,scripts}/**/*.test.{ts,tsx}', 'tests/simulation/*.test.ts'],
+          ...unit,
+        },
+      },
+      {
+        extends: true,
+        test: {
+          name: 'unit-together',
+          include: ['{contracts,desktop,service}/**/*.test.ts'],
+          // These leave nothing behind in their process, so that the next file can use what it has loaded.
+          isolate: false,
+          ...unit,
         },
       },
       {
@@ -29,9 +41,9 @@ export default defineConfig({
           include: ['tests/{client,shell}/**/*.test.ts'],
           globalSetup: 'tests/client/prepareClients.ts',
           setupFiles: 'tests/client/ownDisplay.ts',
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 20_000 } },
+          testTimeout: 600_000,
+          hookTimeout: 300_000,
+          expect: { poll: { timeout: 60_000 } },
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
         },

@@ -29,7 +29,7 @@ const vitest = [
   'node_modules/vitest/vitest.mjs',
   'run',
   '--project',
-  'unit',
+  'unit*',
   '--maxWorkers',
   '2',
   ...filters,

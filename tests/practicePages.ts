@@ -8,7 +8,10 @@ import { type PracticeService, startService } from '../service/startService';
 import { type PlainClient, plainClient } from '../service/testing/plainClient';
 import { plainHost } from '../service/testing/plainHost';
 
-/** How much faster than real time runs for these pages: their pauses are meant for people. */
+/**
+ * How much faster than real time runs for these pages: their pauses are meant for people. It stands still during
+ * calls, or a busy computer would let them time out.
+ */
 const HURRY = 50;
 
 /** For one test file: a practice service, new for each test, and signed-in pages in Node that work with it. */
@@ -37,12 +40,23 @@ export function practicePages() {
     openPage(storage: PageStorage, killedAt?: number) {
       const host = plainHost(client, killedAt);
       vi.stubGlobal('orvanta', host.bridge);
-      const { now, after, ...page } = openTestPage(storage);
-      const start = now();
+      const { after, ...page } = openTestPage(storage);
+      const [start, opened] = [Date.now(), performance.now()];
+      const now = () => Math.round(start + (performance.now() - opened - host.busyTime()) * HURRY);
       enterSurroundings({
         ...page,
-        now: () => start + (now() - start) * HURRY,
-        after: (milliseconds, step) => after(milliseconds / HURRY, () => host.isAlive() && step()),
+        now,
+        after(milliseconds, step) {
+          const due = now() + milliseconds;
+          const wait = (): (() => void) =>
+            after(Math.max(0, due - now()) / HURRY, () => {
+              if (!host.isAlive()) return;
+              if (now() < due) callOff = wait();
+              else step();
+            });
+          let callOff = wait();
+          return () => callOff();
+        },
       });
       beginAccountScope(account);
       const api = createApiClient({ baseUrl: service.origin, accessToken: account.access_token });

@@ -17,7 +17,8 @@ const storage: PageStorage = {
   getItem: (key) => values.get(key) ?? null,
   key: (index) => [...values.keys()][index] ?? null,
   setItem(key, value) {
-    if (length(new Map(values).set(key, value)) > room) throw new Error('QuotaExceededError');
+    if (room < Infinity && length(new Map(values).set(key, value)) > room)
+      throw new Error('QuotaExceededError');
     states.push(new Map(values.set(key, value)));
   },
   removeItem(key) {

@@ -21,6 +21,9 @@ export function plainHost({ send }: PlainClient, killedAt = Infinity) {
   /** Every picture saved, by its path; a second copy has a path of its own. */
   const files: string[] = [];
   let moments = 0;
+  let underWay = 0;
+  let busySince = 0;
+  let busyBefore = 0;
 
   /** A dead host answers nobody. */
   async function passMoment(): Promise<void> {
@@ -29,10 +32,17 @@ export function plainHost({ send }: PlainClient, killedAt = Infinity) {
   }
 
   async function carryOut<Answer>(work: () => Promise<Answer>): Promise<Answer> {
-    await passMoment();
-    const answer = await work();
-    await passMoment();
-    return answer;
+    if (underWay === 0) busySince = performance.now();
+    underWay += 1;
+    try {
+      await passMoment();
+      const answer = await work();
+      await passMoment();
+      return answer;
+    } finally {
+      underWay -= 1;
+      if (underWay === 0) busyBefore += performance.now() - busySince;
+    }
   }
 
   async function saveOne(image: string, index: number, folder: string) {
@@ -46,6 +56,8 @@ export function plainHost({ send }: PlainClient, killedAt = Infinity) {
   return {
     files,
     isAlive: () => moments < killedAt,
+    /** For how many milliseconds calls have been under way. */
+    busyTime: () => busyBefore + (underWay > 0 ? performance.now() - busySince : 0),
     bridge: {
       apiRequest: ({ url, method, headers, body }: ApiRequest) =>
         carryOut(async () => {

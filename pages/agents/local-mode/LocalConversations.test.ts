@@ -8,7 +8,6 @@ import type { AgentPreviewAdapter } from './agentChat';
 import { LocalConversations } from './LocalConversations';
 
 const practice = practicePages();
-const patiently = { timeout: 30_000 };
 const opened: LocalConversations[] = [];
 afterEach(() => {
   for (const state of opened.splice(0)) state.close();
@@ -24,7 +23,7 @@ async function open({
   opened.push(state);
   state.start();
   state.setShown(true);
-  await expect.poll(() => state.getState().availableModels, patiently).toHaveLength(5);
+  await expect.poll(() => state.getState().availableModels).toHaveLength(5);
   const current = () => activeConversation(state.getState());
   return { host, api, state, current, runState: () => current()?.runs[0]?.state };
 }
@@ -32,21 +31,19 @@ async function open({
 test.each([
   { model: 'image_nanoBanana2', cost: 2.4, scenario: '' },
   { model: 'image_gpt_2_5', cost: 3, scenario: 'replyLost' },
-])('$model $scenario: three pictures are paid once and saved', { timeout: 60_000 }, async (row) => {
+])('$model $scenario: three pictures are paid once and saved', async (row) => {
   const { host, state, current, runState } = await open();
   if (row.scenario) await practice.order(row.scenario);
   state.patch({ settings: { ...defaultAgentSettings, model: row.model } });
   expect(await state.send('保温杯 3 张')).toBe(true);
-  await expect.poll(runState, patiently).toBe('completed');
+  await expect.poll(runState).toBe('completed');
   expect(host.files).toHaveLength(3);
   expect(current()?.assets.map(({ name }) => name)).toEqual(['结果 1', '结果 2', '结果 3']);
   const { cost, ...requests } = await practice.submissions();
   expect([cost, requests]).toEqual([expect.closeTo(row.cost), { requests: 1, isEachSentOnce: true }]);
 });
 
-test('an early picture fails no other task, and a failed save repeats only itself', {
-  timeout: 60_000,
-}, async () => {
+test('an early picture fails no other task, and a failed save repeats only itself', async () => {
   const { host, api, state, runState } = await open();
   await practice.order('finishAfter', 1);
   const { queryTask } = api;
@@ -56,15 +53,15 @@ test('an early picture fails no other task, and a failed save repeats only itsel
   });
   await practice.order('deadResult', undefined, { skip: 1 });
   await state.send('保温杯 3 张');
-  await expect.poll(runState, patiently).toBe('completed');
+  await expect.poll(runState).toBe('completed');
   expect(host.files).toHaveLength(3);
 });
 
-test('a refused request ends its run', { timeout: 60_000 }, async () => {
+test('a refused request ends its run', async () => {
   const { state, runState } = await open();
   await practice.order('pointsRefused');
   await state.send('保温杯');
-  await expect.poll(runState, patiently).toBe('failed');
+  await expect.poll(runState).toBe('failed');
   expect((await practice.submissions()).cost).toBe(0);
 });
 

@@ -48,7 +48,7 @@ async function untilSettled(): Promise<void> {
       skipped += 10_000;
       return /已完成|提交失败|生成失败|停止等待/.test(words()[0] ?? '');
     },
-    { timeout: 10_000, interval: 10 },
+    { timeout: 60_000, interval: 10 },
   );
 }
 
