@@ -4,7 +4,6 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CanvasDocument } from '../../contracts/canvas/CanvasDocument';
 import { projectRoot } from '../../scripts/projectRoot.mjs';
 import { drive } from './drive';
-import { driveBoard } from './driveBoard';
 import { launchClient, type TestClient } from './launchClient';
 import { signIn, signInAgain } from './signIn';
 
@@ -13,7 +12,6 @@ const PHOTO = join(projectRoot, 'pages/public/showcase/v6/beach-tumbler.jpg');
 let client: TestClient;
 const { button, order, openPage, requests, savedFiles, axeViolations, unreachableControls, screenshots } =
   drive(() => client);
-const { letSettle } = driveBoard(() => client);
 
 beforeAll(async () => {
   client = await launchClient();
@@ -172,11 +170,11 @@ test('a node is free after a refusal, and pays once when the client is killed be
   expect(await ledger(id)).toMatchObject([{ accepted: 0 }, PAID_ONCE]);
   await select('主图');
   await order('finishAfter', { value: 9_999 });
-  await letSettle();
   await button('生成').click();
   await button('停止').waitFor();
   await screenshots('running');
-  await letSettle();
+  // Sooner, the press would count as one more of those that have started it.
+  await client.page.waitForTimeout(3_100);
   await button('停止').click();
   await expect.poll(() => ledger(id)).toMatchObject([{}, PAID_ONCE, { charges: [1], refunds: [1] }]);
 });

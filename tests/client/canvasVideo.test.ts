@@ -12,7 +12,7 @@ import { signIn } from './signIn';
 let client: TestClient;
 let ids: string[];
 const { button, order, requests, axeViolations, screenshots } = drive(() => client);
-const { card, seedCanvas, storedCanvas, openCanvas, letSettle } = driveBoard(() => client);
+const { card, seedCanvas, storedCanvas, openCanvas } = driveBoard(() => client);
 const PATIENT = { timeout: 60_000 };
 
 beforeAll(async () => {
@@ -159,7 +159,6 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
   await client.page.getByText('额度不足或扣点校验未通过').waitFor();
   for (const [runs, index] of [1, 2].entries()) {
     await select(index);
-    await letSettle();
     await run.click();
     await select(0);
     await expect.poll(() => run.getAttribute('aria-disabled')).toBe('true');
@@ -168,7 +167,6 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
   }
 
   await select(0);
-  await letSettle();
   await run.click();
   await expect.poll(() => charges(id)).toHaveLength(3);
   await client.page.keyboard.press('Delete');

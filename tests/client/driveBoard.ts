@@ -65,9 +65,6 @@ export function driveBoard(current: () => TestClient) {
     storedCanvas: (id: string) =>
       current().control('GET', `/canvases/${id}`) as Promise<CanvasDocument & { groups: CanvasGroup[] }>,
 
-    /** What is pressed sooner after a run has begun or ended counts as aimed at the button before. */
-    letSettle: () => page().waitForTimeout(3_100),
-
     /** From any page, or from the editor of another canvas. */
     async openCanvas(title: string): Promise<void> {
       if (await button('返回画布').isVisible()) await button('返回画布').click();

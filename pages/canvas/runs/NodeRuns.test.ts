@@ -122,8 +122,8 @@ test('an impatient user who clicks on neither stops the run nor pays for another
   }
   await press(15);
   expect([spent(), document.findNode(imageId)?.current_version]).toEqual([1, 1]);
-  await pass(3_000);
-  await press(1);
+  // Who waited for the end to ask for something else isn't held up.
+  await document.submitGeneration(imageId, { ...FORM, prompt: '红色保温杯' });
   await pass(10_000);
   expect([spent(), document.findNode(imageId)?.current_version]).toEqual([2, 2]);
 });

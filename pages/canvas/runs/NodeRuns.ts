@@ -1,7 +1,7 @@
 import type { CanvasNode, CanvasRun, CanvasRunReply } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isServiceRefusal, wasNeverSent } from '../../../contracts/errors/unknownOutcome';
-import { asPlainObject } from '../../../contracts/values/records';
+import { asPlainObject, isSameJson } from '../../../contracts/values/records';
 import { announce } from '../../base/announce';
 import { createPollBackoff } from '../../base/createPollBackoff';
 import { surroundings } from '../../base/surroundings';
@@ -42,6 +42,8 @@ export class NodeRuns {
   private readonly journal: PendingRunJournal;
   private readonly follower: RunFollower;
   private readonly backoff = createPollBackoff();
+  /** By node id. */
+  private readonly lastAsked = new Map<string, CanvasPendingRun['snapshot']>();
   private cancelSweep = () => {};
 
   constructor(replica: CanvasReplica, layout: LayoutSaver, onQuotaChanged: () => void) {
@@ -95,7 +97,6 @@ export class NodeRuns {
         requests.some((entry) => entry.nodeId === nodeId),
       );
       if (requests.some((entry) => isRequestFor(entry, set))) throw new UserRefusal(NODE_BLOCKED);
-      if (set.some((card) => this.follower.hasJustChanged(card.id))) throw new UserRefusal(JUST_MADE);
       for (const card of set) replica.awaitingFirstRun.delete(card.id);
       replica.showNotice('');
       return await this.whileSubmitting(nodeId, async () => {
@@ -181,6 +182,9 @@ export class NodeRuns {
     // A load since the user asked may have brought a run or a result that they have not seen.
     if (node.active_run || node.current_version !== seenVersion) throw new UserRefusal(CANVAS_REFRESHED);
     const snapshot = runSnapshot(node, replica.getState().edges, replica.findNode);
+    if (isSameJson(snapshot, this.lastAsked.get(nodeId)) && this.follower.hasJustChanged(nodeId))
+      throw new UserRefusal(JUST_MADE);
+    this.lastAsked.set(nodeId, snapshot);
     const entry = { nodeId, request: replica.nextOperation(), snapshot };
     try {
       this.journal.put(entry);

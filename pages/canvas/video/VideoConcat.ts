@@ -2,6 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { CanvasNode, CanvasRun } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
+import { isSameJson } from '../../../contracts/values/records';
 import { isAfterPress } from '../../base/pressSeries';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -83,7 +84,8 @@ export class VideoConcat {
   async submit(params: ConcatParams): Promise<void> {
     const { store, document } = this;
     if (store.getState().busy || this.recoveryOnly || !document.isCurrent()) return;
-    if (isAfterPress(this.succeededAt)) return store.setState({ notice: JUST_JOINED });
+    if (isSameJson(params, this.params) && isAfterPress(this.succeededAt))
+      return store.setState({ notice: JUST_JOINED });
     store.setState({ busy: true, error: '', notice: '' });
     try {
       await withMinimumDuration(this.send(params));

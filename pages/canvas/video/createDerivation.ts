@@ -17,9 +17,10 @@ interface DerivationOptions {
 /** Makes linked nodes from a video and runs the first. Every outcome is reported in the editor's notice. */
 export function createDerivation({ document, recordHistory, notify }: DerivationOptions) {
   const inFlight = new Set<string>();
-  /** By video and action: when the last run was accepted. */
+  /** By what was asked for: when the last run was accepted. */
   const acceptedAt = new Map<string, number>();
-  const keyOf = (sourceId: string, action: string) => `${sourceId}:${action}`;
+  const askedKey = (...request: [sourceId: string, action: string, params: DerivativeParams]) =>
+    JSON.stringify(request);
 
   /** Answers the first node's id. When a node or an edge is refused, the others are removed again. */
   async function createNodes(source: CanvasNode, action: string, params: DerivativeParams): Promise<string> {
@@ -49,7 +50,7 @@ export function createDerivation({ document, recordHistory, notify }: Derivation
     try {
       const reply = await document.runNode(await createNodes(source, action, params));
       // New nodes show as running until a load says otherwise.
-      if (reply) acceptedAt.set(keyOf(source.id, action), surroundings.now());
+      if (reply) acceptedAt.set(askedKey(source.id, action, params), surroundings.now());
       else await document.reload();
       if (!reply || !isTerminalRun(reply.run)) return;
       document.refreshBalance();
@@ -60,7 +61,7 @@ export function createDerivation({ document, recordHistory, notify }: Derivation
   }
 
   return async function deriveVideoNodes(nodeId: string, action: string, params: DerivativeParams = {}) {
-    const key = keyOf(nodeId, action);
+    const key = `${nodeId}:${action}`;
     const source = document.findNode(nodeId);
     if (!source || inFlight.has(key) || !document.isCurrent()) return;
     const { nodes, models } = document.getState();
@@ -72,7 +73,8 @@ export function createDerivation({ document, recordHistory, notify }: Derivation
     }
     const offer = models?.derivatives?.actions?.[action];
     if (offer?.available !== true) return notify(offer?.reason || '当前处理能力尚未开通');
-    if (isAfterPress(acceptedAt.get(key))) return notify('刚刚已提交；要再处理一次，请稍后再点');
+    if (isAfterPress(acceptedAt.get(askedKey(nodeId, action, params))))
+      return notify('刚刚已提交；要再处理一次，请稍后再点');
     inFlight.add(key);
     notify('');
     await withMinimumDuration(derive(source, action, params));
