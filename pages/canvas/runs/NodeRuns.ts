@@ -42,7 +42,7 @@ export class NodeRuns {
   private readonly journal: PendingRunJournal;
   private readonly follower: RunFollower;
   private readonly backoff = createPollBackoff();
-  /** By node id. */
+  /** By node id: what its latest run was asked for. */
   private readonly lastAsked = new Map<string, CanvasPendingRun['snapshot']>();
   private cancelSweep = () => {};
 
