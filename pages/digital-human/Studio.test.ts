@@ -12,12 +12,11 @@ vi.mock('../base/withMinimumDuration', () => ({ withMinimumDuration: (work: unkn
 
 test('a rewritten script joins the list, but does not replace what was typed meanwhile', async () => {
   beginAccountScope({ actor_user_id: 1 });
-  const client = {
-    async rewriteDigitalHumanScript() {
-      studio.change({ script: '原文，再加一句' });
-      return { script: '改写' };
-    },
-  };
+  const rewriteDigitalHumanScript = vi.fn(async () => {
+    studio.change({ script: '原文，再加一句' });
+    return { script: '改写' };
+  });
+  const client = { rewriteDigitalHumanScript };
   const studio = new Studio(client as unknown as ApiClient);
   studio.change({ script: '原文' });
   await studio.runScriptRewrite();
@@ -25,6 +24,9 @@ test('a rewritten script joins the list, but does not replace what was typed mea
     script: '原文，再加一句',
     drafts: [{ text: '改写', source: 'ai' }],
   });
+  // An impatient click that goes on from before the end.
+  await studio.runScriptRewrite();
+  expect(rewriteDigitalHumanScript).toHaveBeenCalledOnce();
 });
 
 test.each([

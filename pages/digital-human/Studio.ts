@@ -53,7 +53,9 @@ const PAID_ACTIONS: readonly Action[] = ['script', 'rewrite', 'tts', 'video'];
 const SCRIPT_FIELDS = ['script', 'content', 'text', 'output'];
 const CHARGE_FIELDS = ['charged_points', 'chargedPoints'];
 
-const JUST_VOICED = '这些文案已有音频；要再次生成，请稍后再点';
+/** Answers to clicks that go on from before the texts or voices were there: they don't pay for others. */
+const JUST_WRITTEN: Message = { text: '文案刚刚写好；要再次生成，请稍后再点', tone: 'neutral' };
+const JUST_VOICED: Message = { text: '这些文案已有音频；要再次生成，请稍后再点', tone: 'neutral' };
 const WRITING = '数字人口播：正在生成文案';
 
 const success = (text: string): Message => ({ text, tone: 'success' });
@@ -80,6 +82,7 @@ export class Studio {
   readonly tracker: TaskTracker;
   /** Settles once the lists of earlier voices and videos have been read. */
   private lists: Promise<unknown> = Promise.resolve();
+  private lastScriptAt = 0;
   private lastVoiceAt = 0;
 
   constructor(client: ApiClient) {
@@ -155,6 +158,7 @@ export class Studio {
 
   runScriptGeneration = () =>
     this.run('script', 'AI 口播文案通道暂未开通，请联系管理员处理。', async () => {
+      if (isAfterPress(this.lastScriptAt)) return JUST_WRITTEN;
       const { form } = this;
       const image = form.productImage.url;
       const points = parseSellingPoints(form.sellingPoints);
@@ -168,6 +172,7 @@ export class Studio {
 
   runScriptRewrite = () =>
     this.run('rewrite', 'AI 改写通道暂未开通，请联系管理员处理。', async () => {
+      if (isAfterPress(this.lastScriptAt)) return JUST_WRITTEN;
       const { script, instruction, platform, duration } = this.form;
       if (!script.trim()) return refusal(NO_SCRIPT);
       if (!instruction.trim()) return refusal('请填写改写要求。');
@@ -213,8 +218,7 @@ export class Studio {
     this.run('tts', undefined, async () => {
       await this.lists;
       const { asked, isAnew } = planVoices(this.form, this.tracker.getState().tts);
-      // A press at the moment when the last voice turned up was not meant to pay for all of them again.
-      if (isAnew && isAfterPress(this.lastVoiceAt)) return { text: JUST_VOICED, tone: 'neutral' };
+      if (isAnew && isAfterPress(this.lastVoiceAt)) return JUST_VOICED;
       const requests = asked.map((script) => voiceRequest(this.form, script));
       // One that the service finishes later is ticked by the user, who pays for each video.
       const tickReady = (audio: DigitalHumanTask) => {
@@ -332,6 +336,7 @@ export class Studio {
 
   /** The list takes all scripts. The box takes the first, unless its text has changed since the request. */
   private keepScripts(scripts: readonly string[], scriptBefore: string): void {
+    this.lastScriptAt = surroundings.now();
     const { script, drafts } = this.form;
     this.change({
       script: script === scriptBefore ? scripts[0] : script,

@@ -1,4 +1,5 @@
 import { FileText, ImageIcon } from 'lucide-react';
+import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
@@ -59,7 +60,12 @@ export function ScriptStep({ studio }: { studio: Studio }) {
           <Collapsible section title="改写文案">
             <div className={page.stack}>
               <LabeledInputField label="改写要求" {...text('instruction')} />
-              <Button disabled={off} busy={busy === 'rewrite'} onClick={studio.runScriptRewrite}>
+              <Button
+                disabled={off}
+                busy={busy === 'rewrite'}
+                onClickCapture={notePress}
+                onClick={studio.runScriptRewrite}
+              >
                 改写文案
               </Button>
             </div>
@@ -90,7 +96,12 @@ export function ScriptStep({ studio }: { studio: Studio }) {
               />
               <div className={page.row}>
                 <small>{scriptPriceText(options.rules)}，最终扣点以服务端返回为准</small>
-                <Button disabled={off} busy={busy === 'script'} onClick={studio.runScriptGeneration}>
+                <Button
+                  disabled={off}
+                  busy={busy === 'script'}
+                  onClickCapture={notePress}
+                  onClick={studio.runScriptGeneration}
+                >
                   生成文案
                 </Button>
               </div>
