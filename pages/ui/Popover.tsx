@@ -15,6 +15,8 @@ interface PopoverProps {
   anchor?: RefObject<HTMLElement | null>;
   /** Closes only by its trigger or Escape, not by clicks outside. */
   stays?: boolean;
+  /** The trigger gets the focus back unless this prevents it. */
+  onCloseAutoFocus?: (event: Event) => void;
   className?: string;
   children: ReactNode;
 }
@@ -28,6 +30,7 @@ export function Popover({
   align = 'start',
   anchor,
   stays = false,
+  onCloseAutoFocus,
   className,
   children,
 }: PopoverProps) {
@@ -44,6 +47,7 @@ export function Popover({
           align={align}
           sideOffset={6}
           collisionPadding={8}
+          onCloseAutoFocus={onCloseAutoFocus}
           onInteractOutside={(event) => stays && event.preventDefault()}
         >
           {children}

@@ -1,5 +1,5 @@
 import { Bell, Clock } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Badge } from '../../ui/Badge';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -46,7 +46,9 @@ export function NotificationCenter({
     if (next) onRefreshNotifications();
     setOpen(next);
   };
+  const isChosen = useRef(false);
   const select = (notice: ClientNotification) => {
+    isChosen.current = true;
     setOpen(false);
     onNotificationSelect(notice);
   };
@@ -56,6 +58,11 @@ export function NotificationCenter({
       label="公告中心"
       open={open}
       onOpenChange={toggle}
+      onCloseAutoFocus={(event) => {
+        // The page that it opens takes the focus.
+        if (isChosen.current) event.preventDefault();
+        isChosen.current = false;
+      }}
       stays
       align="end"
       className={styles.panel}
