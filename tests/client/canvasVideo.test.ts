@@ -156,7 +156,7 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
   await button('抽帧').click();
   await field('网格图数量').selectOption('3');
   await button('关键帧').click();
-  await client.page.getByText('额度不足或扣点校验未通过').waitFor();
+  await client.page.getByText('额度不足或扣点校验未通过', { exact: true }).waitFor();
   for (const [runs, index] of [1, 2].entries()) {
     await select(index);
     await run.click();
