@@ -11,6 +11,8 @@ import { removeReference, uploadSetReferences } from './form/referenceActions';
 import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { setImageRequest } from './generation/setImageRequest';
+import { removeSetRecord } from './records/followSetRecords';
+import { setEntries } from './records/setRecords';
 import { startSetAnalysis } from './requests/startSetAnalysis';
 import { startSetDesigner } from './startSetDesigner';
 import { SetDesigner } from './state/SetDesigner';
@@ -157,6 +159,23 @@ test('an image with a changed prompt shows how its new order goes, beside the pi
     statusLine: '1 张失败，成功图片已保留',
     results: { 2: { status: 'failed', url } },
   });
+});
+
+test('a deleted set leaves the page and its history, and comes back when one of its images is ordered again', async () => {
+  const { api, sent } = service();
+  const designer = openPage(api);
+  await fillIn(designer);
+  void generateSet(designer);
+  await seconds(60);
+  removeSetRecord(designer, designer.state.currentSetId);
+  expect(setEntries(designer.state.records)).toEqual([]);
+  expect(designer.state).toMatchObject({ currentSetId: '', results: {} });
+  editSetItem(designer, 2, '新画面');
+  void generateSet(designer);
+  await seconds(60);
+  expect(sent.slice(4)).toEqual(['新画面']);
+  expect(designer.state.phase).toBe('all_success');
+  expect(setEntries(designer.state.records)).toHaveLength(1);
 });
 
 test('重新生成 makes a failed image once, also while the set is ordered, and takes its place', async () => {

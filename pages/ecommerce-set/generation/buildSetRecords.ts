@@ -8,13 +8,12 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 
-/** The set whose missing images the press asks for; none when it asks for all of them anew. */
-function startedSet({ state }: SetDesigner, { pictures, asked, isContinued }: OrderPlan) {
-  if (asked.length === pictures.length && !isContinued) return undefined;
-  const parentIds = pictures.flatMap(({ task }, place) =>
-    task && imageNumberOf(task) === place + 1 ? parentIdOf(task) : [],
-  );
-  return state.records.find(({ id }) => parentIds.includes(id));
+/** The sets whose missing images the press asks for; none when it asks for all of them anew. */
+function startedSetIds({ pictures, asked, isContinued }: OrderPlan): string[] {
+  if (asked.length === pictures.length && !isContinued) return [];
+  return pictures
+    .map(({ task }, place) => (task && imageNumberOf(task) === place + 1 ? parentIdOf(task) : ''))
+    .filter(Boolean);
 }
 
 const MAX_PRODUCT_NAME = 20;
@@ -30,7 +29,10 @@ function productDetail(designer: SetDesigner, started: GenerationTask | undefine
 /** The fields that a set's records have on both routes. Each route adds its status and its request. */
 export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: string, modelLabel: string) {
   const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
-  const started = startedSet(designer, plan);
+  const startedIds = startedSetIds(plan);
+  const started = designer.state.records.find(({ id }) => startedIds.includes(id));
+  // A set that was deleted comes back with its images.
+  const setId = started?.id ?? startedIds[0] ?? newId;
   const now = isoNow();
   const modeLabel = imageSetModeLabel(mode);
   const details = {
@@ -42,7 +44,7 @@ export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: s
     格式: format,
   };
   const family = {
-    generationBatchId: started?.id ?? newId,
+    generationBatchId: setId,
     page: SET_PAGE,
     workspace: workspaceLabel('商品套图'),
     ownerKey: designer.ownerKey,
@@ -59,7 +61,7 @@ export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: s
     : {
         ...family,
         ...size,
-        id: newId,
+        id: setId,
         details: { ...details, ...(analysisId ? { '分析 ID': analysisId } : { 提示词来源: '手动输入' }) },
       };
   const childOf = (item: EcommerceSetItem, pictureKey: string) =>

@@ -11,6 +11,7 @@ import { asRecorded } from '../../tasks/records/recordMessage';
 import { isAt } from '../../tasks/records/requestStage';
 import type { Message } from '../../ui/Tone';
 import type { SetDesigner } from '../state/SetDesigner';
+import { noCurrentSet } from '../state/SetDesignerState';
 import { readSetPreview } from './setPreview';
 import {
   childrenOf,
@@ -18,6 +19,7 @@ import {
   hasEnded,
   isWholeSetV2,
   parentIdOf,
+  removeTaskRecord,
   setMembers,
 } from './setRecords';
 import { setRecordView } from './setRecordView';
@@ -46,6 +48,13 @@ export function restoreSetRecord(designer: SetDesigner, record: GenerationTask):
   if (!designer.isSignedIn || String(record.ownerKey) !== designer.ownerKey) return;
   const parent = designer.state.records.find(({ id }) => id === parentIdOf(record));
   showSet(designer, parent && readSetPreview(parent) ? parent.id : record.id);
+}
+
+/** Takes an entry off the history. The images of a set keep their records, so the form knows that they are made. */
+export function removeSetRecord(designer: SetDesigner, id: string): void {
+  const isRemoved = removeTaskRecord(id);
+  if (isRemoved && designer.state.currentSetId === id)
+    designer.set({ ...noCurrentSet, phase: 'idle', statusLine: '' });
 }
 
 /** After a restart: the newest set that is still being made, if nothing else is shown. */

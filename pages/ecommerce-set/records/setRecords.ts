@@ -26,6 +26,10 @@ export const parentIdOf = ({ id, generationBatchId = id }: GenerationTask): stri
 export const childrenOf = (id: string, records: readonly GenerationTask[]): GenerationTask[] =>
   records.filter((record) => parentIdOf(record) === id);
 
+/** Sets and regenerated images, without the images of a set, also of one that was deleted. */
+export const setEntries = (records: readonly GenerationTask[]): GenerationTask[] =>
+  records.filter((record) => !parentIdOf(record));
+
 /** The requests of a set: one or more for each image, and their regenerations, which are records of their own. */
 export function setMembers(id: string, records: readonly GenerationTask[]): GenerationTask[] {
   const members = childrenOf(id, records);

@@ -6,8 +6,8 @@ import { type GenerationTask, isUnsettled } from '../../tasks/records/Generation
 import { ConfirmDialog } from '../../ui/ConfirmDialog';
 import { IconButton } from '../../ui/IconButton';
 import { StatusChip } from '../../ui/StatusChip';
-import { restoreSetRecord } from '../records/followSetRecords';
-import { childrenOf, parentIdOf, removeTaskRecord } from '../records/setRecords';
+import { removeSetRecord, restoreSetRecord } from '../records/followSetRecords';
+import { childrenOf, setEntries } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 import { Note } from './Note';
 import styles from './SetHistory.module.css';
@@ -15,19 +15,13 @@ import section from './section.module.css';
 
 const SHOWN_RECORDS = 6;
 
-/** Sets and regenerated images, without the images of a set. */
-const setEntries = (records: readonly GenerationTask[]): GenerationTask[] => {
-  const ids = new Set(records.map(({ id }) => id));
-  return records.filter((record) => !ids.has(parentIdOf(record)));
-};
-
 export function SetHistory({ designer }: { designer: SetDesigner }) {
   const records = useSelector(designer.store, (state) => setEntries(state.records).slice(0, SHOWN_RECORDS));
   const [pendingDelete, setPendingDelete] = useState('');
   const remove = (record: GenerationTask) => {
     const family = [record, ...childrenOf(record.id, designer.state.records)];
     if (family.some(isUnsettled)) setPendingDelete(record.id);
-    else removeTaskRecord(record.id);
+    else removeSetRecord(designer, record.id);
   };
 
   return (
@@ -68,7 +62,7 @@ export function SetHistory({ designer }: { designer: SetDesigner }) {
           description="这条任务还有图片没有保存到本地。删除记录不会取消任务，也不会退还点数，未保存的图片可能无法找回。"
           confirmLabel="确认删除"
           onConfirm={() => {
-            removeTaskRecord(pendingDelete);
+            removeSetRecord(designer, pendingDelete);
             setPendingDelete('');
           }}
           onCancel={() => setPendingDelete('')}
