@@ -56,7 +56,8 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
   const hasUnsent = left.length > 0;
   const waitingRows = rows.filter(({ step }) => step === 'waiting');
   const make = (id: string) => buyerShowPriceRequest(options, businessMode, id);
-  const price = usePrice(apiClient, [{ make, count: plan.asked.length }], { left });
+  // During a run, the rows that still wait for their upload are part of it.
+  const price = usePrice(apiClient, [{ make, count: isRunning ? 0 : plan.asked.length }], { left });
   const retryPrice = usePrice(apiClient, [{ make, count: retry.asked.length }]);
   const obstacle = isLocked || (capability.available ? '' : capability.message);
   const startCount = plan.asked.length;
