@@ -30,7 +30,10 @@ test('grows by one page a request, lists nothing twice and reloads as far as it 
   await expect.poll(() => pages.getState().items).toHaveLength(239);
   expect(list).toHaveBeenCalledTimes(2);
   await pages.reload();
-  expect(pages.getState().items.map(({ id }) => id)).toEqual(ids.slice(0, 240));
+  const { items } = pages.getState();
+  expect(items.map(({ id }) => id)).toEqual(ids.slice(0, 240));
+  await pages.reload();
+  expect(pages.getState().items).toBe(items);
 });
 
 test('a page of the filter before is dropped, and a failure keeps what was listed', async () => {

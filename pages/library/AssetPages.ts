@@ -1,6 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { LocalAssetFilter } from '../../contracts/bridge/assetChannels';
 import { failureMessage } from '../../contracts/errors/failureMessage';
+import { isSameJson } from '../../contracts/values/records';
 import { type LocalAssetItem, loadLocalAssets } from './localAssets';
 
 const PAGE_SIZE = 120;
@@ -55,11 +56,21 @@ export class AssetPages {
       ({ items, total, root }) => {
         if (this.latest !== request) return {};
         this.listed = offset + items.length;
-        const before = offset > 0 ? this.getState().items : [];
+        const shown = this.getState().items;
+        const before = offset > 0 ? shown : [];
         // Using an asset moves it to the front, so pages can overlap.
         const known = new Set(before.map(({ id }) => id));
-        const added = items.filter(({ id }) => !known.has(id));
-        return { filter, items: [...before, ...added], total, hasMore: this.listed < total, root, error: '' };
+        const latest = [...before, ...items.filter(({ id }) => !known.has(id))];
+        // Then no card is rendered again.
+        const isUnchanged = latest.length === shown.length && isSameJson(latest, shown);
+        return {
+          filter,
+          items: isUnchanged ? shown : latest,
+          total,
+          hasMore: this.listed < total,
+          root,
+          error: '',
+        };
       },
       (failure) => ({ error: failureMessage(failure, '读取本地资产库失败').text }),
     );
