@@ -18,7 +18,7 @@ import { noCapability, type RunnerCapability } from '../../tasks/generation-v2/R
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
 import { byAge } from '../../tasks/records/byAge';
-import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import {
   pageTasks,
   patchGenerationTask,
@@ -28,7 +28,7 @@ import {
 import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { asksFor } from '../../tasks/records/requestKey';
 import { isPartlyMade } from '../../tasks/records/requestStage';
-import { BEING_SAVED, unansweredFor } from '../../tasks/records/unansweredRequests';
+import { unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask } from './imageOrder';
 import { imageFiles, imageKey, imageRequest } from './imageRequest';
@@ -183,7 +183,7 @@ export class ImageGeneration {
     const open = unansweredFor([key], known);
     if (open) {
       void this.vessa35.recoverPending([open.id]);
-      return this.tell(isUnsaved(open) ? BEING_SAVED : '这份图片任务正在处理，结果会自动更新', 'working');
+      return this.tell(waitingText(open, '这份图片任务正在处理，结果会自动更新'), 'working');
     }
     if (order.form.model === 'image_gpt_2_5') return this.sendVessa35(order, key);
     const task = orderedTask(order, makeClientRequestId(this.idPrefix), this.businessMode);
@@ -214,6 +214,9 @@ export class ImageGeneration {
       return [newImageRequest({ ...task, resultFiles: files }, request)];
     };
     await this.vessa35.beginQuote(build, { asked: [key], outputDir, allowsAnother: true });
+    const { selected, pending } = this.state;
+    // The form has changed before the request was stored.
+    if (!pending.some(({ id }) => id === selected?.id)) this.followStore();
   }
 
   private get idPrefix(): string {

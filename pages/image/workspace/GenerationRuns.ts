@@ -2,7 +2,7 @@ import { createStore } from 'zustand/vanilla';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
 import { surroundings } from '../../base/surroundings';
-import { type GenerationTask, isUnsaved, isUnsettled } from '../../tasks/records/GenerationTask';
+import { type GenerationTask, isUnsettled } from '../../tasks/records/GenerationTask';
 import {
   findActiveTask,
   findAutoRestorableTask,
@@ -10,7 +10,7 @@ import {
   pageTasks,
   patchGenerationTask,
 } from '../../tasks/records/generationTaskStore';
-import { BEING_SAVED, unansweredFor } from '../../tasks/records/unansweredRequests';
+import { unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
 import { LegacyVideoRecovery } from '../../tasks/recovery/LegacyVideoRecovery';
 import { type GenerationMode, type GenerationOrder, ORDER_UNDER_WAY, orderRefusal } from './GenerationOrder';
 import { generationKey } from './generationRequest';
@@ -88,8 +88,7 @@ export class GenerationRuns {
     const isSending = this.getState().step === 'sending';
     const underWay = () => {
       const open = unansweredFor([generationKey(order)], pageTasks(...this.place));
-      if (!open) return '';
-      return isUnsaved(open) ? BEING_SAVED : ORDER_UNDER_WAY;
+      return open ? waitingText(open, ORDER_UNDER_WAY) : '';
     };
     const refusal = isSending ? '' : orderRefusal(order) || underWay();
     if (refusal) return this.store.setState({ step: 'refused', message: refusal }, true);

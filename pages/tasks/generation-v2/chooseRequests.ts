@@ -2,7 +2,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { GenerationTask } from '../records/GenerationTask';
 import { pageHistory } from '../records/generationTaskStore';
 import { withRound } from '../records/pictureState';
-import { unansweredFor } from '../records/unansweredRequests';
+import { unansweredFor, waitingText } from '../records/unansweredRequests';
 import type { ImageRequestList } from './ImageRequestList';
 import { isUnsent, type PendingImageRequest } from './PendingImageRequest';
 import { allRequests, nothingAsked, notUnderWay } from './planOrder';
@@ -22,11 +22,14 @@ export function pressedPictures(
   allowsAnother = false,
 ): string[] {
   const [journal, history] = [list.read(), historyOf(list)];
-  const wanted = allowsAnother
-    ? asked.filter((key) => !unansweredFor([key], allRequests(journal, history)))
-    : notUnderWay(asked, journal, history);
-  if (wanted.length === 0)
-    throw new UserRefusal(nothingAsked(asked, journal, history, '这份任务正在处理，结果会自动更新'));
+  const underWay = '这份任务正在处理，结果会自动更新';
+  if (allowsAnother) {
+    const open = unansweredFor(asked, allRequests(journal, history));
+    if (open) throw new UserRefusal(waitingText(open, underWay));
+    return [...asked];
+  }
+  const wanted = notUnderWay(asked, journal, history);
+  if (wanted.length === 0) throw new UserRefusal(nothingAsked(asked, journal, history, underWay));
   return wanted;
 }
 

@@ -1,4 +1,3 @@
-import { isRunningStatus } from '../../../contracts/errors/taskStatusWords';
 import type { AccountSession } from '../../api/AccountSession';
 import type { ApiClient } from '../../api/ApiClient';
 import { createPollBackoff } from '../../base/createPollBackoff';
@@ -10,6 +9,7 @@ import { recoverLegacyTask } from '../legacy/recoverLegacyTask';
 import { refreshSplitTasks } from '../legacy/refreshSplitTasks';
 import type { GenerationTask } from '../records/GenerationTask';
 import { loadGenerationTasks, storedTask, writeTogether } from '../records/generationTaskStore';
+import { isAt } from '../records/requestStage';
 import { TaskUnderway } from '../records/TaskUnderway';
 import { recoverReplayTasks } from '../replay/recoverReplayTasks';
 
@@ -104,8 +104,7 @@ export class LegacyImageRecovery {
     const step = recoverLegacyTask(this.api, underway, this.session.actor_user_id);
     const hasFailed = !(await step.catch(() => false));
     this.gate.finish(id, hasFailed);
-    const { taskId, status } = underway.task;
-    if (hasFailed || !taskId || !isRunningStatus(status) || this.awaited.has(id)) return;
+    if (hasFailed || !underway.task.taskId || !isAt(underway.task, 'running') || this.awaited.has(id)) return;
     this.awaited.add(id);
     surroundings.after(ASK_AGAIN_AFTER_MS, () => {
       this.awaited.delete(id);
