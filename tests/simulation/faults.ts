@@ -4,7 +4,7 @@ import type { World } from './world/World';
 
 /** What can happen at any moment, in every flow. */
 function sharedFaults(world: World, client: SimulatedClient): Fault[] {
-  const { time, chance, storage, network, service } = world;
+  const { time, chance, storage, network, service, host } = world;
   const fill = (what: 'storage' | 'disk') => {
     storage.fill(what);
     time.after(chance.between(1_000, 60_000), () => storage.empty());
@@ -15,8 +15,10 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       network.isDown = false;
     });
   };
-  const setClockBack = () => {
-    time.clockLag += chance.pick([60_000, 8 * 3_600_000]);
+  // The client signs out by itself, and its user signs in again.
+  const endLogin = () => {
+    service.endLogin(chance.pick(['expired', 'replaced']));
+    time.after(chance.between(1_000, 60_000), () => client.signIn(client.account));
   };
   return [
     [6, 'the page crashes', () => client.restart('page')],
@@ -32,13 +34,16 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       'the client is killed and its task list damaged',
       () => client.restart('client', () => storage.cutTaskLists()),
     ],
-    [4, 'the clock is set back', setClockBack],
+    [4, 'the clock is set back', () => time.setClock(-chance.pick([60_000, 8 * 3_600_000]))],
+    [4, 'the clock is set forward', () => time.setClock(chance.pick([60_000, 8 * 3_600_000]))],
     [10, 'page storage is full', () => fill('storage')],
     [4, 'the disk is full', () => fill('disk')],
     [8, 'the network is down', loseNetwork],
     [8, 'prices rise', () => service.raisePrices()],
     [8, 'another account signs in', () => client.signIn(client.account === 'main' ? 'other' : 'main')],
     [4, 'the same account signs in again', () => client.signIn(client.account)],
+    [4, 'the login ends', endLogin],
+    [4, 'the user moves the saved files', () => host.moveSaved()],
     [4, 'the computer sleeps', () => time.sleep(chance.between(60_000, 60 * 3_600_000))],
   ];
 }

@@ -56,7 +56,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     designer.state.records.find(({ id }) => childrenOf(id, designer.state.records).length > 0);
 
   const look = () => {
-    const hasGivenUp = time.now() - (wish.analysedAt ?? Infinity) >= PATIENCE_MS;
+    const hasGivenUp = time.believed - (wish.analysedAt ?? Infinity) >= PATIENCE_MS;
     wish.hasPrompts ||= hasGivenUp || !status().missingPrompts;
     wish.hasSet ||= parent() !== undefined || designer.state.poster.pending.length > 0;
   };
@@ -78,7 +78,7 @@ function openDesigner(world: World, signIn: SignIn, wish: Wish): FlowSession {
     if (!status().analysisCountOk && wish.analysedAt === undefined) wish.count = 4;
     if (designer.state.pending?.status === 'polling' && chance.happens(0.2)) stopForegroundWait(designer);
     for (let press = 0; press < 2 && status().canAnalyse; press += 1) {
-      wish.analysedAt = time.now();
+      wish.analysedAt = time.believed;
       void startSetAnalysis(designer);
     }
   }

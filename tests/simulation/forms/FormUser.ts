@@ -170,8 +170,7 @@ export class FormUser implements FlowSession {
 
   /** After two days a page no longer knows its pictures. */
   private isForgotten(): boolean {
-    const { time } = this.world;
-    return time.now() - time.start > FORGOTTEN_AFTER_MS;
+    return this.world.time.believed > FORGOTTEN_AFTER_MS;
   }
 
   private saveSometimes(cards: readonly GenerationTask[]): void {

@@ -25,7 +25,7 @@ export interface SavedPicture {
   path: string;
   /** Its address at the service, for a tile also its number. Empty when the file is no whole picture. */
   readonly picture: string;
-  /** The user has asked for this copy. */
+  /** The user has asked for this copy, or has moved the file elsewhere. */
   isWanted: boolean;
   /** A page received its path, and the path was in page storage at the next start. */
   isKnown: boolean;
@@ -162,7 +162,7 @@ export class SimulatedHost {
     const { time, storage } = this.world;
     const { text } = storage;
     const isListFull = text.split('"storageAccountScope"').length > MAX_TASKS;
-    const areCardsKept = time.now() - time.start < RETENTION_MS && !isListFull;
+    const areCardsKept = time.believed < RETENTION_MS && !isListFull;
     for (const { file, at } of this.reported) {
       const spellings = [JSON.stringify(file.path).slice(1, -1), localPreviewUrl(file.path)];
       file.isKnown =
@@ -186,6 +186,14 @@ export class SimulatedHost {
     this.context = { ...this.context };
     if (isPowerLost) this.disk.losePower();
     if (this.fails(0.1)) void this.disk.rm(TILES);
+  }
+
+  /** The user moves some of the saved pictures elsewhere. */
+  moveSaved(): void {
+    for (const file of this.saved.filter(() => this.world.chance.happens(0.5))) {
+      void this.disk.rm(file.path);
+      file.isWanted = true;
+    }
   }
 
   /** Every wait of the host passes through here, so the work of an ended process never resumes. */

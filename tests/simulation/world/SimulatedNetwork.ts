@@ -7,6 +7,9 @@ import type { SimulatedTime } from './SimulatedTime';
 /** A call that neither answers nor fails. */
 const never = () => new Promise<never>(() => {});
 
+/** A gateway's own page, as when a network asks its user to sign in. */
+const FOREIGN_PAGE = '<html>Please sign in</html>';
+
 /** A stalled request can arrive long after the page has given it up, unless the host has closed its connection. */
 const LONGEST_REQUEST_MS = 900_000;
 /** The system still delivers what an ended process has sent. */
@@ -42,6 +45,8 @@ const EVENT_STREAM = 'text/event-stream';
 export class SimulatedNetwork {
   isReliable = false;
   isDown = false;
+  /** By address, if they name their request: a broken proxy can give one the answer of the one before. */
+  private readonly lastAnswers = new Map<string, ServiceReply>();
   private readonly time: SimulatedTime;
   private readonly chance: Chance;
   private readonly service: SimulatedService;
@@ -81,7 +86,7 @@ export class SimulatedNetwork {
     return this.chance.pick<Download>([
       { ...whole, bytes: half },
       { ...whole, bytes: Buffer.from('{"code":500,"message":"busy"}') },
-      { ...whole, headers: {}, bytes: Buffer.from('<html>Please sign in</html>') },
+      { ...whole, headers: {}, bytes: Buffer.from(FOREIGN_PAGE) },
       { ...whole, status: 202, bytes: Buffer.alloc(99) },
       { ...whole, status: 206, bytes: bytes.subarray(half.length) },
     ]);
@@ -102,11 +107,16 @@ export class SimulatedNetwork {
     if (closed?.aborted || (ended?.aborted && isLate)) return never();
     if (this.fails(0.08)) return this.fail(isStream);
     if (this.fails(0.04)) return { status: this.chance.pick([502, 503, 504]), text: '{}' };
+    if (this.fails(0.01)) return { status: this.chance.pick([200, 401, 403]), text: FOREIGN_PAGE };
     const answer = await this.service.answer(request);
     if (!answer || this.isDown || this.fails(0.08)) return this.fail(isStream);
     // The service's gateway scenarios can't replace a stream.
     if (answer.stream && this.fails(0.04)) return { status: this.chance.pick([302, 307, 429]), text: '{}' };
     if (this.fails(0.02)) return { status: 504, text: '{}' };
+    if (this.fails(0.01)) return { status: this.chance.pick([200, 401, 403]), text: FOREIGN_PAGE };
+    const swapped = this.lastAnswers.get(request.url);
+    if (answer.text.includes('client_request_id')) this.lastAnswers.set(request.url, answer);
+    if (swapped && request.method === 'POST' && this.fails(0.01)) return swapped;
     await this.travel(LONGEST_REPLY_MS);
     // A sleeping computer receives the reply when it wakes.
     await this.time.wait(0);

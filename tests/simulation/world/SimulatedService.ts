@@ -33,6 +33,7 @@ export class SimulatedService {
   private readonly call: ReturnType<typeof openRoutes>;
   /** How long the address of a result can be used; after that the service gives a new one. */
   private readonly addressLifeMs: number;
+  private lastToken = '';
 
   constructor(flow: Flow, time: SimulatedTime, chance: Chance, log: (text: string) => void) {
     this.time = time;
@@ -58,7 +59,14 @@ export class SimulatedService {
 
   signIn(username: string): AccountSession {
     const { account, token } = this.state.accounts.signIn(username, PASSWORD, 'simulated');
+    this.lastToken = token;
     return { access_token: token, actor_user_id: account.id };
+  }
+
+  /** Of the last sign-in: every call is refused from now on. */
+  endLogin(how: 'expired' | 'replaced'): void {
+    if (how === 'expired') this.state.accounts.signOut(this.lastToken);
+    else this.state.accounts.replaceDevice(this.lastToken);
   }
 
   /** Null when the service drops the connection. */
@@ -100,6 +108,7 @@ export class SimulatedService {
   private accept(task: Task): void {
     this.tasks.push(task);
     task.end.afterQueries = this.chance.between(1, 6);
+    if (this.chance.happens(0.02)) this.keepWaiting(task);
     // Legacy models can answer with the picture itself, and then name no task.
     let isAnswer = task.route === 'legacy' && this.chance.happens(0.1);
     task.distort = (reply) => {
@@ -110,6 +119,16 @@ export class SimulatedService {
     };
     if (isAnswer) this.state.tasks.finish(task, task.end.status);
     this.decideLater(task);
+  }
+
+  /** On busy days a picture can take an hour. */
+  private keepWaiting({ end }: Task): void {
+    const { afterQueries } = end;
+    end.afterQueries = Infinity;
+    const finish = () => {
+      end.afterQueries = afterQueries;
+    };
+    this.time.after(this.chance.between(600_000, 3_600_000), finish, true);
   }
 
   private decideLater(task: Task): void {

@@ -18,13 +18,26 @@ export class SimulatedTime {
   /** Sorted with the next step last. */
   private readonly steps: Step[] = [];
 
-  /** How far the computer's clock has been set back. */
-  clockLag = 0;
+  /** How far the computer's clock is ahead of the time. */
+  private clockLead = 0;
+  /** By how much it has been set forward in all. */
+  private skipped = 0;
 
   now = (): number => this.current;
 
   /** What the computer's clock shows. */
-  localNow = (): number => this.current - this.clockLag;
+  localNow = (): number => this.current + this.clockLead;
+
+  /** Sets the computer's clock forward, or back. */
+  setClock(milliseconds: number): void {
+    this.clockLead += milliseconds;
+    this.skipped += Math.max(0, milliseconds);
+  }
+
+  /** The longest time since the start that the client can believe to have passed. */
+  get believed(): number {
+    return this.current - this.start + this.skipped;
+  }
 
   /** Runs the step once after the delay, and returns a function that cancels it. */
   after = (milliseconds: number, run: () => void, isRemote = false): (() => void) => {
