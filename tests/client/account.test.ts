@@ -23,7 +23,6 @@ const {
 } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   await signIn(client);
 });
 afterAll(() => client?.close());

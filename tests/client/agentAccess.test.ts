@@ -16,7 +16,6 @@ beforeAll(async () => {
   keyring = await startKeyring();
   const { DBUS_SESSION_BUS_ADDRESS } = keyring.environment;
   client = await launchClient({ environment: { DBUS_SESSION_BUS_ADDRESS } });
-  client.page.setDefaultTimeout(30_000);
   // The host checks the login again, and registers this computer again.
   for (const path of ['/account/me', '/client/agent-access/devices'])
     await client.control('POST', '/scenarios', { name: 'requestLost', match: { path } });
@@ -63,7 +62,7 @@ test('a connection is created, writes into its folder, and is revoked', async ()
     const order = { username: 'main', feature_key, operation, input: { directory_id: grant?.id, ...input } };
     const { id } = (await client.control('POST', '/agent-access/local-runs', order)) as { id: string };
     await expect
-      .poll(() => client.control('GET', `/agent-access/local-runs/${id}`), { timeout: 60_000 })
+      .poll(() => client.control('GET', `/agent-access/local-runs/${id}`))
       .toMatchObject({ claims: 1, completion: { status: 'completed' } });
     return id;
   }

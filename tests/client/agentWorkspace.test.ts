@@ -32,7 +32,6 @@ const storedKeys = (prefix: string) =>
   client.page.evaluate((start) => Object.keys(localStorage).filter((key) => key.startsWith(start)), prefix);
 
 async function openAgent(): Promise<void> {
-  client.page.setDefaultTimeout(40_000);
   await openPage('Vessa Agent');
   await inPage('nav [aria-current]').waitFor();
 }
@@ -150,7 +149,7 @@ test('each local step is claimed, performed and reported once', async () => {
     ...leaks,
   ]);
   expect(calls.flat()).toEqual(['claim', 'complete', 'claim', 'complete', 'claim', 'complete']);
-  await expect.poll(() => storedKeys('orvx-agent-local-v1'), { timeout: 30_000 }).toEqual([]);
+  await expect.poll(() => storedKeys('orvx-agent-local-v1')).toEqual([]);
 });
 
 test('a stopped turn still delivers, and signing out ends the open streams', async () => {
@@ -172,7 +171,7 @@ test('a stopped turn still delivers, and signing out ends the open streams', asy
   expect(await openStreams()).toBeGreaterThan(0);
   await button('设置菜单').click();
   await button('退出').click();
-  await expect.poll(openStreams, { timeout: 30_000 }).toBe(0);
+  await expect.poll(openStreams).toBe(0);
   await signInAgain(client);
   await openAgent();
 });

@@ -8,7 +8,6 @@ import { launchClient, type TestClient } from './launchClient';
 import { signIn } from './signIn';
 
 const photo = join(projectRoot, 'pages/public/showcase/v6/mug.jpg');
-const SLOW = { timeout: 60_000 };
 
 let client: TestClient;
 const { button, chooseFiles, inPage, openPage, order } = drive(() => client);
@@ -18,7 +17,6 @@ const field = (label: string | RegExp) => inPage().getByLabel(label, { exact: tr
 beforeAll(async () => {
   client = await launchClient();
   await sharp(join(projectRoot, 'service/pictures/poses/model-stand.webp')).toFile(figure());
-  client.page.setDefaultTimeout(60_000);
   await signIn(client);
   // The region itself keeps only the last texts.
   await client.page.getByLabel('订单动态').evaluate((region) => {
@@ -126,13 +124,13 @@ test.each(Object.entries(pages))(
       await order('taskFailed', { times: 2 });
       await button(press).click();
       await openPage('帮助与账号');
-      await expect.poll(async () => (await heard()).at(-1), SLOW).toMatch(failed);
+      await expect.poll(async () => (await heard()).at(-1)).toMatch(failed);
       await client.control('DELETE', '/scenarios', {});
       await openPage(page);
     }
     const before = (await heard()).length;
     await button(press).click();
     await openPage('帮助与账号');
-    await expect.poll(async () => (await heard()).slice(before).sort(), SLOW).toEqual(made.sort());
+    await expect.poll(async () => (await heard()).slice(before).sort()).toEqual(made.sort());
   },
 );

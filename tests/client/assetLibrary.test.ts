@@ -15,7 +15,6 @@ const { button, openPage } = drive(() => client);
 let library: string;
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   library = join(client.userData, 'orvanta/assets');
   await signIn(client);
   await openPage('资产库');

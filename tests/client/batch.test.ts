@@ -92,7 +92,7 @@ test('photos times templates reach their folders across a lost reply and a kill 
   expect(await submissions(client, 'batch-detail-gpt25')).toEqual([PAID_ONCE, PAID_ONCE]);
   await screenshots('detail-exact');
   expect([await steps.axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
-}, 240_000);
+});
 
 test('two batches side by side keep their rows and notices apart', async () => {
   await openPage('详情页批量');
@@ -119,7 +119,7 @@ test('two batches side by side keep their rows and notices apart', async () => {
   await inPage().getByText('本次只生成 1 条线路，其余 1 条不重复生成').waitFor();
   expect(await submissions(client)).toEqual(Array(3).fill(PAID_ONCE));
   await screenshots('detail-two-runs');
-}, 180_000);
+});
 
 test('two scripts give two videos, one of them after a lost reply', async () => {
   await openPage('国内视频批量');
@@ -147,4 +147,4 @@ test('two scripts give two videos, one of them after a lost reply', async () => 
   expect(seconds).toEqual([4, 4]);
   await screenshots('video');
   expect(await steps.axeViolations()).toEqual([]);
-}, 180_000);
+});

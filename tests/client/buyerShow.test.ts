@@ -17,7 +17,6 @@ const field = (label: string) => inPage().getByLabel(label, { exact: true });
 const text = (words: string | RegExp) => inPage().getByText(words).first();
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(40_000);
   await signIn(client);
 });
 afterAll(() => client?.close());
@@ -93,4 +92,4 @@ test('five rows are stopped, cancelled, continued and retried; each is paid once
   expect(
     (await requests('/client/content')).filter(({ body }) => JSON.stringify(body).includes('家居')),
   ).toEqual([]);
-}, 240_000);
+});

@@ -14,8 +14,7 @@ const { button, chooseFiles, openPage, order, requests, savedFiles, axeViolation
 const { card, drag, openCanvas, pointIn, seedCanvas, storedCanvas } = driveBoard(() => client);
 
 beforeAll(async () => {
-  client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
+  client = await launchClient({ patient: true });
   await signIn(client);
 });
 afterAll(() => client?.close());

@@ -14,7 +14,7 @@ const { button, order, openPage, requests, savedFiles, axeViolations, unreachabl
   drive(() => client);
 
 beforeAll(async () => {
-  client = await launchClient();
+  client = await launchClient({ patient: true });
   await signIn(client);
   await client.page.getByRole('dialog').waitFor({ state: 'detached' });
 });

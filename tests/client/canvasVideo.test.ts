@@ -13,7 +13,6 @@ let client: TestClient;
 let ids: string[];
 const { button, order, requests, axeViolations, screenshots } = drive(() => client);
 const { card, seedCanvas, storedCanvas, openCanvas } = driveBoard(() => client);
-const PATIENT = { timeout: 60_000 };
 
 beforeAll(async () => {
   client = await launchClient();
@@ -100,7 +99,7 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   await button('脚本拆解').first().dblclick();
 
   const filled = async () => (await storedCanvas(id)).nodes.filter((node) => node.current_payload);
-  await expect.poll(filled, PATIENT).toHaveLength(11);
+  await expect.poll(filled).toHaveLength(11);
   const { nodes, edges } = await storedCanvas(id);
   expect(await charges(id)).toEqual(Array(7).fill(0.5));
   expect(edges.map((edge) => edge.target_node_id).sort()).toEqual(
@@ -120,7 +119,7 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   expect(await probe(titled('画面裁剪'))).toMatchObject({ width: 160, height: 180 });
   expect(await probe(titled('取帧'))).toMatchObject({ width: 320, height: 180 });
   expect(titled('脚本拆解')?.current_payload?.markdown).toContain('镜头 2');
-}, 150_000);
+});
 
 test('keyframe cards are charged once a run and keep their own pictures after a refusal, a rerun and an undo', async () => {
   const [, , id = ''] = ids;
@@ -138,7 +137,7 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
         const { images = [] } = (payloads[0]?.derivative ?? {}) as { images?: { url: string }[] };
         const isNew = images.length === 3 && !seen.has(images[0]?.url ?? '');
         return isNew && images.every(({ url }, index) => url === payloads[index]?.download_url);
-      }, PATIENT)
+      })
       .toBe(true);
     seen.add((await frames())[0]?.current_payload?.download_url ?? '');
   }
@@ -174,7 +173,7 @@ test('keyframe cards are charged once a run and keep their own pictures after a 
   await client.page.keyboard.press('Control+z');
   await nextResult();
   expect(await charges(id)).toHaveLength(3);
-}, 150_000);
+});
 
 test('two videos are joined for one charge after a double click and a lost reply', async () => {
   const [, id = ''] = ids;
@@ -191,9 +190,9 @@ test('two videos are joined for one charge after a double click and a lost reply
   await field('转场秒数').fill('1');
   await order('replyLost');
   await button('提交拼接').dblclick();
-  await client.page.getByText('视频拼接完成').waitFor(PATIENT);
+  await client.page.getByText('视频拼接完成').waitFor();
   expect(await charges(id)).toEqual([0.5]);
   const { nodes } = await storedCanvas(id);
   expect(nodes).toHaveLength(3);
   expect(await probe(nodes[2])).toMatchObject({ seconds: expect.closeTo(6, 0), hasSound: true });
-}, 120_000);
+});

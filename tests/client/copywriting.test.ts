@@ -12,7 +12,6 @@ const field = (label: string) => inPage().getByLabel(label, { exact: true });
 const text = (words: string) => inPage().getByText(words, { exact: true }).first();
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   await signIn(client);
 });
 afterAll(() => client?.close());

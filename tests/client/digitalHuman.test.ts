@@ -15,7 +15,6 @@ let client: TestClient;
 const { axeViolations, button, chooseFiles, inPage, openPage, order, screenshots } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(30_000);
   await signIn(client);
   await openPage('数字人口播');
 });
@@ -105,7 +104,6 @@ test('requests whose replies are lost are adopted after a kill and never sent ag
 
   await client.kill();
   await client.start();
-  client.page.setDefaultTimeout(30_000);
   await client.control('DELETE', '/scenarios', {});
   await signInAgain(client);
   expect(JSON.parse((await journal()) ?? '')).toHaveLength(2);

@@ -11,7 +11,6 @@ const photos = ['w-bottle', 'hero', 'leaf'].map((name) =>
   join(projectRoot, `pages/public/showcase/v6/${name}.jpg`),
 );
 const SET_SUBMIT = { match: { path: '/client/generation/submit' } };
-const SLOWLY = { timeout: 60_000 };
 
 let client: TestClient;
 const { button, openPage, chooseFiles, order, requests, savedFiles, ...ui } = drive(() => client);
@@ -21,7 +20,6 @@ const prompt = (index: number) => client.page.getByRole('textbox', { name: `第 
 
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(30_000);
   await signIn(client);
 });
 afterAll(() => client?.close());
@@ -185,11 +183,10 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     await client.kill();
     await client.control('DELETE', '/scenarios', {});
     await client.start();
-    client.page.setDefaultTimeout(30_000);
     await signInAgain(client);
     await openPage('商品套图');
 
-    await expect.poll(setFiles, SLOWLY).toHaveLength(4);
+    await expect.poll(setFiles).toHaveLength(4);
     if (model === 'image_gpt_2_5') await button('取消未提交请求').click();
     await button(/^详情页套图 · 6 张\s*部分成功/)
       .first()

@@ -22,7 +22,6 @@ const {
 } = steps;
 const field = (label: string) => inPage().getByLabel(label, { exact: true });
 const photo = join(projectRoot, 'service/pictures/w-tumbler.webp');
-const patiently = { timeout: 60_000 };
 
 async function open(mode: string, title: string, businessMode?: string): Promise<void> {
   await openDevelopmentPage(mode, businessMode);
@@ -31,7 +30,7 @@ async function open(mode: string, title: string, businessMode?: string): Promise
 
 /** Waits for this many files, and returns their distinct ratios of width to height, to two decimals. */
 async function savedRatios(pattern: RegExp, count: number): Promise<number[]> {
-  await expect.poll(() => savedFiles(pattern), patiently).toHaveLength(count);
+  await expect.poll(() => savedFiles(pattern)).toHaveLength(count);
   const sizes = await Promise.all(
     savedFiles(pattern).map((name) => sharp(join(client.home, 'Pictures', name)).metadata()),
   );
@@ -102,17 +101,15 @@ test('a template is saved and applied within its page, and a collage with a lost
   expect([await axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
   await button('使用教程').click();
   await expect
-    .poll(
-      () =>
-        client.page
-          .getByRole('dialog')
-          .locator('video')
-          .evaluate((video: HTMLVideoElement) => video.duration),
-      patiently,
+    .poll(() =>
+      client.page
+        .getByRole('dialog')
+        .locator('video')
+        .evaluate((video: HTMLVideoElement) => video.duration),
     )
     .toBe(9);
   await screenshots('tutorial');
-}, 180_000);
+});
 
 test('each other mode gives its files, paid once; the video after a lost reply', async () => {
   const generate = () => button(/^开始生成|^立即生成图片/).click();
@@ -147,7 +144,7 @@ test('each other mode gives its files, paid once; the video after a lost reply',
   expect(await savedRatios(/domestic-poster-/, 1)).toEqual([0.56]);
   expect(await savedRatios(/domestic-detail-/, 9)).toEqual([3 / 4]);
   expect(await savedRatios(/domestic_buyer_show_/, 4)).toEqual([1]);
-  await expect.poll(() => savedFiles(/\.mp4$/), patiently).toHaveLength(1);
+  await expect.poll(() => savedFiles(/\.mp4$/)).toHaveLength(1);
   expect(await submissions(client)).toEqual(Array(6).fill(PAID_ONCE));
   for (const mode of ['poster', 'detail', 'buyer_show', 'video']) {
     await openDevelopmentPage(mode);
@@ -157,5 +154,5 @@ test('each other mode gives its files, paid once; the video after a lost reply',
   }
   const seconds = () =>
     inPage('article video').evaluate((video: HTMLVideoElement) => Math.round(video.duration));
-  await expect.poll(seconds, patiently).toBe(4);
-}, 180_000);
+  await expect.poll(seconds).toBe(4);
+});

@@ -66,7 +66,6 @@ let client: TestClient;
 const { button, inPage, openPage, order, savedFiles } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   await client.control('POST', '/notices', { title: '爆款复刻上新', action_page: 'hot_clone' });
   client.page.on('request', (request) => {
     const { protocol, pathname } = new URL(request.url());

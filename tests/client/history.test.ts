@@ -12,7 +12,6 @@ let client: TestClient;
 let first: TestClient | undefined;
 const steps = drive(() => client);
 const { button, chooseFiles, inPage, openPage, order, savedFiles, screenshots } = steps;
-const patiently = { timeout: 60_000 };
 const photo = join(projectRoot, 'service/pictures/w-tumbler.webp');
 
 afterAll(async () => {
@@ -20,7 +19,7 @@ afterAll(async () => {
   await first?.close();
 });
 
-const expectFiles = (count: number) => expect.poll(() => savedFiles(), patiently).toHaveLength(count);
+const expectFiles = (count: number) => expect.poll(() => savedFiles()).toHaveLength(count);
 
 async function resave(name: string, notice: RegExp, place = 0): Promise<void> {
   await inPage('article')
@@ -28,7 +27,7 @@ async function resave(name: string, notice: RegExp, place = 0): Promise<void> {
     .nth(place)
     .getByRole('button', { name: '重新保存' })
     .click();
-  await inPage('[role=status], [role=alert]').getByText(notice).waitFor(patiently);
+  await inPage('[role=status], [role=alert]').getByText(notice).waitFor();
 }
 
 /** One picture and one collage on each route, made while the history page refreshes beside them. */
@@ -47,7 +46,7 @@ async function generate(foreignFolder: string): Promise<void> {
     .poll(async () => {
       await button('刷新状态').click();
       return savedFiles();
-    }, patiently)
+    })
     .toHaveLength(1);
   await openPage('白底图');
   await named('新单图');
@@ -59,11 +58,11 @@ async function generate(foreignFolder: string): Promise<void> {
   await named('旧母图');
   await chooseFiles([photo]);
   await button('开始批量生成').click();
-  await button('知道了').click(patiently);
+  await button('知道了').click();
   await named('新母图');
   await inPage().getByText('Vessa 3.5（支持 4K）').click();
   await button('开始生成').click();
-  await button('知道了').click(patiently);
+  await button('知道了').click();
   await expectFiles(20);
 }
 
@@ -75,14 +74,14 @@ test('results are listed, exported, redone and saved again without a charge, als
 
   await openPage('统一任务队列');
   const rows = inPage('tbody tr');
-  await expect.poll(() => rows.count(), patiently).toBe(4);
+  await expect.poll(() => rows.count()).toBe(4);
   await screenshots('task-center');
   expect([await steps.axeViolations(), await steps.unreachableControls()]).toEqual([[], []]);
   await rows.filter({ hasText: '外部助手' }).getByRole('button', { name: '结果' }).click();
   await client.page.getByRole('dialog', { name: '外部助手任务结果' }).waitFor();
   await button('关闭任务结果').click();
   await order('httpStatus', { value: 500, times: 0, match: { path: '/account/history' } });
-  await inPage().getByText('云端任务记录暂未取得；已保留现有记录，请稍后刷新').waitFor(patiently);
+  await inPage().getByText('云端任务记录暂未取得；已保留现有记录，请稍后刷新').waitFor();
   expect(await rows.count()).toBe(4);
   await client.control('DELETE', '/scenarios', {});
 
@@ -117,9 +116,9 @@ test('results are listed, exported, redone and saved again without a charge, als
   await redo.click();
   await inPage()
     .getByText(/^单张重做未完成/)
-    .waitFor(patiently);
+    .waitFor();
   await redo.click();
-  await inPage().getByText('单张重做已完成，原结果已保留').waitFor(patiently);
+  await inPage().getByText('单张重做已完成，原结果已保留').waitFor();
   await expectFiles(30);
   await screenshots('history');
   expect(await steps.axeViolations()).toEqual([]);
@@ -140,4 +139,4 @@ test('results are listed, exported, redone and saved again without a charge, als
   expect(width / height).toBeCloseTo(3 / 4);
   expect(existsSync(foreignFolder)).toBe(false);
   expect(await submissions(client)).toEqual(ledger);
-}, 300_000);
+});

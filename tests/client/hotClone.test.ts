@@ -16,7 +16,6 @@ let client: TestClient;
 const { button, chooseFiles, inPage, order, savedFiles } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   await client.control('POST', '/notices', { title: '爆款复刻上新', action_page: 'hot_clone' });
   await signIn(client);
   await openByNotice();
@@ -64,6 +63,6 @@ test.each([
     await signInAgain(client);
     await openByNotice();
   }
-  await expect.poll(files, { timeout: 60_000 }).toHaveLength(before + 3);
+  await expect.poll(files).toHaveLength(before + 3);
   expect((await submissions(client)).slice(sent)).toEqual([PAID_ONCE, PAID_ONCE, PAID_ONCE]);
 });

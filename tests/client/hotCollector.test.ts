@@ -16,7 +16,6 @@ const { button, inPage, openPage, order, requests, axeViolations, unreachableCon
 
 beforeAll(async () => {
   client = await launchClient({ environment: { ORVX_DEV_BRIDGE_PORT: '0' } });
-  client.page.setDefaultTimeout(30_000);
   extension = await launchExtension(client.root);
   await signIn(client);
 });

@@ -15,7 +15,6 @@ const { axeViolations, button, chooseFiles, order, requests, savedFiles, screens
 let inputMethod: CDPSession;
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   inputMethod = await client.page.context().newCDPSession(client.page);
   await signIn(client);
   await button('图片生成').first().click();

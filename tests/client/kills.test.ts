@@ -19,7 +19,7 @@ const ARRIVED_MS = 15_000;
 
 let client: TestClient;
 beforeAll(async () => {
-  client = await launchClient();
+  client = await launchClient({ patient: true });
   await signIn(client);
 });
 afterAll(() => client?.close());
@@ -35,7 +35,6 @@ function pictures(): Map<string, string> {
 /** Presses whenever no new card says that the client is at work, until there is a picture. */
 async function getPicture(prompt: string, isNewest: boolean, earlier: readonly string[]): Promise<void> {
   const { page } = client;
-  page.setDefaultTimeout(20_000);
   await page.clock.install();
   await page.getByRole('button', { name: '图片生成', exact: true }).first().click();
   if (isNewest) {

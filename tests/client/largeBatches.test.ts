@@ -22,7 +22,7 @@ const field = (label: string) => client.page.getByLabel(label, { exact: true });
 const sentCount = async () => (await requests()).filter(({ kind }) => kind === 'submit').length;
 
 async function open(page: string): Promise<void> {
-  client = await launchClient({ serviceOptions: ['--plain'] });
+  client = await launchClient({ serviceOptions: ['--plain'], patient: true });
   await signIn(client);
   await openPage(page);
 }

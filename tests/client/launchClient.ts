@@ -22,6 +22,8 @@ export interface LaunchOptions {
   serviceOptions?: string[];
   /** Another client's service in place of an own one; it goes on when this client is closed. */
   service?: PracticeService;
+  /** The page pauses between queries as long as a user's does. For tests of what may happen in the pauses. */
+  patient?: boolean;
 }
 
 /** The built client in its real window, with folders and a practice service of its own. */
@@ -174,12 +176,20 @@ export class TestClient {
   async #connect(): Promise<void> {
     for (;;) {
       this.#browser = await chromium.connectOverCDP(`http://127.0.0.1:${this.#port}`);
-      const page = this.#browser.contexts()[0]?.pages()[0];
+      const context = this.#browser.contexts()[0];
+      const page = context?.pages()[0];
       // The window is there before its page has drawn anything.
       const drawn = page?.locator('#root > *').first().waitFor({ timeout: 10_000 });
       const isDrawn = await drawn?.then(() => true).catch(() => false);
       this.#page = page;
-      if (isDrawn) return;
+      page?.setDefaultTimeout(60_000);
+      if (isDrawn) {
+        if (!this.#options.patient) {
+          await context?.addInitScript(shortenPauses);
+          await page?.evaluate(shortenPauses);
+        }
+        return;
+      }
       await this.#forget();
       await wait(100);
     }
@@ -204,6 +214,17 @@ export async function launchClient(options: LaunchOptions = {}): Promise<TestCli
     throw error;
   }
   return client;
+}
+
+/**
+ * Runs in the page. Its pauses between two queries are exactly three seconds long, and the practice service answers
+ * at once.
+ */
+function shortenPauses(): void {
+  const { setTimeout } = globalThis;
+  const sooner = (step: TimerHandler, delay?: number, ...values: unknown[]) =>
+    setTimeout(step, delay === 3_000 ? 300 : delay, ...values);
+  globalThis.setTimeout = sooner as typeof setTimeout;
 }
 
 const hasEnded = ({ exitCode, signalCode }: ChildProcess) => exitCode !== null || signalCode !== null;

@@ -15,7 +15,6 @@ const { button, inPage, openPage, order } = drive(() => client);
 // The account that `npm start` gives.
 beforeAll(async () => {
   client = await launchClient({ serviceOptions: ['--samples'] });
-  client.page.setDefaultTimeout(40_000);
   await addSampleLibrary(client.userData);
   await signIn(client);
 });
@@ -57,7 +56,7 @@ test('every entry of the navigation leads to its page, and the samples are on it
     samples.delete(label);
   }
   expect([...samples.keys()]).toEqual([]);
-}, 240_000);
+});
 
 test('the home page, the guide and the overview lead to the pages that they name', async () => {
   await button('国内电商').click();
@@ -83,7 +82,7 @@ test('the home page, the guide and the overview lead to the pages that they name
     await expectPage(label);
     await client.page.getByTitle('全部功能').dispatchEvent('click');
   }
-}, 240_000);
+});
 
 test('a library picture goes into a form, and the queue leads back to the page of its task', async () => {
   await openPage('图片生成');

@@ -137,7 +137,7 @@ test('with a face photo, base photos leave only masked, and poses are grouped on
   await screenshots('page');
   expect([await axeViolations(), await unreachableControls()]).toEqual([[], []]);
   await button('移除指定模特').click();
-}, 400_000);
+});
 
 test.each(['image_gpt_2_5', 'image_nanoBanana2'])(
   'killed while sending to %s, each accepted request is charged once and saved, and the unsent are cancelled',

@@ -15,7 +15,7 @@ const { axeViolations, button, chooseFiles, inPage, openPage, order, savedFiles,
 );
 
 beforeEach(async () => {
-  client = await launchClient({ serviceOptions: ['--plain'] });
+  client = await launchClient({ serviceOptions: ['--plain'], patient: true });
   await signIn(client);
   await openPage('白底图');
 });

@@ -27,10 +27,8 @@ const radio = (name: string) => client.page.getByRole('radio', { name, exact: tr
 const photo = (figure: string) => join(client.root, `${figure}.jpg`);
 const GENERATE = { path: '/client/pose/generate' };
 const CONFIRM = { path: '/client/pose/mannequin/confirm' };
-const PATIENT = { timeout: 60_000 };
 
 async function open(): Promise<void> {
-  client.page.setDefaultTimeout(PATIENT.timeout);
   await openPage('模特换姿');
   await radio('智能换姿').waitFor();
 }
@@ -100,9 +98,7 @@ test('the pose library wraps the focus, and its poses are one tab stop', async (
   await button('取消').click();
 });
 
-test('a photo and two poses give two files once, despite a lost reply and a kill', {
-  timeout: 180_000,
-}, async () => {
+test('a photo and two poses give two files once, despite a lost reply and a kill', async () => {
   await screenshots('empty');
   await chooseFiles([photo('stand')]);
   await button(/^打开姿势库/).click();
@@ -120,12 +116,12 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
   await text('原任务正在处理或待人工核查，请勿重复生成').waitFor();
   await screenshots('running');
   await killAndReopen();
-  await expect.poll(() => inPage('article').filter({ hasText: '生成中' }).count(), PATIENT).toBe(2);
+  await expect.poll(() => inPage('article').filter({ hasText: '生成中' }).count()).toBe(2);
   for (const { clientRequestId } of await requests(GENERATE.path)) {
     const { taskId } = (await client.control('GET', `/submissions/${clientRequestId}`)) as { taskId: string };
     await client.control('PATCH', `/tasks/${taskId}`, { status: 'completed' });
   }
-  await expect.poll(() => client.page.getByText('已自动保存 1 张图片').count(), PATIENT).toBe(2);
+  await expect.poll(() => client.page.getByText('已自动保存 1 张图片').count()).toBe(2);
   await chooseFiles([photo('stand')]);
   await choosePoses('侧身迈步', '双手叉腰', '方台侧坐');
   await screenshots('results');
@@ -142,10 +138,7 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
   });
   const files = client.page.getByAltText(/^姿势 [12]结果$/);
   await expect
-    .poll(
-      () => files.evaluateAll((all) => all.map((file) => (file as HTMLImageElement).naturalWidth > 0)),
-      PATIENT,
-    )
+    .poll(() => files.evaluateAll((all) => all.map((file) => (file as HTMLImageElement).naturalWidth > 0)))
     .toEqual([true, true]);
   expect(await inPage('article').filter({ hasText: '已完成' }).count()).toBe(2);
   await screenshots('offline');
@@ -155,7 +148,7 @@ test('a photo and two poses give two files once, despite a lost reply and a kill
   expect(await newRequests()).toEqual([PAID_ONCE, PAID_ONCE]);
 });
 
-test('a folder of 3 photos and 2 poses is stopped half-way and resumed', { timeout: 180_000 }, async () => {
+test('a folder of 3 photos and 2 poses is stopped half-way and resumed', async () => {
   const folder = (name: string, ...figures: string[]) => {
     mkdirSync(join(client.root, name));
     for (const figure of figures) copyFileSync(photo(figure), join(client.root, name, `${figure}.jpg`));
@@ -169,8 +162,8 @@ test('a folder of 3 photos and 2 poses is stopped half-way and resumed', { timeo
   await text('3 张模特图 × 2 个姿势 = 6 个独立任务，最多 5 个并发').waitFor();
   await order('replyLate', { match: GENERATE, value: 120, times: 0 });
   await button('立即生成').click();
-  await expect.poll(() => submissionsUnderWay(client), PATIENT).toBe(5);
-  await killAndReopen({ atHome: () => expect.poll(newFiles, PATIENT).toBe(5) });
+  await expect.poll(() => submissionsUnderWay(client)).toBe(5);
+  await killAndReopen({ atHome: () => expect.poll(newFiles).toBe(5) });
 
   await text('请选择上次使用的文件夹以继续未提交的任务').waitFor();
   await chooseFiles([other]);
@@ -179,7 +172,7 @@ test('a folder of 3 photos and 2 poses is stopped half-way and resumed', { timeo
   await chooseFiles([spring]);
   await button('立即生成').click();
   await text('文件夹任务已提交。').waitFor();
-  await expect.poll(newFiles, PATIENT).toBe(6);
+  await expect.poll(newFiles).toBe(6);
   expect(new Set(savedFiles(/\.jpg$/).map(dirname)).size).toBe(1);
   expect(await newRequests()).toEqual(Array(6).fill(PAID_ONCE));
   await screenshots('folder');
@@ -189,9 +182,7 @@ test('a folder of 3 photos and 2 poses is stopped half-way and resumed', { timeo
   await radio('单张模特图').click();
 });
 
-test('an own photo becomes a mannequin, paid once despite a lost reply; 402 is explained', {
-  timeout: 180_000,
-}, async () => {
+test('an own photo becomes a mannequin, paid once despite a lost reply; 402 is explained', async () => {
   const upload = (figure: string) =>
     client.page.getByRole('dialog').locator('input[type=file]').setInputFiles(photo(figure));
   await button(/^打开姿势库/).click();
@@ -216,7 +207,7 @@ test('an own photo becomes a mannequin, paid once despite a lost reply; 402 is e
   expect((await requests(CONFIRM.path)).filter(({ method }) => method === 'POST')).toHaveLength(3);
 });
 
-test('text and smart mode save their results', { timeout: 180_000 }, async () => {
+test('text and smart mode save their results', async () => {
   await order('finishAfter', { value: 1, times: 0 });
   await chooseFiles([photo('stand')]);
   await radio('文字换姿').click();
@@ -224,7 +215,7 @@ test('text and smart mode save their results', { timeout: 180_000 }, async () =>
   await button('自然坐姿').click();
   await button('立即生成').click();
   await client.page.getByAltText('换姿结果 1').waitFor();
-  await expect.poll(newFiles, PATIENT).toBe(1);
+  await expect.poll(newFiles).toBe(1);
   // The form stays disabled for a second after the press.
   await radio('智能换姿').click({ trial: true });
   await screenshots('text');
@@ -235,14 +226,12 @@ test('text and smart mode save their results', { timeout: 180_000 }, async () =>
   await radio('系统模板').click();
   await client.page.getByLabel('成品张数').selectOption('2');
   await button('立即生成').click();
-  await expect.poll(newFiles, PATIENT).toBe(3);
+  await expect.poll(newFiles).toBe(3);
   await screenshots('smart');
   expect(await newRequests()).toEqual(Array(3).fill(PAID_ONCE));
 });
 
-test('after a reload the guarded channels refuse until the login is bound again', {
-  timeout: 180_000,
-}, async () => {
+test('after a reload the guarded channels refuse until the login is bound again', async () => {
   const download = () =>
     client.page.evaluate(() =>
       orvanta.poseDownloadMannequin({ source: 'template', templateId: 'pose_t0001' }).then(
@@ -255,6 +244,6 @@ test('after a reload the guarded channels refuse until the login is bound again'
   await client.page.reload();
   expect(await download()).toBe('SESSION_STALE');
   await signInAgain(client);
-  await expect.poll(download, PATIENT).toBe('PNG');
+  await expect.poll(download).toBe('PNG');
   expect((await requests('/kivo/')).flatMap(({ leaks }) => leaks)).toEqual([]);
 });

@@ -20,7 +20,6 @@ const text = (words: string | RegExp) => inPage().getByText(words).first();
 const read = (name: string) => readFileSync(join(client.home, 'Pictures', name), 'utf8');
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(60_000);
   await signIn(client);
 });
 afterAll(() => client?.close());
@@ -29,7 +28,6 @@ async function restart(): Promise<void> {
   await client.kill();
   await client.start();
   await signInAgain(client);
-  client.page.setDefaultTimeout(60_000);
 }
 
 async function clearProducts(): Promise<void> {
@@ -86,12 +84,10 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   await text(/^素材包有 1 个任务正在恢复连接/).waitFor();
   await inPage().getByText('待恢复', { exact: true }).waitFor();
   const reportsWith = (words: string) => reports().filter((report) => report.includes(words)).length;
-  await expect
-    .poll(() => [reportsWith(SUCCESS_LINES), reportsWith('[未完成] 白底图生成')], { timeout: 30_000 })
-    .toEqual([1, 1]);
+  await expect.poll(() => [reportsWith(SUCCESS_LINES), reportsWith('[未完成] 白底图生成')]).toEqual([1, 1]);
   const fileCounts = () => summaries().map(({ total_files }) => total_files);
   // The report of the open package is written after each step.
-  await expect.poll(() => fileCounts().sort(), { timeout: 30_000 }).toEqual([14, 15]);
+  await expect.poll(() => fileCounts().sort()).toEqual([14, 15]);
   await screenshots('package-legacy');
   expect(await driver.axeViolations()).toEqual([]);
   expect(await driver.unreachableControls()).toEqual([]);
@@ -102,7 +98,7 @@ test('the legacy engine makes two packages; a step whose reply is lost stays ope
   expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
   for (const choice of ['马克杯；陶瓷', '尺寸对比', 'lighting'])
     expect(await submissions(client, choice)).toHaveLength(2);
-}, 240_000);
+});
 
 test('Vessa 3.5 sends nothing when one quote fails, and can continue; killed after sending, it finishes both packages', async () => {
   const { pictureCounts, reports, summaries, sent } = await fillForm(
@@ -127,15 +123,13 @@ test('Vessa 3.5 sends nothing when one quote fails, and can continue; killed aft
   expect(await sent()).toEqual([]);
 
   await button('继续生成').click();
-  await expect.poll(sent, { timeout: 30_000 }).toEqual(Array(8).fill(PAID_ONCE));
+  await expect.poll(sent).toEqual(Array(8).fill(PAID_ONCE));
   await restart();
   await openPage('一键商品素材包');
   await expect.poll(pictureCounts, { timeout: 90_000 }).toEqual([WHOLE_PACKAGE, WHOLE_PACKAGE]);
   await inPage().getByRole('tab', { name: '执行' }).click();
   // Those of the other engine's packages too.
-  await expect
-    .poll(() => inPage('td').getByText('已完成', { exact: true }).count(), { timeout: 30_000 })
-    .toBe(16);
+  await expect.poll(() => inPage('td').getByText('已完成', { exact: true }).count()).toBe(16);
   await button('按实际结果保存报告').click();
   await text('已按 4 个商品的实际任务和保存结果更新报告').waitFor();
   expect(reports()).toEqual(Array(2).fill(expect.stringContaining(SUCCESS_LINES)));
@@ -143,7 +137,7 @@ test('Vessa 3.5 sends nothing when one quote fails, and can continue; killed aft
   expect(await sent()).toEqual(Array(8).fill(PAID_ONCE));
   await screenshots('package-v2');
   expect(await driver.axeViolations()).toEqual([]);
-}, 240_000);
+});
 
 test.each(['legacy', 'image_gpt_2_5'])(
   'with %s, ten products are paid for once each: one is renamed while they are sent, and the client is killed',
@@ -171,7 +165,7 @@ test.each(['legacy', 'image_gpt_2_5'])(
     await button('开始生成').click();
     await expect.poll(async () => (await sent()).length, { interval: 20 }).toBeGreaterThan(0);
     await inPage().getByLabel('商品名', { exact: true }).last().fill('改名的商品');
-    await expect.poll(sent, { timeout: 60_000 }).toHaveLength(10);
+    await expect.poll(sent).toHaveLength(10);
     await restart();
     await fill();
     await text('这批商品正在处理，结果会自动更新').or(text('图片已生成过，再次生成会重新扣点')).waitFor();

@@ -15,7 +15,6 @@ const { axeViolations, button, inPage, openPage, order, savedFiles, screenshots,
   drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   await signIn(client);
   await openPage('SKU 图片生成');
 });
@@ -39,14 +38,14 @@ test.each(['image_gpt', 'image_gpt_2_5'])(
     const { files, sent } = await fillForm(model);
     await client.page.getByLabel('风格参考图').setInputFiles(photo('leaf'));
     await button(/生成 SKU 图$/).dblclick();
-    await expect.poll(files, { timeout: 30_000 }).toHaveLength(2);
+    await expect.poll(files).toHaveLength(2);
     expect(await sent()).toEqual([PAID_ONCE, PAID_ONCE]);
 
     // A press at the moment of the end doesn't order the finished pictures again.
     await client.page.waitForTimeout(2_500);
     await order('taskFailed');
     await button(/生成 SKU 图$/).click();
-    await expect.poll(files, { timeout: 30_000 }).toHaveLength(3);
+    await expect.poll(files).toHaveLength(3);
     await expect.poll(sent).toEqual([PAID_ONCE, PAID_ONCE, REFUNDED, PAID_ONCE]);
     await inPage('article').getByText('生成失败').first().waitFor();
     expect(await inPage('article').count()).toBe(model === 'image_gpt' ? 4 : 8);

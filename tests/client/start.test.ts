@@ -22,7 +22,7 @@ test('the window opens with the page, `orvanta` and its label, and brings the li
     practiceLogin: client.service.login,
   });
   expect(client.page.url()).toBe('http://orvanta.localhost/');
-  expect(windows()).toEqual([{ title: 'Orvanta开发版 2.2.037', minimised: false }]);
+  await expect.poll(windows).toEqual([{ title: 'Orvanta开发版 2.2.037', minimised: false }]);
   await client.page.getByText('注册成功，请登录').waitFor();
 });
 
@@ -62,7 +62,7 @@ test('a second start ends by itself and leaves the first alone', async () => {
 test('a start right after the window was closed opens the next one', async () => {
   client.page.evaluate(() => void orvanta.closeWindow()).catch(() => {});
   await client.start();
-  expect(windows()).toHaveLength(1);
+  await expect.poll(windows).toHaveLength(1);
 });
 
 test('a frame inside the page is never trusted; the page itself may end the client', async () => {

@@ -9,7 +9,6 @@ let client: TestClient;
 const { axeViolations, button, order } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
 });
 afterAll(() => client?.close());
 

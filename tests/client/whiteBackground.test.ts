@@ -16,7 +16,6 @@ let client: TestClient;
 const { button, chooseFiles, openPage, order, savedFiles } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(20_000);
   await signIn(client);
   await openPage('白底图');
 });
@@ -88,7 +87,7 @@ test.each(['image_nanoBanana2', 'image_gpt_2_5'])(
     await openPage('白底图');
 
     const ours = (await submissions(client)).slice(sent);
-    await expect.poll(files, { timeout: 60_000 }).toHaveLength(ours.length);
+    await expect.poll(files).toHaveLength(ours.length);
     expect(ours).toEqual(ours.map(() => PAID_ONCE));
     expect((await submissions(client)).slice(sent)).toEqual(ours);
   },

@@ -6,7 +6,6 @@ let client: TestClient;
 const { axeViolations, button, openPage, order, requests, unreachableControls } = drive(() => client);
 beforeAll(async () => {
   client = await launchClient();
-  client.page.setDefaultTimeout(10_000);
 });
 afterAll(() => client?.close());
 
