@@ -41,7 +41,7 @@ test('only quoted models send the pricing key and the admission header', async (
 
 test.each([
   [body, { ...receipt, task_id: null, status: 'needs_reconcile' }, '正在恢复连接'],
-  [body, { task_id: null, status: 'needs_reconcile', client_request_id: 'pose:other' }, '姿势任务回执无效'],
+  [body, { ...receipt, client_request_id: 'pose:other' }, '任务回执暂未同步'],
   [body, { ...receipt, charged_points: '01' }, '姿势任务回执无效'],
   [direct, { ...receipt, client_request_id: 'pose:other' }, '任务回执暂未同步'],
   [

@@ -1,5 +1,6 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { isForOtherRequest } from '../../../contracts/errors/unknownOutcome';
 import {
   type PoseChangeMode,
   type PoseHistoryItem,
@@ -73,10 +74,12 @@ export const poseCalls = (service: ServiceConnection) => {
       const options = { headers, timeoutMs: 120_000, unwrap: false };
       const reply = await service.post('/client/pose/generate', poseWireBody(request), options);
       const fields = asPlainObject(reply);
-      const namesRequest = fields.client_request_id === poseWireRequestId(request.clientRequestId);
+      const requestId = poseWireRequestId(request.clientRequestId);
+      const namesRequest = fields.client_request_id === requestId;
       if (namesRequest && isHeld(fields))
         throw new ApiRequestError(202, reply, { text: '正在恢复连接', reason: 'unconfirmed' });
-      if (isDirect && !namesRequest) throw new UserRefusal('任务回执暂未同步');
+      if ((isDirect && !namesRequest) || isForOtherRequest(reply, requestId))
+        throw new UserRefusal('任务回执暂未同步');
       return readPoseSubmitReceipt(isDirect ? reply : normalizeTaskReceipt(reply));
     },
 
