@@ -160,7 +160,7 @@ export class StorageJournal implements PageStorage {
       this.unsaved = false;
       this.saving = this.saving.then(() => sync(file)).finally(() => closeSync(file));
       if (statSync(this.path).size > roomyBytes + 2 * this.compactBytes)
-        this.saving = this.saving.then(() => this.compact());
+        this.saving = this.saving.then(() => retryWhileHeld(() => this.compact()));
     }
     await this.saving;
   }

@@ -1,10 +1,7 @@
-import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { cloudApiBaseUrl } from './cloudApiBaseUrl';
 import { openCloud } from './openCloud';
-import { testService } from './testing/testService';
+import { testService, useTestProxy } from './testing/testService';
 
 const cloudOf = (developmentService: Parameters<typeof cloudApiBaseUrl>[1]) =>
   openCloud({ cloudApiBaseUrl: '', developmentService, isTrustedPage: () => true });
@@ -25,18 +22,7 @@ test('a development service is reached by its name and trusted for it alone', as
 });
 
 test('calls to the service go through the proxy of the environment, downloads from elsewhere never do', async () => {
-  const asked: string[] = [];
-  const proxy = createServer().listen(0, '127.0.0.1');
-  onTestFinished(() => {
-    proxy.close();
-    vi.unstubAllEnvs();
-  });
-  await once(proxy, 'listening');
-  proxy.on('connect', ({ url = '' }, socket) => {
-    asked.push(url);
-    socket.end('HTTP/1.1 403 Forbidden\r\n\r\n');
-  });
-  vi.stubEnv('HTTPS_PROXY', `127.0.0.1:${(proxy.address() as AddressInfo).port}`);
+  const { asked } = await useTestProxy((socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n'));
   const { fetch, connections } = cloudOf(null);
   await expect(fetch('https://service.invalid/account')).rejects.toThrow();
   await expect(fetch('https://files.invalid/', { dispatcher: connections.publicOnly })).rejects.toThrow();

@@ -11,15 +11,21 @@ export function isUntrusted(error: unknown): boolean {
   return error.cause ? isUntrusted(error.cause) : CERTIFICATE_CODES.test(errorCode(error));
 }
 
+/** A proxy that refuses to connect, and a connection that ends before it is encrypted. Their codes also mean others. */
+const UNCONNECTED = /^Proxy response \(\d+\)|before secure TLS connection was established$/;
+
 /** Whether a request failed before it had a connection. Nothing of it can have reached the service. */
 export function neverConnected(error: unknown): boolean {
   if (!(error instanceof Error)) return false;
+  const { code, syscall } = error as NodeJS.ErrnoException;
+  // The proxy hung up; its cause reads like a cut connection.
+  if (code === 'UND_ERR_PRX_CONN') return true;
   if (error.cause) return neverConnected(error.cause);
   // One error for each address of the name.
   if (error instanceof AggregateError) return error.errors.every(neverConnected);
-  const { code, syscall } = error as NodeJS.ErrnoException;
   return (
     code === 'UND_ERR_CONNECT_TIMEOUT' ||
+    UNCONNECTED.test(error.message) ||
     syscall === 'connect' ||
     syscall === 'getaddrinfo' ||
     isUntrusted(error)

@@ -7,7 +7,7 @@ import { channels } from '../../contracts/bridge/channels';
 import { describeHttpError } from '../../contracts/errors/describeHttpError';
 import { wasNeverSent } from '../../contracts/errors/unknownOutcome';
 import { codedError } from '../files/errorCode';
-import { testCloudHost, testServer, testService } from './testing/testService';
+import { testCloudHost, testServer, testService, useTestProxy } from './testing/testService';
 
 const logOf = async (host: { userData: string }) => {
   const lines = await readFile(join(host.userData, 'api_debug_2_0_1.log'), 'utf8').catch(() => '');
@@ -97,6 +97,17 @@ test('a paid request that finds no connection is refused, and needs no lookup', 
   expect(wasNeverSent({ payload: JSON.parse(answer.body) })).toBe(true);
   expect(await host.call(channels.apiRequest, { url })).toMatchObject({ status: 0 });
 });
+
+test.each(['HTTP/1.1 502 Bad Gateway\r\n\r\n', '', 'HTTP/1.1 200 OK\r\n\r\n'])(
+  'so is one whose proxy answers %j and hangs up',
+  async (answer) => {
+    const { asked } = await useTestProxy((socket) => socket.end(answer));
+    const url = 'https://service.invalid/client/generation/submit';
+    const { body } = await testCloudHost().call(channels.apiRequest, { url, method: 'POST' });
+    expect(asked).toEqual(['service.invalid:443']);
+    expect(wasNeverSent({ payload: JSON.parse(body) })).toBe(true);
+  },
+);
 
 test('a certificate that is not trusted is named, and nothing was sent', async () => {
   const { port } = await testService(() => {});

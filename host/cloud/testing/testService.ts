@@ -1,8 +1,9 @@
 import { createServer as createPlainServer, type RequestListener, type Server } from 'node:http';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
+import type { Duplex } from 'node:stream';
 import { generate } from 'selfsigned';
-import { onTestFinished } from 'vitest';
+import { onTestFinished, vi } from 'vitest';
 import { testHost } from '../../bridge/testing/testHost';
 import type { DevelopmentService } from '../developmentService';
 import { registerCloudChannels } from '../registerCloudChannels';
@@ -18,6 +19,18 @@ export function testCloudHost(developmentService: DevelopmentService | null = nu
 export async function testServer(answer: RequestListener): Promise<string> {
   const port = await listen(createPlainServer(answer));
   return `http://127.0.0.1:${port}`;
+}
+
+/** A proxy for one test, which the environment names. `asked` are the hosts that it was to connect to. */
+export async function useTestProxy(answer: (socket: Duplex) => void): Promise<{ asked: string[] }> {
+  const asked: string[] = [];
+  const server = createPlainServer().on('connect', ({ url = '' }, socket) => {
+    asked.push(url);
+    answer(socket);
+  });
+  vi.stubEnv('HTTPS_PROXY', `127.0.0.1:${await listen(server)}`);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  return { asked };
 }
 
 /** The same as a development start's own service, which is found by its name. */
