@@ -58,6 +58,7 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
   }));
   const { getState, setState, subscribe } = store;
   let generation = 0;
+  let latestLoad = 0;
 
   /** `set` ignores replies that arrive after the page was left. */
   function currentVisit() {
@@ -77,7 +78,10 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
     visit.set({ busy: '' });
   }
 
-  async function loadConnections({ set } = currentVisit()): Promise<void> {
+  async function loadConnections(visit = currentVisit()): Promise<void> {
+    const load = ++latestLoad;
+    // An older reply may show a revoked connection as active.
+    const set = (change: Partial<AccessState>) => load === latestLoad && visit.set(change);
     set({ loading: true, error: '' });
     try {
       const [capabilities, grants] = await Promise.all([client.capabilities(), client.list()]);

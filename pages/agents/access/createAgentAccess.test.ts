@@ -1,0 +1,20 @@
+import { expect, test, vi } from 'vitest';
+import type { AgentAccessGrant, agentAccessClient } from './agentAccessClient';
+import { createAgentAccess } from './createAgentAccess';
+
+test('a connection that is revoked during a slow refresh does not come back as active', async () => {
+  const replies: ((grants: Partial<AgentAccessGrant>[]) => void)[] = [];
+  const access = createAgentAccess({
+    capabilities: async () => ({ features: [] }),
+    list: () => new Promise((resolve) => replies.push(resolve)),
+    revoke: vi.fn(),
+  } as unknown as ReturnType<typeof agentAccessClient>);
+  const refreshing = access.refresh();
+  const revoking = access.revokeConnection('a');
+  await vi.waitFor(() => expect(replies).toHaveLength(2));
+  replies[1]?.([{ id: 'a', status: 'revoked' }]);
+  await revoking;
+  replies[0]?.([{ id: 'a', status: 'active' }]);
+  await refreshing;
+  expect(access.getState().grants).toEqual([{ id: 'a', status: 'revoked' }]);
+});
