@@ -78,6 +78,10 @@ export function createBoardView(document: CanvasDocumentStore) {
     getState: store.getState,
     subscribe: store.subscribe,
     viewport,
+    /** The next load is the first of this visit. */
+    open() {
+      firstViewChecked = false;
+    },
     setViewport,
     fitView,
     visibleArea: () => visibleArea(viewport(), stage()),

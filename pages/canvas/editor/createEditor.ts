@@ -28,6 +28,7 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
   fillKeyframeCards(document, notify);
   return {
     open(): void {
+      view.open();
       void document.open();
       void groups.refresh();
     },
