@@ -15,7 +15,7 @@ const mediaFingerprint = ({ id, current_version, current_payload: payload }: Can
     payload?.url,
   ]);
 
-/** Stores the length that a card measured in its video, once for each video and length. */
+/** Stores the length that a card measured in its video, once for each video and length. A failure can be repeated. */
 export function createDurationWriter(replica: CanvasReplica, layout: LayoutSaver) {
   const attempts = new Map<string, Promise<boolean>>();
 
@@ -46,6 +46,8 @@ export function createDurationWriter(replica: CanvasReplica, layout: LayoutSaver
     const key = `${mediaFingerprint(node)}:${seconds}`;
     const attempt = attempts.get(key) ?? write(node, seconds);
     attempts.set(key, attempt);
-    return attempt;
+    const saved = await attempt;
+    if (!saved) attempts.delete(key);
+    return saved;
   };
 }

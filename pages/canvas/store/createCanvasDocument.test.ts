@@ -141,11 +141,13 @@ test('a real conflict reloads; a lost reply and a group write cause none', async
   expect(await document.patchNode(textId, { title: '五' })).toBe(true);
 });
 
-test("a video's length is written once, and not onto other media", async () => {
-  const { document, stored } = await openPracticeCanvas();
+test("a video's length is written once, also after a failure, and not onto other media", async () => {
+  const { document, order, stored } = await openPracticeCanvas();
   const { id } = (await document.addNode('video', { x: 0, y: 0 })) as CanvasNode;
   await document.writeNodePayload(id, { url: 'https://photos.test/a.mp4' });
   const measured = document.findNode(id) as CanvasNode;
+  order('httpStatus', `/nodes/${id}`, { value: 503 });
+  expect(await document.persistVideoMetadata(measured, 4)).toBe(false);
   const twice = [4, 4].map((seconds) => document.persistVideoMetadata(measured, seconds));
   expect(await Promise.all(twice)).toEqual([true, true]);
   expect(stored.revision).toBe(3);
