@@ -166,7 +166,7 @@ export class AgentRunPass {
       const isThis = ({ id }: GenerationTask) => id === task.id;
       if (isSaved(task)) this.#change({ chargedPoints }, isThis);
       else if (url) await this.#save(task.id, url, chargedPoints);
-      else if (read.hasEnded) {
+      else {
         const message = '服务端未返回该张图片的结果';
         this.#change({ status: '生成失败', progress: 100, chargedPoints: '0', message }, isThis);
       }
