@@ -33,7 +33,12 @@ test.each([
     await button(generate).click();
     await text('文案生成失败').waitFor();
 
-    await button(generate).dblclick();
+    // Impatient clicks go on while the text arrives.
+    for (let click = 0; click < 5; click += 1) {
+      await button(generate).click({ force: true });
+      await client.page.waitForTimeout(800);
+    }
+    await text('文案刚刚写好；要再次生成，请稍后再点').waitFor();
     await field('正文文案').fill(`改过的${page}`);
     await inPage()
       .getByText(/^发布前请确认/)
@@ -49,6 +54,7 @@ test.each([
     await expect.poll(() => field('目标人群').inputValue()).toBe(`改过的${page}`);
 
     await order('taskFailed');
+    await client.page.waitForTimeout(3_100);
     await button(generate).click();
     await inPage().getByText('文案生成失败').first().waitFor();
     expect(await field('正文文案').inputValue()).toBe(`改过的${page}`);

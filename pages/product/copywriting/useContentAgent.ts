@@ -5,7 +5,6 @@ import type { ApiClient } from '../../api/ApiClient';
 import { announce, announced } from '../../base/announce';
 import type { Missing } from '../../forms/useMissingField';
 import { noMessage } from '../../ui/Tone';
-import { usePaidPress } from '../layout/usePaidPress';
 import {
   type ContentDraft,
   type ContentResult,
@@ -13,6 +12,7 @@ import {
   generateContent,
 } from './generateContent';
 import { storeCopy, storedCopy } from './storedCopy';
+import { usePaidText } from './usePaidText';
 
 function missingField(draft: ContentDraft): Missing | undefined {
   const { productName, category, sellingPoints, requirement } = draft;
@@ -27,7 +27,7 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
   const [draft, setDraft] = useState(defaultContentDraft);
   const [result, setResult] = useState(() => storedCopy<ContentResult>('agent'));
   const [message, setMessage] = useState(noMessage);
-  const [busy, press] = usePaidPress();
+  const { isBusy: busy, write, noteText } = usePaidText(setMessage);
   useEffect(() => void (result && storeCopy('agent', result)), [result]);
 
   async function request(): Promise<void> {
@@ -36,6 +36,7 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
     try {
       const content = await generateContent(apiClient, draft);
       setResult(content);
+      noteText();
       setMessage(
         announced('AI 文案', { text: safeUserMessage(content.rawMessage, '内容已生成'), tone: 'success' }),
       );
@@ -51,6 +52,6 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
     message,
     missing: missingField(draft),
     patchDraft: (fields: Partial<ContentDraft>) => setDraft((current) => ({ ...current, ...fields })),
-    submit: () => void press(request),
+    submit: () => write(request),
   };
 }

@@ -5,12 +5,12 @@ import { announce, announced } from '../../base/announce';
 import type { Missing } from '../../forms/useMissingField';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
 import { type Message, noMessage } from '../../ui/Tone';
-import { usePaidPress } from '../layout/usePaidPress';
 import type { ContentPackage } from './ContentPackage';
 import { COPY_KINDS, type CopyKind } from './copyKinds';
 import { copyWithNotice } from './copyWithNotice';
 import { requestCopy } from './requestCopy';
 import { storeCopy, storedCopy } from './storedCopy';
+import { usePaidText } from './usePaidText';
 
 const CHECKED = '填写内容已确认';
 
@@ -51,7 +51,7 @@ export function useContentCopy(
   const [runtime, setRuntime] = useState(copyRuntime);
   const [result, setResult] = useState(() => storedCopy<ContentPackage>(kind));
   const [copyNotice, setCopyNotice] = useState(noMessage);
-  const [isBusy, press] = usePaidPress();
+  const { isBusy, write, noteText } = usePaidText(setCopyNotice);
   useEffect(() => void (result && storeCopy(kind, result)), [kind, result]);
 
   async function request(): Promise<void> {
@@ -65,6 +65,7 @@ export function useContentCopy(
     });
     try {
       setResult(await requestCopy(apiClient, kind, form));
+      noteText();
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
       announce(`${title}：文案生成完成`);
@@ -91,7 +92,7 @@ export function useContentCopy(
       value: form[name],
       onChange: (text: string) => setForm((current) => ({ ...current, [name]: text })),
     }),
-    generate: () => void press(request),
+    generate: () => write(request),
     copy: (label: string, text: string) => void copyWithNotice(label, text).then(setCopyNotice),
     changeBody: (body: string) => setResult((current) => current && { ...current, body }),
   };
