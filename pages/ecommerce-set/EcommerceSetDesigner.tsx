@@ -26,10 +26,10 @@ export function EcommerceSetDesigner({ title, ...options }: SetDesignerOptions &
     <div className={styles.page} key={designer.scope.generation}>
       <HiddenHeading>{isEditing ? '套图逐图编辑' : pageTitle}</HiddenHeading>
       {!isEditing && <SetControls designer={designer} />}
-      <div className={styles.desk} data-area="results">
+      <div className={styles.desk}>
         <SetPlan designer={designer} isEditing={isEditing} onEditingChange={setEditing} />
         {!isEditing && (
-          <div className={styles.dock}>
+          <div className={styles.dock} data-area="results">
             <SetResults designer={designer} />
             <SetHistory designer={designer} />
           </div>

@@ -28,7 +28,11 @@ export function SetPlan({ designer, isEditing, onEditingChange }: SetPlanProps) 
   const hiddenCount = items.length - rows.length;
 
   return (
-    <section className={classNames(styles.plan, isEditing && styles.editing)} aria-label="逐张方案与结果">
+    <section
+      className={classNames(styles.plan, isEditing && styles.editing)}
+      aria-label="逐张方案与结果"
+      data-area="form"
+    >
       <div className={styles.head}>
         <h2>{isEditing ? `${imageSetModeLabel(mode)} · ${count} 张` : '逐张方案'}</h2>
         {hiddenCount > 0 && (

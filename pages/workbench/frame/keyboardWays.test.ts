@@ -53,6 +53,17 @@ test('F6 goes round the navigation, the form and the results, and comes back to 
   expect(focused()).toBe('white');
 });
 
+test('F6 finds a choice that stands first in the form and had no focus yet', () => {
+  document.querySelector('main > :not([hidden]) [data-area=form]')?.insertAdjacentHTML(
+    'afterbegin',
+    `<div role="radiogroup" tabindex="0"><button tabindex="-1">main</button>
+      <button tabindex="-1" aria-checked="true">detail</button></div>`,
+  );
+  focus('title');
+  press('F6');
+  expect(focused()).toBe('detail');
+});
+
 test('the arrow keys move inside a card, and the Tab key passes over the rest of it', async () => {
   focus('look');
   press('ArrowRight');
