@@ -25,6 +25,8 @@ export function useMissingField(missing: Missing | undefined) {
   const button = useRef<HTMLButtonElement>(null);
   const [toldText, setToldText] = useState('');
   const told = missing?.text === toldText ? missing : undefined;
+  // Once it is filled in, only another press tells it again.
+  if (toldText && !told) setToldText('');
   const field = told?.field;
   useEffect(() => {
     const control = field && button.current && controlOf(button.current, field);

@@ -25,6 +25,7 @@ interface Form {
   obstacle: string;
   generate(): void;
   fillIn(): unknown;
+  setWantsComment?(wanted: boolean): void;
 }
 
 let page: Form;
@@ -94,4 +95,23 @@ test.each([
   await pass(3_000);
   expect(api.submitGenerationV2).toHaveBeenCalledOnce();
   expect(page.submitLabel).not.toBe('继续生成');
+});
+
+test.each([true, false])('a continued set gets a comment as the form says now: %s', async (isWanted) => {
+  const generateContentPackage = vi.fn(async () => ({ body: '很喜欢' }));
+  Object.assign(api, { generateContentPackage });
+  api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));
+  await openPage(BuyerShowForm);
+  await use(() => page.fillIn());
+  await use(() => page.setWantsComment?.(!isWanted));
+  await use(() => page.generate());
+  await pass(3_000);
+  expect(page.submitLabel).toBe('继续生成');
+
+  api.quoteGenerationV2.mockResolvedValue({ estimated_points: 1 } as never);
+  await use(() => page.setWantsComment?.(isWanted));
+  await use(() => page.generate());
+  await pass(3_000);
+  expect(api.submitGenerationV2).toHaveBeenCalledOnce();
+  expect(generateContentPackage).toHaveBeenCalledTimes(isWanted ? 1 : 0);
 });

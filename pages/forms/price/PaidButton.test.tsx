@@ -18,7 +18,7 @@ function Form() {
       <Collapsible title="更多">
         <LabeledInputField label="商品名称" data-field="name" value={name} onChange={setName} />
       </Collapsible>
-      <button type="button" onClick={() => setName('杯子')}>
+      <button type="button" onClick={() => setName(name ? '' : '杯子')}>
         填写
       </button>
       <PaidButton
@@ -54,5 +54,10 @@ test('a press without a required field sends nothing, says so once, and leads to
   expect(input?.hasAttribute('aria-invalid')).toBe(false);
   await act(async () => start?.click());
   expect(onPress).toHaveBeenCalledTimes(1);
+
+  // Emptied again, the form says nothing before the next press.
+  await act(async () => fill?.click());
+  expect(place.textContent).not.toContain('请填写');
+  expect(input?.hasAttribute('aria-invalid')).toBe(false);
   await act(async () => root.unmount());
 });

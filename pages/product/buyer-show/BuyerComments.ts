@@ -46,8 +46,10 @@ export class BuyerComments {
   getState = this.store.getState;
   subscribe = this.store.subscribe;
 
-  register(taskId: string, subject: BuyerShowSubject): void {
-    this.registrations.set(taskId, subject);
+  /** Without a subject the set gets no comment. */
+  register(taskId: string, subject: BuyerShowSubject | undefined): void {
+    if (subject) this.registrations.set(taskId, subject);
+    else this.registrations.delete(taskId);
   }
 
   /** A comment is requested once the service has accepted its set. */

@@ -7,10 +7,12 @@ import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { eventTone } from '../../tasks/generation-v2/messageTones';
+import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
 import { isOfPage, pageHistory } from '../../tasks/records/generationTaskStore';
+import { asksFor } from '../../tasks/records/requestKey';
 import { isAt } from '../../tasks/records/requestStage';
 import { useTasks } from '../../tasks/records/useTasks';
 import { acceptedImageFiles } from '../../ui/acceptedImageFiles';
@@ -98,6 +100,8 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     setForm((current) => ({ ...current, ...changes }));
   }
 
+  const commented = wantsComment ? form : undefined;
+
   async function prepare(productFile: File) {
     const revision = edits.current;
     const isWanted = makeScopeGuard(undefined, () => edits.current === revision);
@@ -106,7 +110,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       { ...form, productFile, outputDir },
       isWanted,
     );
-    if (wantsComment) comments.register(task.id, form);
+    comments.register(task.id, commented);
     return [task];
   }
 
@@ -146,6 +150,9 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       const { productFile } = form;
       if (!productFile) return;
       clearNotice();
+      // A set that an earlier press has prepared is only sent now.
+      for (const entry of pending)
+        if (isUnsent(entry) && asksFor(entry, key)) comments.register(entry.id, commented);
       void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
     },
     cancelUnsent() {
