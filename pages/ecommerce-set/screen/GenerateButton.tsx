@@ -19,6 +19,7 @@ function selectButton(state: SetDesignerState) {
     runningText: phase === 'submitting' ? '提交中' : '生成中',
     waitsFor: obstacle?.mustWait && obstacle.refusal,
     missing: obstacle && !obstacle.mustWait && (obstacle.warning ?? obstacle.refusal),
+    editorMissing: obstacle?.editorWarning,
     field: obstacle?.field,
   };
 }
@@ -41,10 +42,11 @@ export function GenerateButton({
   designer: SetDesigner;
   inEditor?: boolean;
 }) {
-  const { canContinueSet, askedCount, isRunning, runningText, waitsFor, missing, field } = useSelector(
+  const { canContinueSet, askedCount, isRunning, runningText, waitsFor, field, ...view } = useSelector(
     designer.store,
     selectButton,
   );
+  const missing = (inEditor && view.editorMissing) || view.missing;
   const { ratio, ...settings } = useSelector(designer.store, selectSettings);
   const price = usePrice(designer.api, [
     {

@@ -44,6 +44,8 @@ export interface SetObstacle {
   refusal: string;
   /** Said at a press, with what to do about it. */
   warning?: string;
+  /** Said in the per-image editor, which lacks the field. */
+  editorWarning?: string;
   /** The `data-field` to fill in. */
   field?: string;
   /** The form can't mend it, so the button is disabled. */
@@ -54,7 +56,13 @@ function ratioObstacles(state: SetDesignerState): (SetObstacle | false)[] {
   const { model, ratio, resolution, capabilities, poster } = state;
   const allowed = setRatiosForModel(model, capabilities);
   if (!allowed.includes(ratio))
-    return [{ refusal: SET_NOT_OFFERED_MESSAGE, warning: `当前模型不支持 ${ratio}，请重新选择图片比例。` }];
+    return [
+      {
+        refusal: SET_NOT_OFFERED_MESSAGE,
+        warning: `当前模型不支持 ${ratio}，请重新选择图片比例。`,
+        editorWarning: `当前模型不支持 ${ratio}，请返回商品套图调整。`,
+      },
+    ];
   const ratios = submissionItems(state).map((item) => item.ratio);
   const tier = poster.capability.resolutionOptions.find(({ value }) => value === resolution);
   const isV2 = model === 'image_gpt_2_5' && poster.capability.available;
@@ -86,6 +94,7 @@ function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formCh
     !checks.hasProduct && {
       refusal: '请至少上传 1 张商品图后再生成套图',
       warning: noProduct,
+      editorWarning: '请返回商品套图，先上传并指定至少一张商品图。',
       field: 'product',
     },
     ...ratioObstacles(state),
@@ -107,6 +116,7 @@ function findObstacles(state: SetDesignerState, checks: ReturnType<typeof formCh
     !checks.resolutionOk && {
       refusal: 'Vessa3.0套图目前只支持标准尺寸，请选择 1K 后再生成',
       warning: 'Vessa3.0套图目前只支持标准尺寸；如需 2K 或 4K，请选择Vessa2.0。',
+      editorWarning: '当前模型不支持所选分辨率，请返回商品套图调整。',
     },
     model === 'image_gpt_2_5' &&
       !poster.capability.available && {

@@ -15,10 +15,11 @@ interface QuantityInputProps {
   disabled: boolean;
   /** Called without a quantity when the field was emptied. */
   onChange: (quantity?: number) => void;
+  onInvalid?: () => void;
 }
 
 /** Passes on whole numbers in range only; other text stays in the field until it loses the focus. */
-function QuantityInput({ label, value, disabled, onChange }: QuantityInputProps) {
+function QuantityInput({ label, value, disabled, onChange, onInvalid }: QuantityInputProps) {
   const [typed, setTyped] = useState<string | null>(null);
   return (
     <input
@@ -35,6 +36,7 @@ function QuantityInput({ label, value, disabled, onChange }: QuantityInputProps)
         setTyped(text);
         if (text === '') onChange();
         else if (/^\d+$/.test(text) && Number(text) <= MAX_QUANTITY) onChange(Number(text));
+        else onInvalid?.();
       }}
     />
   );
@@ -68,7 +70,14 @@ function AppliedQuantity({ disabled, onChange }: AllQuantitiesProps) {
   return (
     <>
       统一数量
-      <QuantityInput label="统一数量" value={quantity} disabled={disabled} onChange={setQuantity} />张
+      <QuantityInput
+        label="统一数量"
+        value={quantity}
+        disabled={disabled}
+        onChange={setQuantity}
+        onInvalid={() => setQuantity(undefined)}
+      />
+      张
       <Button
         look="quiet"
         size="small"

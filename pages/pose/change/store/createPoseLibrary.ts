@@ -126,15 +126,19 @@ export function createPoseLibrary(context: PoseContext) {
 
     loadMoreUploadedPoses: () =>
       context.loadMore(async () => {
-        const page = await loadUploadedPosePage(api, get().uploadedCursor);
+        const cursor = get().uploadedCursor;
+        const page = await loadUploadedPosePage(api, cursor);
+        // The list may have been read again meanwhile.
+        if (get().uploadedCursor !== cursor) return;
         const uploadedPoses = mergeByKey(get().uploadedPoses, page.items, (asset) => asset.referenceAssetId);
         set({ uploadedPoses, uploadedCursor: page.cursor });
       }),
 
     loadMoreReadyPoses: () =>
       context.loadMore(async () => {
-        const page = await loadReadyPosePage(api, get().readyCursor);
-        set(withReady(get().readyPoses, page));
+        const cursor = get().readyCursor;
+        const page = await loadReadyPosePage(api, cursor);
+        if (get().readyCursor === cursor) set(withReady(get().readyPoses, page));
       }),
   };
 }

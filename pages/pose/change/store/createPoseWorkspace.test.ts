@@ -360,6 +360,34 @@ test('an uploaded photo whose conversion ends late is paid only when the user co
   expect(api.confirmPoseMannequin).toHaveBeenCalledOnce();
 });
 
+test('two equal photos pay for one pose, and the second says so', async () => {
+  const { api, workspace, state } = await openWorkspace();
+  api.uploadPoseAsset = async () => ({ assetId: 'own', kind: 'reference', size: photo.size }) as never;
+  workspace.library.openPoseLibrary();
+  await Promise.all([workspace.custom.uploadCustomPoses([photo, photo]), pass(1_000)]);
+  expect(api.confirmPoseMannequin).toHaveBeenCalledOnce();
+  expect(state().message.text).toContain('第 2 张与已选姿势相同：已免费复用');
+});
+
+test('a page of own poses that arrives after the list was read again leaves no gap in it', async () => {
+  const { api, workspace, state } = await openWorkspace();
+  const own = (id: string) => ({ status: 'uploaded', referenceAssetId: id });
+  api.listPoseUploadedReferences = (async (cursor = '') => {
+    if (cursor === '3') await new Promise((done) => setTimeout(done, 5_000));
+    const page = Number(cursor || 1);
+    return { items: [own(`p${page}`)], nextCursor: `${page + 1}` };
+  }) as never;
+  workspace.library.openPoseLibrary();
+  await pass();
+  await workspace.library.loadMoreUploadedPoses();
+  const late = workspace.library.loadMoreUploadedPoses();
+  workspace.library.closePoseLibrary(false);
+  workspace.library.openPoseLibrary();
+  await Promise.all([late, pass(5_000)]);
+  await workspace.library.loadMoreUploadedPoses();
+  expect(state().uploadedPoses.map(({ referenceAssetId }) => referenceAssetId)).toEqual(['p1', 'p2']);
+});
+
 test('deleting a photo deselects its pose, but not while a task uses it', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   await workspace.custom.resumeUploadedPose('own');

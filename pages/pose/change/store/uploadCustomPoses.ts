@@ -1,3 +1,4 @@
+import type { MannequinConfirmationReceipt } from '../../../../contracts/pose/mannequinReceipts';
 import { POSE_PHOTO_MAX_BYTES, POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
 import { randomUuid } from '../../../base/requestIds';
 import type { Message } from '../../../ui/Tone';
@@ -35,6 +36,8 @@ export async function uploadCustomPoses(
   const tiles = files.map((file): LocalPoseUpload => ({ id: randomUuid(), file, status: '等待处理' }));
   const notes: string[] = [];
   const taken = new Set([...get().selection, ...(get().dialog?.selection ?? [])]);
+  /** Equal photos share a receipt, which was charged once. */
+  const settled = new Set<MannequinConfirmationReceipt>();
 
   function update(index: number, fields: Partial<LocalPoseUpload>): void {
     if (!isCurrent()) return;
@@ -68,9 +71,11 @@ export async function uploadCustomPoses(
     if (!receipt) return;
     const { conditionReceiptId: receiptId, cached, chargedPoints } = receipt;
     const isRepeated = taken.has(receiptKey(receiptId));
+    const isFree = cached || settled.has(receipt);
     taken.add(receiptKey(receiptId));
+    settled.add(receipt);
     if (!isRepeated) return;
-    const charge = cached ? '已免费复用' : `本次实扣 ${chargedPoints} 点`;
+    const charge = isFree ? '已免费复用' : `本次实扣 ${chargedPoints} 点`;
     update(index, { receiptId, status: `重复姿势，${charge}；同一姿势只计 1 张` });
     note(`${place}与已选姿势相同：${charge}，同一姿势只计 1 张；如需更多成品请另选不同参考图。`);
   }
