@@ -50,7 +50,7 @@ export async function downloadBinary(host: HostContext, request: Request): Promi
       statusText: 'download-error',
       response: failureText(error) || 'download_error',
     });
-    return nothing('download-error');
+    return nothing(error instanceof PublicAssetError ? error.code : 'download-error');
   }
 }
 

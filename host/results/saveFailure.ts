@@ -25,8 +25,18 @@ const reasonsByStage: Record<SaveStage, string> = {
 export function saveFailure(index: number, stage: SaveStage, error: unknown): SavedImageResult {
   const code = codeOf(error, stage);
   const reason = reasonsByCode[code] ?? reasonsByStage[stage];
-  return { index, ok: false, path: '', error: `第 ${index + 1} 个结果：${reason}`, errorCode: code, stage };
+  return {
+    index,
+    ok: false,
+    path: '',
+    error: `第 ${index + 1} 个结果：${reason}`,
+    errorCode: (code === 'download_failed' && networkCode(error)) || code,
+    stage,
+  };
 }
+
+/** Of a broken connection, such as ENOTFOUND. Empty when the service has answered. */
+const networkCode = (error: unknown): string => (error instanceof Error ? errorCode(error.cause) : '');
 
 function codeOf(error: unknown, stage: SaveStage): string {
   const code = errorCode(error);

@@ -188,6 +188,7 @@ it.each([
 
 it('accepts every result form, and reports invalid ones', async () => {
   const developmentService = await testService((request, response) => {
+    if (request.url === '/hangs-up') return void request.socket.destroy();
     const [type = '', body = ''] =
       {
         '/declared': ['image/webp', png],
@@ -227,6 +228,7 @@ it('accepts every result form, and reports invalid ones', async () => {
     [web('/sign-in.png'), `${download} download_failed download`],
     [web('/empty.png'), `${download} download_failed download`],
     ['http://127.0.0.1:9/x.png', `${download} download_failed download`],
+    [web('/hangs-up'), `${download} UND_ERR_SOCKET download`],
   ];
   const { results, savedCount, failures } = await save({ images: table.map(([image]) => image) });
   expect(
@@ -234,7 +236,7 @@ it('accepts every result form, and reports invalid ones', async () => {
       path ? path.replace(/.*\./, '') : `${error.replace(/^第 \d+ 个结果：/, '')} ${errorCode} ${stage}`,
     ),
   ).toEqual(table.map(([, outcome]) => outcome));
-  expect([savedCount, failures.length]).toEqual([8, 9]);
+  expect([savedCount, failures.length]).toEqual([8, 10]);
   expect(failures[0]).toBe(`第 9 个结果：${read}`);
   // A copy with the original's permissions could not be removed.
   expect(statSync(results[2]?.path ?? '').mode & 0o200).toBe(0o200);

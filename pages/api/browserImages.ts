@@ -44,15 +44,17 @@ export function whiteSurface(width: number, height: number): CanvasRenderingCont
 
 /** Downloads through the host, because results are on other origins. */
 export async function downloadResultImage(address: string): Promise<Blob> {
+  let isOffline = false;
   if (globalThis.orvanta) {
     const result = await orvanta.downloadBinary({ url: address });
     if (result.ok)
       return new Blob([new Uint8Array(result.bytes)], { type: result.contentType || 'image/png' });
+    isOffline = result.statusText === 'download-error';
   } else {
     const reply = await fetch(address).catch(() => null);
     if (reply?.ok) return reply.blob();
   }
-  throw new UserRefusal('结果下载失败，请稍后重试');
+  throw new UserRefusal('结果下载失败，请稍后重试', { reason: isOffline ? 'offline' : 'refused' });
 }
 
 /** Also reads data URLs, which the page's own slicing produces. */

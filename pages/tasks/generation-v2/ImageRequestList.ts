@@ -88,6 +88,7 @@ export class ImageRequestList {
       if (!isSent(earlier)) throw cause;
       throw new UserRefusal('任务进度暂时无法保存，系统会继续查询原任务；请检查本地存储，不要重新生成', {
         cause,
+        reason: 'storage',
       });
     }
   }

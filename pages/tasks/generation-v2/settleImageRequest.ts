@@ -8,7 +8,7 @@ import { storedTask } from '../records/generationTaskStore';
 import { isStoredImageList } from '../records/isStoredImageList';
 import { isAt, type TaskStatus } from '../records/requestStage';
 import { claimTaskSave } from '../records/taskClaims';
-import { detailsAfterTry } from '../saving/detailsAfterTry';
+import { detailsAfterTry, meansSourceLost } from '../saving/detailsAfterTry';
 import { partialResultText } from '../saving/partialResultText';
 import {
   type PreparedImages,
@@ -115,7 +115,7 @@ async function saveResults(
   } catch (error) {
     const { text, reason } = failureMessage(error);
     const message = `${text}；原结果已保留，系统会重试保存`;
-    const details = detailsAfterTry(entry, reason !== 'storage');
+    const details = detailsAfterTry(entry, meansSourceLost(reason));
     const failed = list.update(id, { status: SAVE_FAILED, message, reason, details });
     options.show(failed, failed.resultImages ?? []);
     return null;

@@ -14,7 +14,7 @@ import { stageOf } from '../records/requestStage';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { claimTaskSave } from '../records/taskClaims';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
-import { detailsAfterTry } from '../saving/detailsAfterTry';
+import { detailsAfterTry, meansSourceLost } from '../saving/detailsAfterTry';
 import { type PreparedImages, saveOutcomeMessage } from '../saving/saveResults';
 import { resultBaseName, saveTaskResults } from '../saving/saveTaskResults';
 import { storedTaskImages } from '../saving/sliceResults';
@@ -169,7 +169,7 @@ export async function settleLegacyTask(
     // The pictures are at the service, and paid for: this is no failed request.
     const said = asRecorded(failureMessage(error));
     if (!isCopy(task, options)) {
-      const details = detailsAfterTry(underway.task, said.reason !== 'storage');
+      const details = detailsAfterTry(underway.task, meansSourceLost(said.reason));
       underway.note({ ...(!isUnsaved(task) && { status: '保存失败', progress: 100, ...said }), details });
     }
     return { step: 'unsaved', ...said };

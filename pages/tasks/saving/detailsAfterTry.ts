@@ -1,3 +1,4 @@
+import type { MessageReason } from '../../../contracts/errors/Message';
 import { pageWide, surroundings } from '../../base/surroundings';
 import type { GenerationTask } from '../records/GenerationTask';
 import { RESULT_LOST } from '../records/requestStage';
@@ -10,10 +11,11 @@ const LONGEST_PAUSE_MS = 5 * 60_000;
 /** For how long the service has refused to give the finished pictures, by request. */
 const refusals = pageWide(() => new Map<string, { triedAt: number; lastedMs: number }>());
 
-/**
- * A request's details after a try to save its pictures. `isSourceLost`: the service didn't give them. A full disk is no
- * such case, however long it lasts.
- */
+/** Whether a failure means that the service didn't give the pictures. A full disk or a broken network is no such case. */
+export const meansSourceLost = (reason?: MessageReason): boolean =>
+  reason !== 'storage' && reason !== 'offline';
+
+/** A request's details after a try to save its pictures. `isSourceLost`: the service didn't give them. */
 export function detailsAfterTry(
   { id, details = {} }: Pick<GenerationTask, 'id' | 'details'>,
   isSourceLost: boolean,

@@ -122,6 +122,10 @@ export async function fileExists(file: string): Promise<boolean> {
   }
 }
 
+/** The system's codes are in capitals: a download also fails when the disk is full or the network is down. */
+const isSourceLost = ({ stage, errorCode = '' }: SavedImageResult): boolean =>
+  stage === 'read' || (stage === 'download' && !/^[A-Z]|^download_timeout$/.test(errorCode));
+
 /** Saves pictures and returns their previews. Never throws: failures are in the outcome. */
 export async function saveResultsForPreview(request: SaveRequest): Promise<ShownSaveOutcome> {
   const { images, savedPaths } = request;
@@ -132,7 +136,7 @@ export async function saveResultsForPreview(request: SaveRequest): Promise<Shown
     ...outcome,
     processingNotice: images.processingNotice,
     previewImages: images.map((image, index) => previews[index] || image),
-    isSourceLost: outcome.results.some(({ stage }) => stage === 'read' || stage === 'download'),
+    isSourceLost: outcome.results.some(isSourceLost),
   };
 }
 

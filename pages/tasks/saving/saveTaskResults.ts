@@ -1,3 +1,4 @@
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { clientBusinessMode } from '../../../contracts/values/businessMode';
 import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { initialOutputDir } from '../../api/outputFolders';
@@ -8,7 +9,7 @@ import { patchGenerationTask } from '../records/generationTaskStore';
 import { isAt } from '../records/requestStage';
 import { cacheResultImages } from '../records/resultImageCache';
 import { batchLineFiles } from './batchLineFiles';
-import { detailsAfterTry } from './detailsAfterTry';
+import { detailsAfterTry, meansSourceLost } from './detailsAfterTry';
 import { restoredTaskChanges } from './restoredTaskChanges';
 import { isResultSavePaused, saveResultOnce } from './saveResultOnce';
 import {
@@ -73,7 +74,10 @@ export async function saveOnce(
         for (const image of available) if (isLocalPreviewAsset(image)) tiles.add(image);
         return await saveResultsForPreview({ ...target, images: available, savedPaths });
       } catch (error) {
-        return { ...failedSave(images, savedPaths, error), isSourceLost: true };
+        return {
+          ...failedSave(images, savedPaths, error),
+          isSourceLost: meansSourceLost(failureMessage(error).reason),
+        };
       }
     },
     { savedPaths: recordedSavedPaths(task, outputDir, images.length), byUser, anew },

@@ -77,7 +77,8 @@ export class SimulatedNetwork {
   /** A result, or what servers and gateways send in its place. */
   async download({ href }: URL, signal: AbortSignal): Promise<Download> {
     await untilAborted(this.time.wait(this.chance.between(10, 2_000)), signal);
-    if (this.isDown || this.fails(0.15)) throw new Error('The connection broke');
+    if (this.isDown || this.fails(0.15))
+      throw Object.assign(new Error('The connection broke'), { code: 'ECONNRESET' });
     const bytes = pictureBytes(href.replace(/\?.*/, ''));
     const whole = { status: 200, headers: { 'content-type': 'image/png' }, bytes };
     if (!this.service.isResultAt(href)) return { ...whole, status: 403 };
