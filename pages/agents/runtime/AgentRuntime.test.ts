@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
 import { memoryStorage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
@@ -9,6 +10,8 @@ import { pendingMessages } from './pendingMessages';
 
 afterEach(() => enterSurroundings());
 
+const SESSION = { access_token: 'token', actor_user_id: 7 };
+
 interface Turn {
   turn_id: string;
   status: string;
@@ -17,14 +20,16 @@ interface Turn {
 }
 
 /** A signed-in page with one conversation. `stream` answers each message and each request for events. */
-async function openAgent(stream: (path: string, signal: AbortSignal) => Promise<Response>) {
+async function openAgent(
+  stream: (path: string, signal: AbortSignal) => Promise<Response>,
+  businessMode: BusinessMode = 'domestic',
+) {
   const { after, randomUuid } = surroundings;
   const clock = { ahead: 0 };
   const now = () => Date.now() + clock.ahead;
   const storages = { storage: memoryStorage(), windowStorage: memoryStorage() };
   enterSurroundings({ now, after, randomUuid, events: new EventTarget(), ...storages });
-  const session = { access_token: 'token', actor_user_id: 7 };
-  beginAccountScope(session);
+  beginAccountScope(SESSION);
   const turns: Turn[] = [];
   const calls: string[] = [];
   const bodies: { client_request_id: string }[] = [];
@@ -37,7 +42,7 @@ async function openAgent(stream: (path: string, signal: AbortSignal) => Promise<
       return stream(path, options.signal);
     },
   };
-  const agent = new AgentRuntime(api as unknown as ApiClient, session, 'domestic');
+  const agent = new AgentRuntime(api as unknown as ApiClient, SESSION, businessMode);
   agent.start();
   await expect.poll(() => agent.getState().activeId).toBe('chat');
   return { agent, api, turns, calls, bodies, clock, refresh: () => agent.setActiveId('chat') };
@@ -118,8 +123,7 @@ test('a pending message is not sent again when it is found while the draft is be
   const { now, after, randomUuid } = surroundings;
   const storages = { storage: memoryStorage(), windowStorage: memoryStorage() };
   enterSurroundings({ now, after, randomUuid, events: new EventTarget(), ...storages });
-  const session = { access_token: 'token', actor_user_id: 7 };
-  beginAccountScope(session);
+  beginAccountScope(SESSION);
   const sent: object[] = [];
   let isListed = false;
   const conversation = () => ({ id: 'chat', turns: isListed ? sent : [] });
@@ -137,7 +141,7 @@ test('a pending message is not sent again when it is found while the draft is be
       throw new Error('The reply was lost');
     },
   };
-  const agent = new AgentRuntime(api as unknown as ApiClient, session, 'domestic');
+  const agent = new AgentRuntime(api as unknown as ApiClient, SESSION, 'domestic');
   agent.start();
   await expect.poll(() => agent.getState().activeId).toBe('chat');
 
@@ -147,4 +151,26 @@ test('a pending message is not sent again when it is found while the draft is be
   agent.close();
 
   expect(sent).toHaveLength(1);
+});
+
+test('pictures go to the folder of the page that sent the message, also when another page finds the turn', async () => {
+  const { agent, api, turns, bodies } = await openAgent(
+    (_path, signal) => neverEnding(signal),
+    'crossBorder',
+  );
+  surroundings.storage.setItem('orvx.default.output.root.v1', '/out');
+  void agent.send('画一张海报');
+  await expect.poll(() => bodies).toHaveLength(1);
+  agent.close();
+  turns.push({
+    turn_id: 't',
+    status: 'running',
+    latest_seq: 0,
+    client_request_id: bodies[0]?.client_request_id,
+  });
+  const other = new AgentRuntime(api as unknown as ApiClient, SESSION, 'domestic');
+  other.start();
+  await expect.poll(() => pendingMessages.read()).toEqual([]);
+  other.close();
+  expect(surroundings.storage.getItem('orvx-agent-unsaved-v1:actor-7')).toContain('/out/cross_border/');
 });

@@ -64,6 +64,7 @@ export class AgentRuntime implements AgentWorkspaceState {
   readonly #activeKey = `orvx-agent-active-v1:${this.#scope.accountScope}`;
   readonly #drafts = new ContextDrafts(this.#scope.accountScope);
   readonly #api: ApiClient;
+  readonly #businessMode: BusinessMode;
   readonly #client: AgentRuntimeClient;
   readonly #results: TurnResults;
   readonly #turns: TurnFollower;
@@ -81,6 +82,7 @@ export class AgentRuntime implements AgentWorkspaceState {
 
   constructor(api: ApiClient, session: AccountSession, businessMode: BusinessMode) {
     this.#api = api;
+    this.#businessMode = businessMode;
     this.#client = agentRuntimeClient(api);
     const shared = {
       client: this.#client,
@@ -162,7 +164,8 @@ export class AgentRuntime implements AgentWorkspaceState {
       const files = references.map(
         (reference) => this.#files.get(addressOf(reference)) ?? addressOf(reference),
       );
-      const message = { conversationId, body, files, sentAt: surroundings.now() };
+      const businessMode = this.#businessMode;
+      const message = { conversationId, body, files, businessMode, sentAt: surroundings.now() };
       const isPending = pendingMessages.read(this.#scope).some((other) => isSameMessage(other, message));
       if (isPending) throw new UserRefusal('相同消息正在查询原请求，不会重复发送');
       // After the check: a refresh during this wait may find the pending message and remove it from the journal.
@@ -325,14 +328,15 @@ export class AgentRuntime implements AgentWorkspaceState {
 
   #closeArrivedMessages(id: string, { turns }: AgentConversationDetail, askedAt: number): void {
     for (const pending of pendingMessages.read(this.#scope)) {
-      const { conversationId, body } = pending;
+      const { conversationId, body, businessMode } = pending;
       const turn = turns?.find(({ client_request_id: requestId }) => requestId === body.client_request_id);
       if (turn) this.#turns.stopWaiting(body.client_request_id, 'arrived');
       if (!turn && conversationId === id && isMissing(pending, askedAt)) {
         this.#turns.stopWaiting(body.client_request_id, 'missing');
         pendingMessages.remove([body.client_request_id], this.#scope);
       }
-      if (!turn || !this.#results.expect(conversationId, turn.turn_id ?? turn.id ?? '')) continue;
+      const turnId = turn?.turn_id ?? turn?.id ?? '';
+      if (!turn || !this.#results.expect(conversationId, turnId, businessMode)) continue;
       pendingMessages.remove([body.client_request_id], this.#scope);
       this.#store.setState({
         arrived: { requestId: body.client_request_id, conversationId, text: body.text },

@@ -66,10 +66,10 @@ export class TurnResults {
   }
 
   /** False when storage is full: the message must then stay in its journal, which finds the turn again. */
-  expect(conversationId: string, turnId: string): boolean {
+  expect(conversationId: string, turnId: string, businessMode = this.#businessMode): boolean {
     const turns = this.read();
     if (turns.some((entry) => entry.turnId === turnId)) return true;
-    const outputDir = initialOutputDir('multi_image', this.#businessMode);
+    const outputDir = initialOutputDir('multi_image', businessMode);
     return this.#write([...turns, { turnId, conversationId, outputDir, since: surroundings.now() }]);
   }
 

@@ -1,3 +1,4 @@
+import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { createJournal } from '../../base/createJournal';
 import type { AgentMessageRequest } from './agentRuntimeClient';
 
@@ -7,6 +8,8 @@ export interface AgentPendingMessage {
   /** Stand for the references, which get another address with each upload. Earlier versions stored none. */
   files?: readonly string[];
   sentAt?: number;
+  /** Of the page that sent it, whose folder gets the results. Another page may find the turn. */
+  businessMode?: BusinessMode;
 }
 
 /** A message can't arrive after this: its connection is closed. */
