@@ -25,6 +25,8 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
   const history = createHistory({ document, mediaFit, groups, drafts });
   const view = createBoardView(document);
   const gestures = createGestures({ document, state, selection, history, view, mediaFit });
+  const { recordHistory } = history;
+  const arrangement = createArrangement({ document, recordHistory, notify, fitView: view.fitView });
   fillKeyframeCards(document, notify);
   return {
     open(): void {
@@ -35,6 +37,7 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     /** What has begun goes on. Its notices are shown when the canvas is opened again. */
     close(): void {
       gestures.cancel();
+      arrangement.keepArrange();
       document.close();
       document.clearNotice();
       state.setState(state.getInitialState());
@@ -50,14 +53,9 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     texts: createTextSaver({ document, drafts, state }),
     gestures,
     groups,
-    arrangement: createArrangement({
-      document,
-      recordHistory: history.recordHistory,
-      notify,
-      fitView: view.fitView,
-    }),
+    arrangement,
     media: createNodeMedia({ document, notify, reveal: view.reveal, outputDir }),
-    deriveVideoNodes: createDerivation({ document, recordHistory: history.recordHistory, notify }),
+    deriveVideoNodes: createDerivation({ document, recordHistory, notify }),
     concats: createConcats(document),
   };
 }
