@@ -72,3 +72,18 @@ test('a row whose request the history found failed can be retried', () => {
   expect(batch.getState().rows).toMatchObject([{ step: 'failed', message: '图片没有通过审核' }]);
   leave();
 });
+
+test('what a refused start asked for is forgotten once the form has changed', () => {
+  practice.openPage(memoryStorage());
+  const batch = new BuyerShowBatch('domestic');
+  batch.addRows([new File(['杯'], '杯.png', { type: 'image/png' })]);
+  const [row] = batch.getState().rows;
+  for (const change of [
+    () => batch.changeOptions({ resolution: '2K' }),
+    () => batch.editRow(row?.id ?? '', { category: '杯子' }),
+  ]) {
+    batch.tell('当前母图清晰度暂不可用，请重新选择', 'warning');
+    change();
+    expect(batch.getState().notice.text).toBe('');
+  }
+});

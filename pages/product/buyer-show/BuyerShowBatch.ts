@@ -122,8 +122,9 @@ export class BuyerShowBatch {
   }
 
   editRow(id: string, changes: Partial<BuyerShowRow>): void {
-    if (this.getState().run === 'idle')
-      this.changeRows((row) => row.id === id && isRowEditable(row), changes);
+    this.edit(({ rows }) => ({
+      rows: rows.map((row) => (row.id === id && isRowEditable(row) ? { ...row, ...changes } : row)),
+    }));
   }
 
   removeRow(id: string): void {
@@ -378,8 +379,12 @@ export class BuyerShowBatch {
     return readPendingImageRequests(this.businessMode, currentAccountScope(), WORKFLOW);
   }
 
+  /** What the last press lacked may be there now. */
   private edit(change: (state: BatchState) => Partial<BatchState>): void {
-    if (this.getState().run === 'idle') this.store.setState(change);
+    const { run, notice } = this.getState();
+    if (run !== 'idle') return;
+    if (notice.tone === 'warning') this.store.setState({ notice: noMessage });
+    this.store.setState(change);
   }
 
   /** By request, so that news of a row's earlier request never changes it. */
