@@ -19,10 +19,11 @@ test('a comment is paid for once, and stays with its account as the user has edi
       answer = resolve;
     });
   };
-  const accepted = { state: 'accepted', task: aTask({ id: 'set' }) } as TaskLifecycleEvent;
+  const task = aTask({ id: 'set', details: { 商品名称: '杯子' } });
+  const accepted = { state: 'accepted', task } as TaskLifecycleEvent;
 
   const comments = signIn(1);
-  comments.register('set', { productName: '杯子', category: '', scene: '' });
+  comments.want('set', true);
   comments.onEvent({ generateContentPackage }, accepted);
   comments.onEvent({ generateContentPackage }, accepted);
   const other = signIn(2);

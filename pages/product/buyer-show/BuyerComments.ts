@@ -8,10 +8,10 @@ import { readStoredJson } from '../../base/readStoredJson';
 import { makeClientRequestId } from '../../base/requestIds';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
+import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { type Message, noMessage } from '../../ui/Tone';
 import { copyWithNotice } from '../copywriting/copyWithNotice';
 import { buyerCommentRequest, parseBuyerComment } from './buyerComment';
-import type { BuyerShowSubject } from './buyerShowTask';
 
 export interface BuyerCommentCard {
   readonly status: 'submitting' | 'succeeded' | 'failed';
@@ -41,33 +41,33 @@ export class BuyerComments {
   /** A comment also reaches its owner's storage when another account has signed in meanwhile. */
   private readonly key = scopedStorageKey(KEY);
   private readonly store = createStore(() => this.stored());
-  private readonly registrations = new Map<string, BuyerShowSubject>();
+  /** The sets that get a comment. */
+  private readonly wanted = new Set<string>();
 
   getState = this.store.getState;
   subscribe = this.store.subscribe;
 
-  /** Without a subject the set gets no comment. */
-  register(taskId: string, subject: BuyerShowSubject | undefined): void {
-    if (subject) this.registrations.set(taskId, subject);
-    else this.registrations.delete(taskId);
+  want(taskId: string, isWanted: boolean): void {
+    if (isWanted) this.wanted.add(taskId);
+    else this.wanted.delete(taskId);
   }
 
   /** A comment is requested once the service has accepted its set. */
   onEvent(api: Pick<ApiClient, 'generateContentPackage'>, { state, task }: TaskLifecycleEvent): void {
-    if (state === 'accepted' || state === 'result_ready') void this.requestBuyerComment(api, task.id);
+    if (state === 'accepted' || state === 'result_ready') void this.requestBuyerComment(api, task);
   }
 
-  /** A comment costs points, so a registration is used once. */
+  /** A comment costs points, so a set gets only one. */
   private async requestBuyerComment(
     api: Pick<ApiClient, 'generateContentPackage'>,
-    taskId: string,
+    { id: taskId, details }: GenerationTask,
   ): Promise<void> {
-    const subject = this.registrations.get(taskId);
-    if (!subject) return;
-    this.registrations.delete(taskId);
+    if (!this.wanted.delete(taskId)) return;
     this.change(taskId, newCard);
     try {
-      const request = buyerCommentRequest(subject, makeClientRequestId('domestic-buyer-show-comment'));
+      const { 商品名称: productName = '', 商品类目: category = '', 场景: scene = '' } = details ?? {};
+      const id = makeClientRequestId('domestic-buyer-show-comment');
+      const request = buyerCommentRequest({ productName, category, scene }, id);
       const body = parseBuyerComment(await api.generateContentPackage(request));
       this.change(taskId, { status: 'succeeded', body });
       announce('买家秀生成：评语已生成');

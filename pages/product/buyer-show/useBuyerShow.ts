@@ -7,7 +7,7 @@ import { useToolOutputDir } from '../../forms/OutputDirectoryField';
 import { usePrice } from '../../forms/price/usePrice';
 import type { Missing } from '../../forms/useMissingField';
 import { eventTone } from '../../tasks/generation-v2/messageTones';
-import { isUnsent } from '../../tasks/generation-v2/PendingImageRequest';
+import { isUnsent, type PendingImageRequest } from '../../tasks/generation-v2/PendingImageRequest';
 import { planOrder } from '../../tasks/generation-v2/planOrder';
 import type { TaskLifecycleEvent } from '../../tasks/generation-v2/TaskLifecycleEvent';
 import { type GenerationTask, isUnsaved } from '../../tasks/records/GenerationTask';
@@ -100,7 +100,10 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     setForm((current) => ({ ...current, ...changes }));
   }
 
-  const commented = wantsComment ? form : undefined;
+  /** Call before the sets are sent: the last press decides, also about those that an earlier one has prepared. */
+  const wantComments = (sets: readonly PendingImageRequest[]) => {
+    for (const { id } of sets) comments.want(id, wantsComment);
+  };
 
   async function prepare(productFile: File) {
     const revision = edits.current;
@@ -110,7 +113,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       { ...form, productFile, outputDir },
       isWanted,
     );
-    comments.register(task.id, commented);
+    wantComments([task]);
     return [task];
   }
 
@@ -125,7 +128,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     obstacle: obstacle(),
     missing: missing(),
     // The service doesn't price texts beforehand.
-    price: price?.points && wantsComment && !hasLeft ? { ...price, note: '评语另计' } : price,
+    price: price?.points && wantsComment ? { ...price, note: '评语另计' } : price,
     submitLabel: plan.isContinued ? '继续生成' : '生成 4 张买家秀',
     note: plan.note,
     status: pageOrRunnerMessage(notice, runner),
@@ -145,14 +148,13 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
     generate() {
       if (plan.left.length > 0) {
         clearNotice();
+        wantComments(left);
         return void press(() => runner.recoverPending(plan.left.map(({ id }) => id)));
       }
       const { productFile } = form;
       if (!productFile) return;
       clearNotice();
-      // A set that an earlier press has prepared is only sent now.
-      for (const entry of pending)
-        if (isUnsent(entry) && asksFor(entry, key)) comments.register(entry.id, commented);
+      wantComments(pending.filter((entry) => isUnsent(entry) && asksFor(entry, key)));
       void press(() => runner.beginQuote(() => prepare(productFile), { asked: plan.asked, outputDir }));
     },
     cancelUnsent() {

@@ -49,8 +49,9 @@ export const buyerShow = itemFlow(
               order,
               isCurrent,
             );
-            comments.register(task.id, { ...order, scene: task.id });
-            return [task];
+            comments.want(task.id, true);
+            // So that the comment's request names its set.
+            return [{ ...task, details: { ...task.details, 场景: task.id } }];
           };
           const { beginQuote, pending } = runner();
           const key = buyerShowKey(order, 'domestic');
