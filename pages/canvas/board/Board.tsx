@@ -73,6 +73,7 @@ export const Board = memo(function Board() {
       ref={boardRef}
       className={styles.board}
       aria-label="画布"
+      data-area="results"
       tabIndex={-1}
       data-tool={tool}
       data-shapes={asShapes}

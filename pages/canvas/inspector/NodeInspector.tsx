@@ -36,7 +36,7 @@ export function NodeInspector({
   const subject = isVideo ? '视频生成' : '图片生成';
 
   return (
-    <fieldset className={styles.panel} aria-label={subject}>
+    <fieldset className={styles.panel} aria-label={subject} data-area="form">
       <div className={styles.head}>
         <References request={request} />
         <IconButton

@@ -36,6 +36,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
       className={classNames(floating.pill, styles.toolbar)}
       aria-label="节点工具栏"
       data-node-id={node.id}
+      data-one-stop
     >
       <RunControl selected={selected} />
       {modelPicker}

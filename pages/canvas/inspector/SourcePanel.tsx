@@ -12,7 +12,7 @@ interface SourcePanelProps {
 /** Shown in place of the inspector under a node that has no media yet. */
 export function SourcePanel({ isVideo, onUpload, onPickAsset, onGenerate }: SourcePanelProps) {
   return (
-    <fieldset className={styles.panel} aria-label="添加素材">
+    <fieldset className={styles.panel} aria-label="添加素材" data-area="form">
       <div className={styles.invitation}>
         <b>先放入素材</b>
         <p>{isVideo ? '上传视频，或从资产库选择' : '上传图片，或从资产库选择'}</p>
