@@ -16,6 +16,7 @@ export class PackageProgress {
   private readonly store = createStore<ProgressState>(() => ({ message: noMessage, log: [] }));
 
   private reportFailure?: Message;
+  private refusal?: Message;
 
   getState = this.store.getState;
   subscribe = this.store.subscribe;
@@ -30,6 +31,17 @@ export class PackageProgress {
     this.store.setState({ message: { text, tone: 'working', isAnnounced: true } });
 
   showFailure = (error: unknown): void => this.store.setState({ message: failureMessage(error) });
+
+  /** Why a press sent nothing. */
+  showRefusal = (error: unknown): void => {
+    this.showFailure(error);
+    this.refusal = this.getState().message;
+  };
+
+  /** What the press lacked may be there now. */
+  forgetRefusal = (): void => {
+    if (this.refusal === this.getState().message) this.store.setState({ message: noMessage });
+  };
 
   /** Of the report files; null takes back what was said of them. */
   showReportFailure = (error: unknown): void => {

@@ -91,6 +91,17 @@ test('a photo that was added twice is one product, in the number of files too', 
   expect(page.next).toMatchObject({ fileCount: 10, note: '本次只生成 10 个文件，其余 5 个不重复生成' });
 });
 
+test('what a refused press asked for is forgotten once the form has changed', async () => {
+  const api = await openPage(1);
+  await use(() => page.changeStep('main_images', { resolution: '4K', ratio: '1:3' }));
+  await use(page.start);
+  await pass(2_000);
+  expect(page.message.text).toBe('主图：当前档位不支持 1:3，请重新选择比例');
+  await use(() => page.changeStep('main_images', { ratio: '1:1' }));
+  expect(page.message.text).toBe('');
+  expect(api.submitGenerationV2).not.toHaveBeenCalled();
+});
+
 test('after a restart, pictures that were never sent are continued without their photos', async () => {
   const api = await openPage(2);
   api.quoteGenerationV2.mockRejectedValue(new ApiRequestError(503, {}));

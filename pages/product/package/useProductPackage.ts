@@ -124,6 +124,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
 
   function edit(change: (form: PackageForm) => PackageForm): void {
     for (const runner of Object.values(runners)) runner.invalidateQuote();
+    progress.forgetRefusal();
     setForm(change);
   }
 
@@ -192,7 +193,7 @@ export function useProductPackage({ businessMode, apiClient, session }: ProductP
     openRoot: () => void orvanta.openPath(lastRoot || outputRoot).catch(() => {}),
     start() {
       const order = { ...form, businessMode, outputRoot, operator: session.actor_user_name || '' };
-      void press(() => (isV2 || hasLeft ? runV2(order) : runLegacy(order)).catch(progress.showFailure));
+      void press(() => (isV2 || hasLeft ? runV2(order) : runLegacy(order)).catch(progress.showRefusal));
     },
     cancelUnsent(step: PackageStep) {
       progress.tell('');
