@@ -1,8 +1,8 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
-import { isoNow } from '../../base/isoNow';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
+import { surroundings } from '../../base/surroundings';
 import { type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
 import { mergeEditableTemplateNotes } from './templatePayload';
 import { loadSavedTemplates, writeSavedTemplates } from './templateStore';
@@ -89,6 +89,10 @@ export async function sendTemplateEdit(
   }
 }
 
+/** The present time, or the moment after the given one if that is later. */
+const timeAfter = (time: string): string =>
+  new Date(Math.max(surroundings.now(), Date.parse(time) + 1 || 0)).toISOString();
+
 /** `synced` is false when only this computer has the edit. */
 export async function updateSavedTemplate(
   client: TemplateClient,
@@ -101,7 +105,8 @@ export async function updateSavedTemplate(
   // The caller's copy may predate the service's id or latest revision.
   const stored = storedCopyOf(template) ?? template;
   const payload = mergeEditableTemplateNotes(stored.payload, notes, combinedPrompt);
-  const edited = { ...stored, name: name.trim(), payload, updatedAt: isoNow() };
+  // The newer copy wins, and the service's clock can be ahead of this computer's.
+  const edited = { ...stored, name: name.trim(), payload, updatedAt: timeAfter(stored.updatedAt) };
   writeSavedTemplates([edited, ...othersThan(edited)]);
   if (edited.revision === undefined) return { template: edited, synced: false };
 

@@ -199,6 +199,17 @@ test('two computers that edit one template end with the same text, also after an
   expect(names()).toEqual(['离线']);
 });
 
+test("an edit made offline isn't lost on a computer whose clock is behind the service's", async () => {
+  const minutesAhead = new Date(Date.now() + 600_000).toISOString();
+  const service = serviceWith([{ ...known, updatedAt: minutesAhead }]);
+  await syncTemplatesFromCloud(service);
+  service.updateTemplate.mockImplementationOnce(offline);
+  await updateSavedTemplate(service, known, '离线', []);
+  await syncTemplatesFromCloud(service);
+  expect(names()).toEqual(['离线']);
+  expect(service.updateTemplate).toHaveBeenLastCalledWith('s1', expect.objectContaining({ name: '离线' }));
+});
+
 test('a template can be deleted while storage is full', async () => {
   const values = new Map<string, string>();
   const storage = memoryStorage(values);
