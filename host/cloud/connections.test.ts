@@ -1,7 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { cloudApiBaseUrl } from './cloudApiBaseUrl';
 import { openCloud } from './openCloud';
-import { testService, useTestProxy } from './testing/testService';
+import { testServer, testService, useTestProxy } from './testing/testService';
 
 const cloudOf = (developmentService: Parameters<typeof cloudApiBaseUrl>[1]) =>
   openCloud({ cloudApiBaseUrl: '', developmentService, isTrustedPage: () => true });
@@ -23,10 +23,18 @@ test('a development service is reached by its name and trusted for it alone', as
 
 test('calls to the service go through the proxy of the environment, downloads from elsewhere never do', async () => {
   const { asked } = await useTestProxy((socket) => socket.end('HTTP/1.1 403 Forbidden\r\n\r\n'));
+  vi.stubEnv('HTTP_PROXY', '127.0.0.1:1');
   const { fetch, connections } = cloudOf(null);
   await expect(fetch('https://service.invalid/account')).rejects.toThrow();
   await expect(fetch('https://files.invalid/', { dispatcher: connections.publicOnly })).rejects.toThrow();
   expect(asked).toEqual(['service.invalid:443']);
+});
+
+test('a proxy that cannot be used does not keep the client from starting', async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.stubEnv('HTTPS_PROXY', 'socks5h://127.0.0.1:1080');
+  const service = await testServer((_request, response) => response.end('here'));
+  expect(await (await cloudOf(null).fetch(service)).text()).toBe('here');
 });
 
 test.each([

@@ -40,21 +40,26 @@ export function openConnections(
     }
     connectByTestedName(target, callback);
   };
-  const httpsProxy = proxyAddress();
   return {
     anywhere:
-      httpsProxy && !service
-        ? new EnvHttpProxyAgent({ ...noTimeouts, httpsProxy, connect: socket })
-        : new Agent({ ...noTimeouts, connect: withService(service, connect) }),
+      (!service && throughProxy()) || new Agent({ ...noTimeouts, connect: withService(service, connect) }),
     publicOnly: new Agent({ ...noTimeouts, connect: withService(service, connectPublic) }),
   };
 }
 
-/** `HTTPS_PROXY`, which many write without its scheme; empty when none is set. */
-function proxyAddress({ https_proxy, HTTPS_PROXY }: NodeJS.ProcessEnv = process.env): string {
+/** Null when `HTTPS_PROXY` isn't set, or names nothing that can be used. */
+function throughProxy({ https_proxy, HTTPS_PROXY }: NodeJS.ProcessEnv = process.env): Dispatcher | null {
   const given = (https_proxy || HTTPS_PROXY || '').trim();
-  const address = given && !given.includes('://') ? `http://${given}` : given;
-  return URL.canParse(address) ? address : '';
+  if (!given) return null;
+  // Many write it without its scheme.
+  const httpsProxy = given.includes('://') ? given : `http://${given}`;
+  try {
+    // Otherwise `HTTP_PROXY` would be read too.
+    return new EnvHttpProxyAgent({ ...noTimeouts, httpsProxy, httpProxy: '', connect: socket });
+  } catch (error) {
+    console.error(`HTTPS_PROXY is ignored. ${error}`);
+    return null;
+  }
 }
 
 /** Routes the practice service's name to its local port, and trusts its certificate for that name only. */
