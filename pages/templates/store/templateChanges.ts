@@ -1,3 +1,4 @@
+import { shallow } from 'zustand/vanilla/shallow';
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
@@ -53,7 +54,11 @@ export async function createTemplateInCloud(
       await client.createTemplate(templateCreatePayload(template)),
       template,
     );
-    if (received && isCurrent()) await adoptServiceCopy(client, template, received, notify);
+    if (!received || !isCurrent()) return true;
+    // An earlier call without a reply may have created it. The service then answers with what that call sent.
+    const { id, revision } = received;
+    const isSame = received.name === template.name && shallow(received.payload, template.payload);
+    await adoptServiceCopy(client, template, isSame ? received : { ...template, id, revision }, notify);
     return true;
   } catch {
     return false;

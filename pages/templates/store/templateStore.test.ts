@@ -210,6 +210,15 @@ test("an edit made offline isn't lost on a computer whose clock is behind the se
   expect(service.updateTemplate).toHaveBeenLastCalledWith('s1', expect.objectContaining({ name: '离线' }));
 });
 
+test('an edit outlives the synchronisation that finds the template created, after all, by a call without a reply', async () => {
+  const { service, stored } = sharedService();
+  service.createTemplate.mockImplementation(async () => ({ template: stored() }));
+  writeSavedTemplates([local]);
+  await updateSavedTemplate(service, local, '改名', []);
+  await syncTemplatesFromCloud(service);
+  expect([stored().name, ...names()]).toEqual(['改名', '改名']);
+});
+
 test('a template can be deleted while storage is full', async () => {
   const values = new Map<string, string>();
   const storage = memoryStorage(values);
