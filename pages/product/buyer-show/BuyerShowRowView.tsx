@@ -42,6 +42,7 @@ interface BuyerShowRowViewProps {
 export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowRowViewProps) {
   const { batch, row, position, batchScene, isLocked } = props;
   const disabled = isLocked || !isRowEditable(row);
+  const title = row.productName || `商品 ${position}`;
   const [word, tone] = STEPS[row.step];
   const count = row.images.length > 0 ? `${row.images.length} 张结果` : '计划 4 张';
   const facts = [row.category || '商品类型待填', row.scene || batchScene].filter(Boolean);
@@ -51,66 +52,68 @@ export const BuyerShowRowView = memo(function BuyerShowRowView(props: BuyerShowR
     else batch.tell('请上传 JPG、PNG 或 WEBP 图片', 'warning');
   };
   return (
-    <li className={styles.row}>
-      <PhotoSlot
-        label="替换商品图"
-        inputLabel={`商品图 ${position}`}
-        file={row.productFile}
-        disabled={disabled}
-        onFiles={choose('productFile')}
-      />
-      <div className={styles.words}>
-        <b>{row.productName || `商品 ${position}`}</b>
-        <p className={fields.note}>{facts.join(' · ')}</p>
-      </div>
-      <div className={styles.status}>
-        <StatusChip bare={tone !== 'error'} label={`${word} · ${count}`} tone={tone} />
-        {row.message && row.step !== 'done' && (
-          <p className={fields.note}>
-            {row.message} <RechargeLink reason={row.reason} />
-          </p>
-        )}
-      </div>
-      <PhotoSlot
-        label={row.referenceFile ? '更换买家参考' : '选择买家参考'}
-        inputLabel={`参考图 ${position}`}
-        file={row.referenceFile}
-        disabled={disabled}
-        onFiles={choose('referenceFile')}
-        remove={{
-          label: `移除参考图 ${position}`,
-          onClick: () => batch.editRow(row.id, { referenceFile: undefined }),
-        }}
-      >
-        参考
-      </PhotoSlot>
-      {!isLocked && row.step === 'waiting' && (
-        <IconButton
-          icon={X}
-          size="small"
-          label={`移除此行 ${position}`}
-          className={styles.remove}
-          onClick={() => batch.removeRow(row.id)}
+    <li>
+      <fieldset className={styles.row} aria-label={title}>
+        <PhotoSlot
+          label="替换商品图"
+          inputLabel={`商品图 ${position}`}
+          file={row.productFile}
+          disabled={disabled}
+          onFiles={choose('productFile')}
         />
-      )}
-      <div className={styles.edit}>
-        <Collapsible title="编辑本项">
-          <div className={styles.fields}>
-            {TEXT_FIELDS.map(({ name, label, placeholder }) => (
-              <LabeledInputField
-                key={name}
-                data-field={name === 'category' && !row.category.trim() ? name : undefined}
-                label={label}
-                aria-label={`${label} ${position}`}
-                placeholder={placeholder}
-                value={row[name]}
-                disabled={disabled}
-                onChange={(text) => batch.editRow(row.id, { [name]: text })}
-              />
-            ))}
-          </div>
-        </Collapsible>
-      </div>
+        <div className={styles.words}>
+          <b>{title}</b>
+          <p className={fields.note}>{facts.join(' · ')}</p>
+        </div>
+        <div className={styles.status}>
+          <StatusChip bare={tone !== 'error'} label={`${word} · ${count}`} tone={tone} />
+          {row.message && row.step !== 'done' && (
+            <p className={fields.note}>
+              {row.message} <RechargeLink reason={row.reason} />
+            </p>
+          )}
+        </div>
+        <PhotoSlot
+          label={row.referenceFile ? '更换买家参考' : '选择买家参考'}
+          inputLabel={`参考图 ${position}`}
+          file={row.referenceFile}
+          disabled={disabled}
+          onFiles={choose('referenceFile')}
+          remove={{
+            label: `移除参考图 ${position}`,
+            onClick: () => batch.editRow(row.id, { referenceFile: undefined }),
+          }}
+        >
+          参考
+        </PhotoSlot>
+        {!isLocked && row.step === 'waiting' && (
+          <IconButton
+            icon={X}
+            size="small"
+            label={`移除此行 ${position}`}
+            className={styles.remove}
+            onClick={() => batch.removeRow(row.id)}
+          />
+        )}
+        <div className={styles.edit}>
+          <Collapsible title="编辑本项">
+            <div className={styles.fields}>
+              {TEXT_FIELDS.map(({ name, label, placeholder }) => (
+                <LabeledInputField
+                  key={name}
+                  data-field={name === 'category' && !row.category.trim() ? name : undefined}
+                  label={label}
+                  aria-label={`${label} ${position}`}
+                  placeholder={placeholder}
+                  value={row[name]}
+                  disabled={disabled}
+                  onChange={(text) => batch.editRow(row.id, { [name]: text })}
+                />
+              ))}
+            </div>
+          </Collapsible>
+        </div>
+      </fieldset>
     </li>
   );
 });
