@@ -87,7 +87,13 @@ export function chromiumFlags(start: BrowserStart): string[] {
     '--disable-background-timer-throttling',
     '--disable-backgrounding-occluded-windows',
     '--disable-renderer-backgrounding',
-    ...(mappedHost ? [`--ignore-certificate-errors-spki-list=${mappedHost.spkiHash}`] : []),
+    ...(mappedHost
+      ? [
+          `--ignore-certificate-errors-spki-list=${mappedHost.spkiHash}`,
+          // A proxy doesn't know the host.
+          '--no-proxy-server',
+        ]
+      : []),
     ...(debuggingPort === undefined ? [] : [`--remote-debugging-port=${debuggingPort}`]),
     ...systemFlags(),
   ];
