@@ -11,7 +11,7 @@ export function isUntrusted(error: unknown): boolean {
   return error.cause ? isUntrusted(error.cause) : CERTIFICATE_CODES.test(errorCode(error));
 }
 
-/** A proxy that refuses to connect, and a connection that ends before it is encrypted. Their codes also mean others. */
+/** The words for a proxy's refusal and for a cut handshake, whose codes also stand for failures after sending. */
 const UNCONNECTED = /^Proxy response \(\d+\)|before secure TLS connection was established$/;
 
 /** Whether a request failed before it had a connection. Nothing of it can have reached the service. */

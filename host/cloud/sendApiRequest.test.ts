@@ -99,7 +99,7 @@ test('a paid request that finds no connection is refused, and needs no lookup', 
 });
 
 test.each(['HTTP/1.1 502 Bad Gateway\r\n\r\n', '', 'HTTP/1.1 200 OK\r\n\r\n'])(
-  'so is one whose proxy answers %j and hangs up',
+  'a paid request whose proxy answers %j and hangs up needs no lookup either',
   async (answer) => {
     const { asked } = await useTestProxy((socket) => socket.end(answer));
     const url = 'https://service.invalid/client/generation/submit';
