@@ -46,6 +46,7 @@ test.each<[string, unknown, boolean]>([
   ["the service's own 429", failure(429, { allowed: false, charged: false }), false],
   ['404 without a word', failure(404), true],
   ['422', failure(422, { detail: 'x' }), false],
+  ['a list of invalid fields', failure(422, { detail: [{ loc: ['body', 'prompt'], msg: 'x' }] }), false],
   ['an error of the page itself', new Error('x'), false],
 ])('a submission ended by %s may be charged: %j -> %s', (_, error, unknown) => {
   expect(isUnknownSubmitOutcome(error, true, 'r1')).toBe(unknown);

@@ -1,5 +1,5 @@
 import { recordText } from '../values/fieldText';
-import { asPlainObject } from '../values/records';
+import { asPlainObject, recordsIn } from '../values/records';
 import { WordedError } from './WordedError';
 
 /**
@@ -85,8 +85,9 @@ export function isServiceRefusal(error: unknown, requestId = ''): boolean {
   if (namesTask(payload) || isForOtherRequest(payload, requestId)) return false;
   const { detail, code } = asPlainObject(payload);
   const sentence = typeof detail === 'string' ? detail : recordText(asPlainObject(detail), ['message']);
+  const namesInvalidFields = recordsIn(detail).some(({ loc }) => Array.isArray(loc));
   const isRefusingCode = status === 200 && Number(code) >= 400 && Number(code) <= 499;
-  return sentence.trim() !== '' || deniesCharge(payload) || isRefusingCode;
+  return sentence.trim() !== '' || namesInvalidFields || deniesCharge(payload) || isRefusingCode;
 }
 
 /** The service may have accepted the request before it ran out of time for an answer. */
