@@ -71,3 +71,16 @@ test('what is typed while a reply is being sent stays', async () => {
   await center.sendTicketReply();
   expect(openReply(center.getState()).content).toBe('');
 });
+
+test('the ticket of a new recharge opens, also when the list first fails to load', async () => {
+  const { center, listTickets } = ticketCenter();
+  vi.stubGlobal('sessionStorage', { getItem: () => JSON.stringify({ ticketId: 'T2' }) });
+  listTickets.mockRejectedValueOnce(transportError('network_error'));
+  await center.show();
+  await center.show();
+  expect(center.getState().open?.id).toBe('T2');
+  // Going back to the list and to the page later doesn't open it again.
+  await center.openTicket(null);
+  await center.show();
+  expect(center.getState().open).toBe(null);
+});

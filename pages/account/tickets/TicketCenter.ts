@@ -87,6 +87,8 @@ export class TicketCenter {
   private readonly session: AccountSession;
   private readonly lostReplies = new LostReplies();
   private loads = 0;
+  /** The recharge whose ticket a load has already looked for. */
+  private knownRecharge: RechargeBannerNotice | null = null;
 
   constructor(client: ApiClient, session: AccountSession) {
     this.client = client;
@@ -98,8 +100,8 @@ export class TicketCenter {
 
   /** Whenever the page is shown or support has answered. Only a new recharge changes which ticket is open. */
   show = async (): Promise<boolean> => {
-    const { notice, tickets: before } = this.getState();
-    if (!(await this.load(!shallow(readPendingRechargeTicket(), notice)))) return false;
+    const { tickets: before } = this.getState();
+    if (!(await this.load(!shallow(readPendingRechargeTicket(), this.knownRecharge)))) return false;
     const { open, tickets } = this.getState();
     const answered = tickets.find(
       ({ key, summary }) =>
@@ -223,6 +225,7 @@ export class TicketCenter {
       if (load !== this.loads) return false;
       const { notice, open: before, messages } = this.getState();
       const recharge = opensRecharge && notice && ticketOfPendingRecharge(tickets, notice);
+      if (opensRecharge) this.knownRecharge = notice;
       const open = recharge || (tickets.find(({ key }) => key === before?.key) ?? before);
       this.store.setState({
         tickets,
