@@ -11,6 +11,9 @@ export interface AgentStreamStartResult {
   ok: boolean;
   status: number;
   contentType: string;
+  /** The service's own words, when it refused the request. */
+  body?: string;
+  /** Why there is no answer. */
   error?: string;
 }
 

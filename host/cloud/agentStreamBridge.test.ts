@@ -47,6 +47,13 @@ test('tells a message that found no connection from one that may have arrived', 
   expect(await closed.call(channels.agentStreamStart, message())).toMatchObject({ ok: false, status: 400 });
 });
 
+test("passes on the service's refusal of a message", async () => {
+  const detail = '{"detail":"主账号余额不足"}';
+  const { host, request } = await openHost((_, reply) => reply.writeHead(402).end(detail));
+  const message = request('/client/agent/conversations/1/messages', '{}');
+  expect(await host.call(channels.agentStreamStart, message)).toMatchObject({ status: 402, body: detail });
+});
+
 test('does not follow the redirect of a message', async () => {
   const { host, received, request } = await openHost((_, reply) =>
     reply.writeHead(307, { location: '/client/agent/again' }).end(),

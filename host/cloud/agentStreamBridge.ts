@@ -9,6 +9,7 @@ import type { HostContext } from '../bridge/HostContext';
 import { sendEvent } from '../bridge/sendEvent';
 import { errorCode } from '../files/errorCode';
 import { neverConnected, notConnected } from './neverConnected';
+import { readReplyText } from './readReply';
 import { recordsNotSaved, recordsSaved } from './recordsSaved';
 
 type StreamBody = AsyncIterable<Uint8Array> | null;
@@ -60,12 +61,14 @@ export function agentStreamBridge(host: HostContext): void {
       const reply = await host.cloud.fetch(url, { method, headers, body, signal, redirect: 'manual' });
       const { ok, status } = reply;
       const contentType = reply.headers.get('content-type') ?? '';
-      if (ok && contentType.includes('text/event-stream')) void forward(page, streamId, reply.body, signal);
-      else {
-        abort.abort();
-        streams.delete(streamId);
+      if (ok && contentType.includes('text/event-stream')) {
+        void forward(page, streamId, reply.body, signal);
+        return { ok, status, contentType };
       }
-      return { ok, status, contentType };
+      const text = ok ? '' : await readReplyText(reply);
+      abort.abort();
+      streams.delete(streamId);
+      return { ok, status, contentType, body: text };
     } catch (error) {
       streams.delete(streamId);
       // A message that never left may be dropped like a refused one.

@@ -1,14 +1,19 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import type { ApiClient } from '../../api/ApiClient';
 import { memoryStorage } from '../../api/testing/openTestPage';
+import { agentRuntimeStream } from '../../api/transport/agentStream';
+import { connectService } from '../../api/transport/ServiceConnection';
 import { beginAccountScope } from '../../base/accountScope';
 import { enterSurroundings, surroundings } from '../../base/surroundings';
 import { AgentRuntime } from './AgentRuntime';
 import { pendingMessages } from './pendingMessages';
 
-afterEach(() => enterSurroundings());
+afterEach(() => {
+  enterSurroundings();
+  vi.unstubAllGlobals();
+});
 
 const SESSION = { access_token: 'token', actor_user_id: 7 };
 
@@ -68,6 +73,25 @@ test("a gateway's refusal proves nothing: the message stays until its turn is fo
   refresh();
   await expect.poll(() => pendingMessages.read()).toEqual([]);
   expect(agent.getState().arrived).toMatchObject({ text: '画一张海报' });
+  agent.close();
+});
+
+test.each([
+  ['the service refused', { status: 402, body: '{"detail":"主账号余额不足"}' }],
+  ['never left', { status: 400, error: 'not-connected' }],
+])('a message that %s may be sent again at once', async (_, answer) => {
+  vi.stubGlobal('orvanta', {
+    agentStreamStart: async () => ({ ok: false, contentType: 'application/json', ...answer }),
+    agentStreamCancel: async () => ({ ok: true }),
+    onAgentStream: () => () => {},
+  });
+  const { agent, bodies } = await openAgent((path, signal) =>
+    agentRuntimeStream(connectService(), path, { body: {}, signal }),
+  );
+  expect(await agent.send('画一张海报')).toBe(false);
+  expect(pendingMessages.read()).toEqual([]);
+  await agent.send('画一张海报');
+  expect(bodies).toHaveLength(2);
   agent.close();
 });
 

@@ -31,11 +31,21 @@ const HOST_MESSAGES: Record<string, string> = {
   'not-connected': '网络未连接，消息未发送，请检查网络后重试',
 };
 
-function refusal(status: number, code?: string): ApiRequestError {
+function parseRefusal(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return {};
+  }
+}
+
+/** Its payload tells whether the service itself has refused, or a gateway before it. */
+function refusal(status: number, { body = '', code = '' }): ApiRequestError {
   // The balance refresh detects the expired login and signs the user out.
   if (status === 401) announceQuotaChange();
-  const message = HOST_MESSAGES[code ?? ''] ?? STATUS_MESSAGES[status] ?? INTERRUPTED;
-  return new ApiRequestError(status, { code }, message);
+  const unsent = HOST_MESSAGES[code];
+  const payload = unsent ? { code, detail: unsent } : parseRefusal(body);
+  return new ApiRequestError(status, payload, unsent ?? STATUS_MESSAGES[status] ?? INTERRUPTED);
 }
 
 /** Opens an event stream of the agent runtime, through the host where there is one. It has no time limit. */
@@ -61,7 +71,7 @@ export async function agentRuntimeStream(
   }
   const { url, ...init } = request;
   const reply = await fetch(url, { ...init, method: body ? 'POST' : 'GET', signal, redirect: 'manual' });
-  if (!reply.ok) throw refusal(reply.status);
+  if (!reply.ok) throw refusal(reply.status, { body: await reply.text() });
   return reply;
 }
 
@@ -104,8 +114,9 @@ function openBridgeEventStream(request: StreamRequest, signal?: AbortSignal): Pr
     });
     signal?.addEventListener('abort', abort);
 
-    orvanta.agentStreamStart({ streamId, ...request }).then(({ ok, status, contentType, error }) => {
-      if (!ok || !contentType.includes('text/event-stream')) return fail(refusal(status, error));
+    orvanta.agentStreamStart({ streamId, ...request }).then(({ ok, status, contentType, body, error }) => {
+      if (!ok || !contentType.includes('text/event-stream'))
+        return fail(refusal(status, { body, code: error }));
       resolve(new Response(stream, { headers: { 'content-type': contentType } }));
     }, fail);
   });
