@@ -9,7 +9,7 @@ import { lookupAnswer } from '../../tasks/generation-v2/lookupAnswer';
 import { sendBy } from '../../tasks/legacy/legacyPageRequest';
 import { sendStoredRequest } from '../../tasks/legacy/sendStoredRequest';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
 import { asRecorded } from '../../tasks/records/recordMessage';
 import { isAt } from '../../tasks/records/requestStage';
 import { cacheResultImages } from '../../tasks/records/resultImageCache';
@@ -35,6 +35,12 @@ export interface AgentRunContext extends RunOwner {
 const isFinal = (task: GenerationTask) => isAt(task, 'saved', 'failed', 'waiting');
 const isSaved = (task: GenerationTask) => isAt(task, 'saved');
 const hasEnded = (task: GenerationTask) => isFinal(task) || isAt(task, 'unsaved');
+
+/** The history page can save a picture while the run is at work on it; the file's path must stay. */
+function asSavedElsewhere(task: GenerationTask): GenerationTask {
+  const stored = isSaved(task) ? undefined : storedTask(task.id);
+  return stored && isSaved(stored) ? stored : task;
+}
 
 /** Whether the run's request may have been sent, and a picture may still be owed or unsaved. */
 export const needsRecovery = ({ state, tasks }: AgentImageRun): boolean =>
@@ -179,7 +185,7 @@ export class AgentRunPass {
     const pictures = { generationOriginalResultImages: images, resultImages: images };
     this.#change({ ...pictures, status: '保存中', progress: 95, chargedPoints }, isThis);
     const task = this.#run.tasks.find(isThis);
-    if (!task) return;
+    if (!task || isSaved(task)) return;
     const outcome = await saveOnce(task, images, { outputDir: this.#run.outputDir, baseName: id });
     this.#assertCurrent();
     cacheResultImages(id, outcome.previewImages, this.#context.accountScope);
@@ -208,9 +214,10 @@ export class AgentRunPass {
 
   #publish(changes: Partial<AgentImageRun>): void {
     this.#assertCurrent();
-    this.#run = { ...this.#run, ...changes };
+    const tasks = (changes.tasks ?? this.#run.tasks).map(asSavedElsewhere);
+    this.#run = { ...this.#run, ...changes, tasks };
     this.#context.onUpdate(this.#run);
-    if (changes.tasks || this.#run.state === 'preparing') this.#run.tasks.forEach(upsertGenerationTask);
+    if (changes.tasks || this.#run.state === 'preparing') tasks.forEach(upsertGenerationTask);
   }
 
   #assertCurrent(): void {
