@@ -15,6 +15,10 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       network.isDown = false;
     });
   };
+  // Otherwise a request that is still on its way would look like one that has been lost for hours.
+  const setForward = () => {
+    if (!network.isCarrying) time.setClock(chance.pick([60_000, 8 * 3_600_000]));
+  };
   // The client signs out by itself, and its user signs in again.
   const endLogin = () => {
     service.endLogin(chance.pick(['expired', 'replaced']));
@@ -35,7 +39,7 @@ function sharedFaults(world: World, client: SimulatedClient): Fault[] {
       () => client.restart('client', () => storage.cutTaskLists()),
     ],
     [4, 'the clock is set back', () => time.setClock(-chance.pick([60_000, 8 * 3_600_000]))],
-    [4, 'the clock is set forward', () => time.setClock(chance.pick([60_000, 8 * 3_600_000]))],
+    [4, 'the clock is set forward', setForward],
     [10, 'page storage is full', () => fill('storage')],
     [4, 'the disk is full', () => fill('disk')],
     [8, 'the network is down', loseNetwork],

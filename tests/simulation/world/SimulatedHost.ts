@@ -171,7 +171,8 @@ export class SimulatedHost {
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.excusedUntil) < at;
       // The user has saved the picture elsewhere since, and the record follows the user.
       const isMoved = this.reported.some((other) => other.at > at && other.file.picture === file.picture);
-      if (!file.isKnown && areCardsKept && hadTime && couldNote && !isMoved) this.forgotten.push(file.path);
+      if (!file.isKnown && !file.isWanted && areCardsKept && hadTime && couldNote && !isMoved)
+        this.forgotten.push(file.path);
     }
     // Check these again at the next restart: a write that is not on disk yet can still be lost.
     this.reported = this.reported.filter(({ file }) => file.isKnown);

@@ -45,6 +45,8 @@ const EVENT_STREAM = 'text/event-stream';
 export class SimulatedNetwork {
   isReliable = false;
   isDown = false;
+  /** Of requests and replies. */
+  private underWay = 0;
   /** By address, if they name their request: a broken proxy can give one the answer of the one before. */
   private readonly lastAnswers = new Map<string, ServiceReply>();
   private readonly time: SimulatedTime;
@@ -149,10 +151,16 @@ export class SimulatedNetwork {
     throw new TypeError('fetch failed');
   }
 
-  private travel(longestMs: number): Promise<void> {
+  get isCarrying(): boolean {
+    return this.underWay > 0;
+  }
+
+  private async travel(longestMs: number): Promise<void> {
     const isLate = this.fails(0.03);
     const duration = isLate ? this.chance.between(1_000, longestMs) : this.chance.between(1, 400);
-    return this.time.wait(duration, true);
+    this.underWay += 1;
+    await this.time.wait(duration, true);
+    this.underWay -= 1;
   }
 
   private fails(share: number): boolean {
