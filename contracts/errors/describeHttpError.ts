@@ -91,6 +91,13 @@ const WORDING_RULES: readonly WordingRule[] = [
   { when: ({ text }) => mentionsMissingFirstFrame(text), say: FIRST_FRAME_NEEDED_MESSAGE, reason: 'refused' },
   { when: ({ text }) => NOT_CONFIGURED_WORDS.test(text), say: taskUnavailableMessage, reason: 'refused' },
   {
+    // Such as a picture's prompt. The field of a ticket is `content`.
+    when: ({ status, text }) =>
+      status === 422 && /string_too_long/i.test(text) && /body["',:[\]\s]+(?!content)\w/i.test(text),
+    say: '填写的文字过长，请缩短后重试',
+    reason: 'refused',
+  },
+  {
     when: ({ status, text }) => status === 422 && isContentTooLongText(text),
     say: '工单内容过长，请缩短描述或取消诊断日志后重试',
     reason: 'refused',
