@@ -2,6 +2,7 @@ import { makeClientRequestId } from '../../../pages/base/requestIds';
 import { wait } from '../../../pages/base/wait';
 import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
+import { isAt } from '../../../pages/tasks/records/requestStage';
 import { sliceMotherImage } from '../../../pages/tasks/saving/sliceResults';
 import { aPendingRequest } from '../../../pages/tasks/testing/aPendingRequest';
 import type { MakeForm } from './SimulatedForm';
@@ -32,7 +33,9 @@ export const workflowForm =
     });
     let shown = '';
     return {
-      waitsFor: () => true,
+      // With full storage, the form can know that a picture is made whose card still shows it as running.
+      waitsFor: ({ id }) =>
+        !workflow.getState().pending.some((entry) => entry.id === id && isAt(entry, 'saved')),
       open: () => workflow.start(),
       close: () => workflow.stop(),
       press(wish) {
