@@ -145,8 +145,9 @@ export class SimulatedClient {
     this.recovery.start();
     const history = new HistoryUser(world, signIn);
     const pages = this.history.open({ ...signIn, history });
-    // It also follows and saves what the flow's own page would have to.
-    if (!this.history.readsHistory && world.chance.happens(0.5)) return pages;
+    // It also follows and saves what the flow's own page would have to. Who has saved there again looks there again.
+    const needsHistory = this.history.readsHistory || world.resaved.length > 0;
+    if (!needsHistory && world.chance.happens(0.5)) return pages;
     history.open();
     return withHistory(pages, history);
   }
