@@ -112,10 +112,13 @@ export async function saveTaskResults(
   if (byUser && !outcome.complete && isAt(task, 'saved')) return outcome;
   cacheResultImages(id, outcome.previewImages, owner);
   if (taskId && resultIndex === undefined) cacheResultImages(taskId, outcome.previewImages, owner);
-  const noted = recordedSavedPaths(task, outputDir, images.length).filter(Boolean);
+  const noted = recordedSavedPaths(task, outputDir, images.length);
   const details = detailsAfterTry(task, outcome.isSourceLost);
   const isNews =
-    byUser || outcome.complete || outcome.savedCount > noted.length || details !== (task.details ?? details);
+    byUser ||
+    outcome.complete ||
+    outcome.savedPaths.some((path) => path !== '' && !noted.includes(path)) ||
+    details !== (task.details ?? details);
   if (isNews || !isUnsaved(task)) {
     const changes = restoredTaskChanges({ ...task, details }, reply, outputDir, outcome);
     patchGenerationTask(id, { ...changes, ...words?.(outcome) });
