@@ -65,6 +65,8 @@ function guardCalls(calls: object, answer: Guard): object {
 const TILES = resolve('/cache/preview');
 /** This long after a save was requested, its paths must be in page storage. */
 const NOTED_MS = 30_000;
+/** By then, what a page has noted is on disk. */
+const SYNCED_MS = 1_500;
 
 const pathOf = (file: string): string => (file.startsWith('orvx-') ? localPreviewPath(file) : file);
 
@@ -86,7 +88,7 @@ export class SimulatedHost {
   /** Saves requested before this time need not be recorded: a re-save has replaced them, or their page was closed. */
   excusedUntil = 0;
   /** The files reported to pages, each with the time of its save request. */
-  private reported: { file: SavedPicture; at: number }[] = [];
+  private reported: { file: SavedPicture; at: number; answeredAt: number }[] = [];
   private tileCount = 0;
   private ownWriteFailedAt = 0;
 
@@ -133,7 +135,7 @@ export class SimulatedHost {
         const result = await answer(saveGeneratedImages(this.context, request));
         for (const file of this.saved.filter(({ path }) => result.savedPaths.includes(path))) {
           file.isKnown = true;
-          this.reported.push({ file, at });
+          this.reported.push({ file, at, answeredAt: this.world.time.now() });
         }
         return result;
       },
@@ -163,7 +165,10 @@ export class SimulatedHost {
     const { text } = storage;
     const isListFull = text.split('"storageAccountScope"').length > MAX_TASKS;
     const areCardsKept = time.believed < RETENTION_MS && !isListFull;
-    for (const { file, at } of this.reported) {
+    for (const { file, at, answeredAt } of this.reported) {
+      // A power cut can keep a new record and lose the list that names it.
+      file.isKnown = false;
+      if (time.now() - answeredAt < SYNCED_MS) continue;
       const spellings = [JSON.stringify(file.path).slice(1, -1), localPreviewUrl(file.path)];
       file.isKnown =
         isRecorded?.(file.picture, file.path) ?? spellings.some((spelling) => text.includes(spelling));
