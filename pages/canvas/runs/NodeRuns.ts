@@ -22,7 +22,7 @@ const NODE_BLOCKED = '此节点正在处理中，可继续操作其他节点';
 /** A successful recovery clears these. */
 const WAITING_NOTICES = [RECONNECTING, REPLY_UNCLEAR, NODE_BLOCKED];
 const SUBMIT_FAILED = '任务提交失败';
-const JUST_MADE = '刚刚生成完成；要再次生成，请稍后再点';
+const JUST_ENDED = '任务刚刚结束；要再次生成，请稍后再点';
 const JUST_STARTED = '任务刚刚提交；要停止，请稍后再点';
 
 /** Also true for the run of a card that has been deleted since. */
@@ -183,7 +183,7 @@ export class NodeRuns {
     if (node.active_run || node.current_version !== seenVersion) throw new UserRefusal(CANVAS_REFRESHED);
     const snapshot = runSnapshot(node, replica.getState().edges, replica.findNode);
     if (isSameJson(snapshot, this.lastAsked.get(nodeId)) && this.follower.hasJustChanged(nodeId))
-      throw new UserRefusal(JUST_MADE);
+      throw new UserRefusal(JUST_ENDED);
     this.lastAsked.set(nodeId, snapshot);
     const entry = { nodeId, request: replica.nextOperation(), snapshot };
     try {

@@ -37,7 +37,7 @@ export class RunFollower {
   private readonly journal: PendingRunJournal;
   private readonly onEnded: (nodeId: string) => void;
   private readonly polls = new Map<string, { cancelTimer(): void }>();
-  /** By node id: when its run was accepted or succeeded. */
+  /** By node id: when its run was accepted, succeeded or was stopped. */
   private readonly changedAt = new Map<string, number>();
 
   constructor(replica: CanvasReplica, journal: PendingRunJournal, onEnded: (nodeId: string) => void) {
@@ -65,8 +65,7 @@ export class RunFollower {
     if (known?.run_id !== run.run_id || isTerminalRun(known) !== hasEnded) {
       const node = this.replica.findNode(nodeId);
       if (node && hasEnded) announce(endText(run, node.title));
-      const isFailure = hasEnded && run.status !== 'succeeded';
-      this.changedAt.set(nodeId, isFailure ? 0 : surroundings.now());
+      this.changedAt.set(nodeId, run.status === 'failed' ? 0 : surroundings.now());
     }
     this.replica.setState(({ runs }) => ({ runs: { ...runs, [nodeId]: run } }));
   }
