@@ -13,7 +13,16 @@ const cases: [number, unknown, string][] = [
   [422, { detail: 'first_frame required' }, '当前视频模型需要 1 张首帧图，请上传参考图片后再生成。'],
   [500, { detail: 'feature not-configured' }, '该功能处理通道暂未开通，请联系客服处理'],
   [422, { detail: [{ loc: ['body', 'content'] }] }, '工单内容过长，请缩短描述或取消诊断日志后重试'],
-  [422, { detail: [{ type: 'string_too_long', loc: ['body', 'prompt'] }] }, '填写的文字过长，请缩短后重试'],
+  [
+    422,
+    { detail: [{ type: 'string_too_long', loc: ['body', 'prompt'], input: '首帧需要一只猫' }] },
+    '填写的文字过长，请缩短后重试',
+  ],
+  [
+    422,
+    { detail: [{ type: 'string_too_long', loc: ['body', 'content'], input: '{"body":"x"}' }] },
+    '工单内容过长，请缩短描述或取消诊断日志后重试',
+  ],
   [401, { detail: 'device kicked' }, '账号已在其他设备登录，本设备已下线'],
   [502, { detail: '提示词正在审核' }, '提示词正在审核，请稍后重试'],
   [0, new TypeError('Failed to fetch'), '服务器连接失败，请稍后重试'],

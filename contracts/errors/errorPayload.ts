@@ -63,11 +63,15 @@ export function errorPayloadOrSelf(value: unknown): unknown {
   return payload === undefined ? value : payload;
 }
 
-/** All texts within a reply. Field names say nothing about a failure: a refusal also has its `estimated_points`. */
+/**
+ * All texts within a reply. Field names say nothing about a failure: a refusal also has its `estimated_points`. Nor does
+ * `input`, which repeats what an invalid field held.
+ */
 export function replyTexts(reply: unknown): string {
   const texts: string[] = [];
   try {
-    JSON.stringify(reply, (_, value) => {
+    JSON.stringify(reply, (field, value) => {
+      if (field === 'input') return undefined;
       if (typeof value === 'string') texts.push(value);
       return value;
     });
