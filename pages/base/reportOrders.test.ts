@@ -52,6 +52,12 @@ test('orders that are refused at once are heard, with their reason when they sha
   expect(said()).toEqual(['白底图：点数不足', '白底图：已提交', '白底图：2 个未完成：点数不足']);
 });
 
+test('orders that end for several reasons are only counted: a picture that is not saved yet has not failed', () => {
+  write({ a: 'running', b: 'running' });
+  write({ a: 'ended', b: 'ended' }, { a: '点数不足', b: '保存失败，磁盘已满' });
+  expect(said()).toEqual(['白底图：已提交', '白底图：2 个未完成']);
+});
+
 test('a long press is heard in parts, and so is the end of what an earlier session ordered', () => {
   write({ a: 'running', b: 'running' });
   vi.advanceTimersByTime(60_000);

@@ -44,7 +44,7 @@ function outcomeText(outcomes: readonly OrderOutcome[], madeText: (count: number
   const made = outcomes.reduce((sum, outcome) => sum + (outcome.made ?? 0), 0);
   const failures = outcomes.flatMap(({ failure }) => failure ?? []);
   const [reason = '', ...others] = new Set(failures);
-  const counted = others.length > 0 ? `${failures.length} 个失败` : `${failures.length} 个未完成：${reason}`;
+  const counted = `${failures.length} 个未完成${others.length > 0 ? '' : `：${reason}`}`;
   return [made > 0 && madeText(made), failures.length > 1 ? counted : reason].filter(Boolean).join('，');
 }
 
