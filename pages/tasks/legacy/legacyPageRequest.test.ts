@@ -12,6 +12,7 @@ import {
   upsertGenerationTask,
 } from '../records/generationTaskStore';
 import { acquireBatchPollTask } from '../records/taskClaims';
+import { replayRefusal } from '../replay/canReplayTask';
 import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
 import {
@@ -150,6 +151,17 @@ describe('a request that was sent', () => {
     expect(api.sent).toEqual(['unknown']);
     expect(requests).toHaveLength(step === 'saved' ? 1 : 0);
   });
+});
+
+it('a card can offer 重新生成 as soon as its request is refused', async () => {
+  const refusals: unknown[] = [];
+  const draw = () => refusals.push(replayRefusal(card() ?? aTask()));
+  surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, () => queueMicrotask(draw));
+  const task = aTask({ page: 'poster', outputDir: '/out', details: { pictureKey: 'cup' } });
+  const payload = { model: 'image_gpt', client_request_id: ID, business_mode: 'domestic' };
+  await press(fakeApi(refused), { task, prepare: () => payload }).ended;
+  expect(refusals.at(-1)).toBeUndefined();
+  expect(refusals).toContain('not over');
 });
 
 describe('nothing is sent', () => {

@@ -89,8 +89,10 @@ export function submitLegacyPageRequest(request: LegacyPageRequest): LegacyPageS
     } as const);
     return { answered: outcome, ended: outcome };
   }
-  underway.store();
-  const order = () => inTurn(() => send(underway, request));
+  const order = () => {
+    underway.store();
+    return inTurn(() => send(underway, request));
+  };
   const { pictureKey } = task.details ?? {};
   const sending = page && pictureKey ? whileOrdered([page, businessMode], [pictureKey], order) : order();
   const ended = sending.then(({ outcome, reply }) =>
