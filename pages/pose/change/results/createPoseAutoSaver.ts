@@ -6,10 +6,10 @@ import { writeWithReserve } from '../../../base/storageReserve';
 import { pageWide, surroundings } from '../../../base/surroundings';
 import { writeIfRoom } from '../../../base/writeIfRoom';
 import { RESULT_LOST } from '../../../tasks/records/requestStage';
-import { detailsAfterTry } from '../../../tasks/saving/detailsAfterTry';
+import { detailsAfterTry, meansSourceLost } from '../../../tasks/saving/detailsAfterTry';
 import { saveResultsForPreview } from '../../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../../ui/Tone';
-import { poseErrorText } from '../submit/poseErrors';
+import { poseFailure } from '../submit/poseErrors';
 import { poseResultsOf } from './poseSnapshots';
 import { type PoseResultApi, resolvePoseResultUrl } from './resolvePoseResultUrl';
 import { attemptOf, recordSavedPicture, savedAttempt } from './savedPictures';
@@ -88,7 +88,8 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
       return { text: order.saved(savedCount), tone: 'success' };
     } catch (error) {
       if (!isCurrent()) return noMessage;
-      return failed(task, poseErrorText(error), true);
+      const { text, reason } = poseFailure(error);
+      return failed(task, text, meansSourceLost(reason));
     }
   }
 

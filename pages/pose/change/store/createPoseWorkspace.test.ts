@@ -179,21 +179,31 @@ test('an order that never arrived can be given again', async () => {
   expect(api.submitPose).toHaveBeenCalledTimes(2);
 });
 
-test('a finished picture is not ordered again while the client goes on saving it', async () => {
-  const { api, press } = await openWorkspace();
-  const output = { subTaskId: 's', status: 'completed', resultAccessPath: poseResultAccessPath('task', 's') };
-  Object.assign(api, {
-    queryPoseTask: async () => ({ mainTaskId: 'task', status: 'completed', subTasks: [output] }),
-    getPoseResultAccess: () => Promise.reject(failure(503)),
-  });
-  await press();
-  await pass(500_000);
-  await press();
-  expect(api.submitPose).toHaveBeenCalledTimes(1);
-  await pass(500_000);
-  await press();
-  expect(api.submitPose).toHaveBeenCalledTimes(2);
-});
+test.each([
+  ['the service refuses it', 503, 2],
+  ['the network is down', 0, 1],
+])(
+  'a finished picture is not ordered again while the client goes on saving it: %s',
+  async (_, status, sent) => {
+    const { api, press } = await openWorkspace();
+    const output = {
+      subTaskId: 's',
+      status: 'completed',
+      resultAccessPath: poseResultAccessPath('task', 's'),
+    };
+    Object.assign(api, {
+      queryPoseTask: async () => ({ mainTaskId: 'task', status: 'completed', subTasks: [output] }),
+      getPoseResultAccess: () => Promise.reject(failure(status)),
+    });
+    await press();
+    await pass(500_000);
+    await press();
+    expect(api.submitPose).toHaveBeenCalledTimes(1);
+    await pass(500_000);
+    await press();
+    expect(api.submitPose).toHaveBeenCalledTimes(sent);
+  },
+);
 
 test('a press pays for the poses without a picture, and for all of them only when that was said', async () => {
   const { api, workspace, press, state } = await openWorkspace();
