@@ -213,13 +213,13 @@ export abstract class BatchWorkspace<State extends BatchState> {
         ? isAfterPress(this.lastBatchAt) && JUST_SENT
         : this.equalTasks().some(isJustMade) && JUST_MADE;
       if (refusal) return this.set({ message: { text: refusal, tone: 'neutral' } });
-      this.lastBatchAt = surroundings.now();
       const formKey = this.formKey();
       const sentForms = [...this.state.sentForms, formKey];
       this.set({ activity: 'preparing', sentForms, message: noMessage });
       let isQueued = false;
       const enqueue = (send: () => Promise<void>) => {
         isQueued = true;
+        this.lastBatchAt = surroundings.now();
         this.becomeIdle();
         return this.sendQueue(async () => (isWanted() ? send() : undefined));
       };

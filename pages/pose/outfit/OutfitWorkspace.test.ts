@@ -136,6 +136,21 @@ test('a press just after a slow preparation does not start a second batch', asyn
   expect([workspace.getState().activity, loadLegacyPending('domestic').length]).toEqual(['idle', 1]);
 });
 
+test('another batch can be asked for again at once when its preparation failed, but not just after it was slow', async () => {
+  await fill({ garment: 'dress', model: 'base' });
+  await queueBatch(1);
+  vi.setSystemTime(Date.now() + 5_000);
+  vi.mocked(uploadFiles).mockRejectedValueOnce(new Error('offline'));
+  await workspace.startBatch('/results', true);
+  vi.mocked(uploadFiles).mockImplementation(async () => {
+    vi.setSystemTime(Date.now() + 5_000);
+    return [`https://files.test/${uploaded().length}.jpg`];
+  });
+  await queueBatch(2, true);
+  await workspace.startBatch('/results', true);
+  expect(message()).toBe('刚刚已提交；要再次生成，请稍后再点');
+});
+
 test('a face that left the library stays in the draft and stops the batch', async () => {
   await fill({ garment: 'dress', model: 'base', face: 'face' });
   await open(['dress', 'base']);
