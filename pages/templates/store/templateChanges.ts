@@ -28,6 +28,10 @@ const storedCopyOf = (template: SavedTemplate) =>
 const othersThan = (template: SavedTemplate) =>
   loadSavedTemplates().filter((stored) => !sameTemplateIdentity(stored, template));
 
+/** The present time, or the moment after the given one if that is later. */
+const timeAfter = (time: string): string =>
+  new Date(Math.max(surroundings.now(), Date.parse(time) + 1 || 0)).toISOString();
+
 /** Stores the service's copy, unless the user has edited or deleted the template since it was sent. */
 async function adoptServiceCopy(
   client: TemplateClient,
@@ -37,8 +41,9 @@ async function adoptServiceCopy(
 ): Promise<void> {
   const stored = storedCopyOf(sent);
   if (!stored) return deleteSavedTemplate(client, received);
-  const { id, revision } = received;
-  const current = stored.updatedAt === sent.updatedAt ? received : { ...stored, id, revision };
+  const { id, revision, updatedAt } = received;
+  const isEdited = stored.updatedAt !== sent.updatedAt;
+  const current = isEdited ? { ...stored, id, revision, updatedAt: timeAfter(updatedAt) } : received;
   writeSavedTemplates([current, ...othersThan(sent)], { notify });
 }
 
@@ -93,10 +98,6 @@ export async function sendTemplateEdit(
     return undefined;
   }
 }
-
-/** The present time, or the moment after the given one if that is later. */
-const timeAfter = (time: string): string =>
-  new Date(Math.max(surroundings.now(), Date.parse(time) + 1 || 0)).toISOString();
 
 /** `synced` is false when only this computer has the edit. */
 export async function updateSavedTemplate(

@@ -158,8 +158,8 @@ test('an edit that the service refuses is kept and reported as not synchronised'
 });
 
 /** A service that refuses edits of an older revision, for several computers. */
-function sharedService() {
-  let stored = { ...known };
+function sharedService(msAhead = 0) {
+  let stored = { ...known, ...(msAhead && { updatedAt: new Date(Date.now() + msAhead).toISOString() }) };
   const service = serviceWith();
   service.listTemplates.mockImplementation(async () => ({ templates: [stored] }));
   service.updateTemplate.mockImplementation(async (_id, body) => {
@@ -215,6 +215,15 @@ test('an edit outlives the synchronisation that finds the template created, afte
   service.createTemplate.mockImplementation(async () => ({ template: stored() }));
   writeSavedTemplates([local]);
   await updateSavedTemplate(service, local, '改名', []);
+  await syncTemplatesFromCloud(service);
+  expect([stored().name, ...names()]).toEqual(['改名', '改名']);
+});
+
+test("an edit during the create call outlives the synchronisation when the service's clock is ahead", async () => {
+  const { service, stored } = sharedService(600_000);
+  service.createTemplate.mockImplementation(async () => ({ template: stored() }));
+  writeSavedTemplates([local]);
+  await Promise.all([createTemplateInCloud(service, local), updateSavedTemplate(service, local, '改名', [])]);
   await syncTemplatesFromCloud(service);
   expect([stored().name, ...names()]).toEqual(['改名', '改名']);
 });
