@@ -100,7 +100,7 @@ test('voices that are being made are not ordered again', async () => {
   studio.tracker.upsertTask(readTask('tts', { task_id: 'dhtts', script_text: 'a', voice_id: 'v' }));
   await studio.submitTtsTasks();
   await studio.submitTtsTasks();
-  expect(sent()).toBe('b');
+  expect([sent(), studio.getState().message.text]).toEqual(['b', '']);
 });
 
 test.each([

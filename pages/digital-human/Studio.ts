@@ -219,6 +219,8 @@ export class Studio {
       await this.lists;
       const { asked, isAnew } = planVoices(this.form, this.tracker.getState().tts);
       if (isAnew && isAfterPress(this.lastVoiceAt)) return JUST_VOICED;
+      // The form says that they are being made.
+      if (asked.length === 0) return noMessage;
       const requests = asked.map((script) => voiceRequest(this.form, script));
       // One that the service finishes later is ticked by the user, who pays for each video.
       const tickReady = (audio: DigitalHumanTask) => {

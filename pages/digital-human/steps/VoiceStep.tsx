@@ -35,7 +35,7 @@ function orderNote({ asked, isAnew }: VoicePlan, listed: number): string {
   const others = listed - asked.length;
   if (others === 0) return '';
   return asked.length > 0
-    ? `本次生成 ${asked.length} 条，其余 ${others} 条已有音频；`
+    ? `本次生成 ${asked.length} 条，其余 ${others} 条不重复生成；`
     : '音频正在生成，完成后会自动更新；';
 }
 
