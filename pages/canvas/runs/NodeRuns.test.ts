@@ -144,6 +144,26 @@ test('clicks that go on after a run has been stopped pay for no other', async ()
   expect(spent()).toBe(1);
 });
 
+test('a click on 停止 while the canvas loads the end of the run is not told that it has just begun', async () => {
+  const { api, document, pass, imageId } = await openPracticeCanvas();
+  await document.submitGeneration(imageId, FORM);
+  await pass(3_500);
+  vi.spyOn(api, 'getCanvas').mockReturnValueOnce(new Promise(() => {}));
+  void document.cancelRun(imageId);
+  await pass(100);
+  expect(document.findNode(imageId)?.active_run).toBeTruthy();
+  await document.cancelRun(imageId);
+  expect(document.getState().notice).toBe('');
+});
+
+test('a run can still be stopped after its open canvas was opened on a second page', async () => {
+  const { document, imageId } = await openPracticeCanvas();
+  await document.submitGeneration(imageId, FORM);
+  await document.open();
+  expect(document.findNode(imageId)?.active_run).toBeTruthy();
+  expect(document.getState().recoveryNodeIds).toEqual([]);
+});
+
 test('a run that the service no longer knows frees its node', async () => {
   const { document, open, pass, stored, imageId } = await openPracticeCanvas();
   await document.submitGeneration(imageId, FORM);

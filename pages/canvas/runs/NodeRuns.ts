@@ -59,7 +59,9 @@ export class NodeRuns {
   /** Blocks the journal's nodes at once, and starts the sweep when the canvas has loaded. */
   async resume(loaded: Promise<unknown>): Promise<void> {
     try {
-      this.replica.setState({ recoveryNodeIds: [...this.journal.read().keys()] });
+      const nodeIds = [...this.journal.read().keys()];
+      // A canvas can be opened on two pages.
+      this.replica.setState({ recoveryNodeIds: nodeIds.filter((id) => !this.follower.isPolling(id)) });
     } catch (error) {
       this.replica.showFailure(error);
     }
@@ -154,10 +156,12 @@ export class NodeRuns {
 
   readonly cancel = async (nodeId: string): Promise<boolean> => {
     const { replica, follower } = this;
-    const runId = replica.findNode(nodeId)?.active_run ?? replica.getState().runs[nodeId]?.run_id;
+    const known = replica.getState().runs[nodeId];
+    const runId = replica.findNode(nodeId)?.active_run ?? known?.run_id;
     if (!runId || !replica.isCurrent()) return false;
     if (follower.hasJustChanged(nodeId)) {
-      replica.showNotice(JUST_STARTED);
+      // The card shows the end of a run a little later.
+      if (known && !isTerminalRun(known)) replica.showNotice(JUST_STARTED);
       return false;
     }
     try {
