@@ -178,6 +178,23 @@ test('a deleted set leaves the page and its history, and comes back when one of 
   expect(setEntries(designer.state.records)).toHaveLength(1);
 });
 
+test('a deleted set whose images were never sent comes back when they are', async () => {
+  const { api, sent } = service();
+  const designer = openPage(api);
+  await fillIn(designer);
+  const quote = api.quoteGenerationV2.getMockImplementation();
+  api.quoteGenerationV2.mockRejectedValue(new Error('offline'));
+  void generateSet(designer);
+  await seconds(60);
+  expect([sent, designer.state.phase]).toEqual([[], 'idle']);
+  removeSetRecord(designer, designer.state.currentSetId);
+  api.quoteGenerationV2.mockImplementation(quote as never);
+  void generateSet(designer);
+  await seconds(60);
+  expect(sent).toHaveLength(4);
+  expect(designer.state.phase).toBe('all_success');
+});
+
 test('重新生成 makes a failed image once, also while the set is ordered, and takes its place', async () => {
   const { api, sent } = service((prompt) => (prompt === '画面 2' && sent.length <= 4 ? 'failed' : 'made'));
   const designer = openPage(api);

@@ -27,8 +27,8 @@ export async function startSetV2Generation(
   const plan = planSet(state);
   const newId = makeClientRequestId('ecommerce-set-gpt25', designer.session);
   const { parent, childOf, isNew } = buildSetRecords(designer, plan, newId, 'Vessa3.5');
+  const summary = { ...parent, ...(isNew && { ...PREPARING, message: '正在校验逐张生成费用' }) };
   const build = async (missing: readonly string[]): Promise<PendingImageRequest[]> => {
-    const summary = { ...parent, ...(isNew && { ...PREPARING, message: '正在校验逐张生成费用' }) };
     if (!upsertGenerationTask(summary)) throw new UserRefusal(SET_NOT_STORED_MESSAGE);
     showSet(designer, parent.id);
     return items.flatMap((item, place): PendingImageRequest[] => {
@@ -48,7 +48,9 @@ export async function startSetV2Generation(
     });
   };
 
-  if (!isNew) showSet(designer, parent.id);
+  // Of a deleted set, all images can be prepared already, so that none is built.
+  const isLeft = isNew && plan.isContinued && parent.id !== newId;
+  if (!isNew || (isLeft && upsertGenerationTask(summary))) showSet(designer, parent.id);
   await designer.poster.beginQuote(build, { asked: plan.asked, outputDir: state.outputDir });
   if (!isCurrent()) return;
   const { message, pending } = designer.state.poster;
