@@ -30,13 +30,13 @@ export function saveFailure(index: number, stage: SaveStage, error: unknown): Sa
     ok: false,
     path: '',
     error: `第 ${index + 1} 个结果：${reason}`,
-    errorCode: (code === 'download_failed' && networkCode(error)) || code,
+    errorCode: code === 'download_failed' && isUnreachable(error) ? 'unreachable' : code,
     stage,
   };
 }
 
-/** Of a broken connection, such as ENOTFOUND. Empty when the service has answered. */
-const networkCode = (error: unknown): string => (error instanceof Error ? errorCode(error.cause) : '');
+/** The cause is a broken connection, such as ENOTFOUND. There is none when the service has answered. */
+const isUnreachable = (error: unknown): boolean => error instanceof Error && errorCode(error.cause) !== '';
 
 function codeOf(error: unknown, stage: SaveStage): string {
   const code = errorCode(error);

@@ -228,7 +228,7 @@ it('accepts every result form, and reports invalid ones', async () => {
     [web('/sign-in.png'), `${download} download_failed download`],
     [web('/empty.png'), `${download} download_failed download`],
     ['http://127.0.0.1:9/x.png', `${download} download_failed download`],
-    [web('/hangs-up'), `${download} UND_ERR_SOCKET download`],
+    [web('/hangs-up'), `${download} unreachable download`],
   ];
   const { results, savedCount, failures } = await save({ images: table.map(([image]) => image) });
   expect(

@@ -1,5 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import type { SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
+import type {
+  SaveGeneratedImagesRequest,
+  SaveGeneratedImagesResult,
+} from '../../../contracts/bridge/resultChannels';
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { transportError } from '../../../contracts/errors/transportError';
 import type { GenerationV2Body } from '../../../contracts/generation-v2/buildGenerationV2Body';
@@ -314,6 +317,16 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
   await seconds(60);
   expect(workflow.getState().pending).toEqual([]);
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成' }]);
+});
+
+test('the service is asked for a new address when that of a picture can not be reached', async () => {
+  const failure = { error: '资源下载失败', errorCode: 'unreachable', stage: 'download' };
+  const results = [{ index: 0, ok: false, path: '', ...failure }];
+  vi.spyOn(orvanta, 'saveGeneratedImages').mockResolvedValueOnce({ results } as SaveGeneratedImagesResult);
+  api.queryTask.mockResolvedValue(aResult(ID, 'https://new.test/1.png')).mockResolvedValueOnce(aResult(ID));
+  await press(open()).done;
+  await seconds(20);
+  expect(saved).toEqual(['/out https://new.test/1.png']);
 });
 
 test('a relative folder is refused before anything is priced or stored', async () => {

@@ -94,15 +94,18 @@ test('a press at the moment when the last picture is finished does not pay for a
   expect(pressed()).toEqual(['a', 'b']);
 });
 
+const [lost, offline] = [true, undefined];
 test.each([
-  ['the service refuses it for ten minutes', true, [0, 300_000, 300_000], ['a']],
-  ['the disk is full', false, [0, 300_000, 300_000], []],
-  ['the computer sleeps for a day between two tries', true, [0, 86_400_000], []],
-])('a press, when a paid picture is not saved because %s', (cause, isLost, pauses, asked) => {
+  ['the service refuses it for ten minutes', [lost, lost, lost], 300_000, ['a']],
+  ['the service refuses it, and then the network is down', [lost, lost, lost, offline], 300_000, ['a']],
+  ['the network is down', [offline, offline, offline, offline], 300_000, []],
+  ['the disk is full', [false, false, false], 300_000, []],
+  ['the computer sleeps for a day between two tries', [lost, lost], 86_400_000, []],
+])('a press, when a paid picture is not saved because %s', (cause, tries, pause, asked) => {
   let task = aTask({ id: cause, status: '保存失败', details: { pictureKey: 'a' } });
-  for (const pause of pauses) {
-    vi.advanceTimersByTime(pause);
+  for (const isLost of tries) {
     task = { ...task, details: detailsAfterTry(task, isLost) };
+    vi.advanceTimersByTime(pause);
   }
   expect(planOrder(['a'], [], [task]).asked).toEqual(asked);
 });

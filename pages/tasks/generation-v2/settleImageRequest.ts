@@ -98,9 +98,11 @@ async function saveResults(
     });
     const shown = [outcome.previewImages, results.images].find(isStoredImageList) ?? [];
     const saved = list.update(id, {
-      // The tiles of a collage, for the next try.
+      // For the next try, such as the tiles of a collage. Without them it asks the service for new addresses.
       generationPreparedResultImages:
-        outcome.complete || outcome.isSourceLost ? undefined : saving.generationPreparedResultImages,
+        outcome.complete || outcome.isSourceLost !== false
+          ? undefined
+          : saving.generationPreparedResultImages,
       resultImages: shown,
       status: outcome.complete ? finalWord(end) : SAVE_FAILED,
       progress: 100,

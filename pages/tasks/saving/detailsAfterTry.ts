@@ -11,14 +11,17 @@ const LONGEST_PAUSE_MS = 5 * 60_000;
 /** For how long the service has refused to give the finished pictures, by request. */
 const refusals = pageWide(() => new Map<string, { triedAt: number; lastedMs: number }>());
 
-/** Whether a failure means that the service didn't give the pictures. A full disk or a broken network is no such case. */
-export const meansSourceLost = (reason?: MessageReason): boolean =>
-  reason !== 'storage' && reason !== 'offline';
+/** Whether a failure means that the service didn't give the pictures. Undefined when it could not be reached. */
+export const meansSourceLost = (reason?: MessageReason): boolean | undefined =>
+  reason === 'offline' ? undefined : reason !== 'storage';
 
-/** A request's details after a try to save its pictures. `isSourceLost`: the service didn't give them. */
+/**
+ * A request's details after a try to save its pictures. `isSourceLost`: the service didn't give them. Without a
+ * connection nothing new is known.
+ */
 export function detailsAfterTry(
   { id, details = {} }: Pick<GenerationTask, 'id' | 'details'>,
-  isSourceLost: boolean,
+  isSourceLost: boolean | undefined,
 ): Record<string, string> {
   const triedAt = surroundings.now();
   const last = refusals().get(id) ?? { triedAt, lastedMs: 0 };
@@ -26,6 +29,7 @@ export function detailsAfterTry(
   const lastedMs = last.lastedMs + pause;
   if (isSourceLost) refusals().set(id, { triedAt, lastedMs });
   else refusals().delete(id);
+  if (isSourceLost === undefined) return details;
   const earlier = details[RESULT_LOST] ?? '';
   const isLost = isSourceLost && (earlier !== '' || lastedMs >= GIVEN_UP_AFTER_MS);
   return isLost === (earlier !== '') ? details : { ...details, [RESULT_LOST]: isLost ? 'yes' : '' };

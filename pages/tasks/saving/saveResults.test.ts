@@ -170,9 +170,9 @@ it.each([
   ['the service refuses it', 'download', 'download_failed', true],
   ['its tile is gone', 'read', 'ENOENT', true],
   ['the disk is full', 'download', 'ENOSPC', false],
-  ['the network is down', 'download', 'ENOTFOUND', false],
-  ['the network is slow', 'download', 'download_timeout', false],
-])('a picture counts as lost at the service when %s', async (_, stage, errorCode, isSourceLost) => {
+  ['the network is down', 'download', 'unreachable', undefined],
+  ['the network is slow', 'download', 'download_timeout', undefined],
+])('whether a picture is lost at the service when %s', async (_, stage, errorCode, isSourceLost) => {
   const results = [{ index: 0, ok: false, path: '', error: '第 1 个结果：资源下载失败', errorCode, stage }];
   fakeSaving({ saveGeneratedImages: async () => ({ results }) });
   expect(await saveResultsForPreview({ images: ['https://r.test/a'] })).toMatchObject({ isSourceLost });

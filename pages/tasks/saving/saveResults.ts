@@ -35,8 +35,8 @@ export interface ShownSaveOutcome extends SaveOutcome {
   processingNotice?: string;
   /** One an image: the saved file, else the image as it was given. */
   previewImages: string[];
-  /** Some could not be read or downloaded: the service may have new addresses for them. */
-  isSourceLost: boolean;
+  /** The service doesn't give some of them, or their tiles are gone. Undefined when it could not be reached. */
+  isSourceLost: boolean | undefined;
 }
 
 const partialSaveMessage = (saved: number, expected: number): string =>
@@ -122,9 +122,11 @@ export async function fileExists(file: string): Promise<boolean> {
   }
 }
 
-/** The system's codes are in capitals: a download also fails when the disk is full or the network is down. */
-const isSourceLost = ({ stage, errorCode = '' }: SavedImageResult): boolean =>
-  stage === 'read' || (stage === 'download' && !/^[A-Z]|^download_timeout$/.test(errorCode));
+function isSourceLost({ stage, errorCode = '' }: SavedImageResult): boolean | undefined {
+  if (errorCode === 'unreachable' || errorCode === 'download_timeout') return undefined;
+  // The system's codes are in capitals: a download also fails when the disk is full.
+  return stage === 'read' || (stage === 'download' && !/^[A-Z]/.test(errorCode));
+}
 
 /** Saves pictures and returns their previews. Never throws: failures are in the outcome. */
 export async function saveResultsForPreview(request: SaveRequest): Promise<ShownSaveOutcome> {
@@ -132,11 +134,12 @@ export async function saveResultsForPreview(request: SaveRequest): Promise<Shown
   const outcome = await handToHost(request).catch((error) => failedSave(images, savedPaths, error));
   // A file that can't be shown is saved all the same.
   const previews = await localPreviewUrls(outcome.savedPaths).catch(() => []);
+  const losses = outcome.results.map(isSourceLost);
   return {
     ...outcome,
     processingNotice: images.processingNotice,
     previewImages: images.map((image, index) => previews[index] || image),
-    isSourceLost: outcome.results.some(isSourceLost),
+    isSourceLost: losses.includes(true) || (losses.includes(undefined) ? undefined : false),
   };
 }
 

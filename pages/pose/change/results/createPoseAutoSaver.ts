@@ -58,9 +58,10 @@ export function createPoseAutoSaver(accountScope: string, api: PoseResultApi) {
     surroundings.storage.getItem(poseSavedMarkerKey(accountScope, mainTaskId)) === '1';
   const registryKey = (task: PoseTask) => `${accountScope}:${resultKey(task)}`;
 
-  function failed(task: PoseTask, text: string, isSourceLost: boolean): PoseSaveOutcome {
-    const isLost = Boolean(detailsAfterTry({ id: registryKey(task) }, isSourceLost)[RESULT_LOST]);
-    const unsaved = isLost ? 'lost' : 'retried';
+  function failed(task: PoseTask, text: string, isSourceLost: boolean | undefined): PoseSaveOutcome {
+    const id = registryKey(task);
+    const details = { [RESULT_LOST]: attempted.get(id)?.outcome.unsaved === 'lost' ? 'yes' : '' };
+    const unsaved = detailsAfterTry({ id, details }, isSourceLost)[RESULT_LOST] ? 'lost' : 'retried';
     return { text, tone: 'error', unsaved: isSaved(task.mainTaskId) ? undefined : unsaved };
   }
 
