@@ -128,21 +128,26 @@ test('an impatient user who clicks on neither stops the run nor pays for another
   expect([spent(), document.findNode(imageId)?.current_version]).toEqual([2, 2]);
 });
 
-test('clicks that go on after a run has been stopped pay for no other', async () => {
-  const { document, pass, spent, imageId } = await openPracticeCanvas();
-  await document.submitGeneration(imageId, FORM);
-  await pass(3_500);
-  for (let press = 0; press < 5; press += 1) {
-    notePress();
-    const isRunning = document.findNode(imageId)?.active_run;
-    void (isRunning ? document.cancelRun(imageId) : document.submitGeneration(imageId, FORM));
-    await pass(900);
-  }
-  expect(spent()).toBe(0);
-  await pass(3_000);
-  await document.submitGeneration(imageId, FORM);
-  expect(spent()).toBe(1);
-});
+test.each(['now', 'before a restart'])(
+  'clicks that go on after a run has been stopped pay for no other: begun %s',
+  async (begun) => {
+    const { document: first, open, pass, spent, imageId } = await openPracticeCanvas();
+    await first.submitGeneration(imageId, FORM);
+    if (begun !== 'now') first.close();
+    const document = begun === 'now' ? first : await open();
+    await pass(3_500);
+    for (let press = 0; press < 5; press += 1) {
+      notePress();
+      const isRunning = document.findNode(imageId)?.active_run;
+      void (isRunning ? document.cancelRun(imageId) : document.submitGeneration(imageId, FORM));
+      await pass(900);
+    }
+    expect(spent()).toBe(0);
+    await pass(3_000);
+    await document.submitGeneration(imageId, FORM);
+    expect(spent()).toBe(1);
+  },
+);
 
 test('a click on 停止 while the canvas loads the end of the run is not told that it has just begun', async () => {
   const { api, document, pass, imageId } = await openPracticeCanvas();

@@ -164,6 +164,9 @@ export class NodeRuns {
       if (known && !isTerminalRun(known)) replica.showNotice(JUST_STARTED);
       return false;
     }
+    const node = replica.findNode(nodeId);
+    // It may have been asked for before a restart.
+    if (node) this.lastAsked.set(nodeId, this.snapshotOf(node));
     try {
       const run = await replica.apiClient.cancelCanvasRun(replica.canvasId, runId);
       if (isValidRun(run)) follower.record(nodeId, run);
@@ -185,7 +188,7 @@ export class NodeRuns {
     if (!replica.isCurrent() || !node) return null;
     // A load since the user asked may have brought a run or a result that they have not seen.
     if (node.active_run || node.current_version !== seenVersion) throw new UserRefusal(CANVAS_REFRESHED);
-    const snapshot = runSnapshot(node, replica.getState().edges, replica.findNode);
+    const snapshot = this.snapshotOf(node);
     if (isSameJson(snapshot, this.lastAsked.get(nodeId)) && this.follower.hasJustChanged(nodeId))
       throw new UserRefusal(JUST_ENDED);
     this.lastAsked.set(nodeId, snapshot);
@@ -253,6 +256,11 @@ export class NodeRuns {
       if (revisionConflictOf(error)) replica.showNotice(SUBMIT_FAILED);
       else replica.showFailure(error, SUBMIT_FAILED);
     }
+  }
+
+  private snapshotOf(node: CanvasNode): CanvasPendingRun['snapshot'] {
+    const { getState, findNode } = this.replica;
+    return runSnapshot(node, getState().edges, findNode);
   }
 
   private sweep(): void {
