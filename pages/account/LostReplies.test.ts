@@ -24,3 +24,26 @@ test('a service that cannot list its tickets still takes one', async () => {
   const list = () => Promise.reject(new ApiRequestError(500, {}));
   expect(await new LostReplies().send('first', list, async () => 'T1')).toBe('T1');
 });
+
+test('a service that is busy for a while gets one request, although the reply is lost', async () => {
+  const listed: string[] = [];
+  let isBusy = true;
+  const replies = new LostReplies();
+  const press = () =>
+    replies.send(
+      'first',
+      async () => {
+        if (isBusy) throw new ApiRequestError(502, {});
+        return [...listed];
+      },
+      async () => {
+        listed.push(`T${listed.length + 1}`);
+        throw new ApiRequestError(504, {});
+      },
+    );
+  await expect(press()).rejects.toThrow();
+  isBusy = false;
+  await press().catch(() => {});
+  expect(await press()).toEqual({ id: 'T1' });
+  expect(listed).toEqual(['T1']);
+});

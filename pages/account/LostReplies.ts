@@ -1,5 +1,8 @@
 import { apiErrorStatus } from '../../contracts/errors/ApiRequestError';
 
+/** They pass, and could also swallow the reply to the request. */
+const BUSY_STATUSES = [408, 425, 429, 502, 503, 504];
+
 /** Keeps a request whose reply was lost from arriving twice, for calls that the service doesn't deduplicate. */
 export class LostReplies {
   /** By request: the listed records that aren't its outcome, since they are older or come from another request. */
@@ -16,8 +19,9 @@ export class LostReplies {
   ): Promise<Reply | { id: string }> {
     const earlier = this.unanswered.get(request);
     const ids = await listIds().catch((error) => {
+      const status = apiErrorStatus(error);
       // A service that can't list its records may still take a new one.
-      if (earlier || !apiErrorStatus(error)) throw error;
+      if (earlier || !status || BUSY_STATUSES.includes(status)) throw error;
     });
     if (!ids) return post();
     const others = earlier ?? new Set(ids);
