@@ -136,11 +136,11 @@ export class GarmentUser implements FlowSession {
     return new Map(left.filter(([, count]) => count > 0));
   }
 
-  private hasAll(): boolean {
+  private hasAll(garments: ReadonlyMap<string, number>): boolean {
     this.look();
     const made = [...this.wish.made.values()];
     return [...this.wish.counts].every(
-      ([garment, count]) => made.filter((each) => each === garment).length >= count,
+      ([garment, count]) => !garments.has(garment) || made.filter((each) => each === garment).length >= count,
     );
   }
 
@@ -162,7 +162,7 @@ export class GarmentUser implements FlowSession {
     const pressAgain = () =>
       time.after(chance.between(50, 5_000), () => {
         // Nobody orders what is there, or what a card was just asked for.
-        if (!this.hasAll() && regenerated === this.regenerated) page.press();
+        if (!this.hasAll(counts) && regenerated === this.regenerated) page.press();
       });
     if (chance.happens(0.3)) {
       pressAgain();
