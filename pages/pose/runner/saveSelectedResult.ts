@@ -1,7 +1,10 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { LegacyPendingRequest } from '../../tasks/pose-receipts/legacyJournal';
 import type { PoseTerminalReceipt } from '../../tasks/pose-receipts/PoseTerminalReceipt';
-import { findPoseTerminalReceipt } from '../../tasks/pose-receipts/poseTerminalReceipts';
+import {
+  findPoseTerminalReceipt,
+  isPoseSavedFileMissing,
+} from '../../tasks/pose-receipts/poseTerminalReceipts';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { storedTask } from '../../tasks/records/generationTaskStore';
 import {
@@ -34,7 +37,9 @@ async function saveFromReceipt(
   if (phase === 'review_required')
     throw new UserRefusal(receipt.message || '原任务结果待核查，暂无可保存的图片');
 
-  const file = phase === 'saved' ? await verifyPoseSavedFile(receipt) : 'missing';
+  // Once the file has gone, another picture may have been saved under its name.
+  const isGone = phase !== 'saved' || isPoseSavedFileMissing(record);
+  const file = isGone ? 'missing' : await verifyPoseSavedFile(receipt);
   if (file === 'missing') return savePoseResult(run, record, receipt, folder);
   if (file !== 'verified')
     throw new UserRefusal('原文件可能仍在保存目录，预览暂不可用；请先核查原文件，暂不重复保存');

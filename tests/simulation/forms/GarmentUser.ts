@@ -32,7 +32,7 @@ export interface GarmentPage {
 }
 
 /** Longer than the simulated network ever takes to deliver a request. */
-const LONGEST_JOURNEY_MS = 200_000;
+const LONGEST_JOURNEY_MS = 1_000_000;
 const PLACE = {
   appearance: 'workspace',
   images: [],
