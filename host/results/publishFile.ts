@@ -16,13 +16,13 @@ const linkRefusals = new Set(['EPERM', 'EOPNOTSUPP', 'ENOTSUP', 'EXDEV', 'ENOSYS
 
 /**
  * Publishes a finished file atomically under the first free name in the parent of its temporary folder. Never replaces
- * an existing file, even when saves run concurrently.
+ * an existing file, even when saves run concurrently. `claim` is called before the file appears, and can refuse a name.
  */
 export async function publishFile(
   temporary: string,
   stem: string,
   extension: string,
-  beforeAppearing?: (path: string) => Promise<void>,
+  claim: (path: string) => Promise<boolean> = async () => true,
 ): Promise<string> {
   // Sync first, so that a power cut can't leave a name without its content.
   await writeToDisk(temporary);
@@ -30,8 +30,7 @@ export async function publishFile(
   for (let number = 0; number < mostNames; number++) {
     const path = join(folder, usableName(`${stem}${number ? `_${number}` : ''}.${extension}`));
     if (await exists(path)) continue;
-    await beforeAppearing?.(path);
-    if (await publishAs(path, temporary)) return path;
+    if ((await claim(path)) && (await publishAs(path, temporary))) return path;
   }
   throw codedError('EEXIST', '无法分配保存文件名');
 }

@@ -109,6 +109,16 @@ it.each(['', 'EPERM'])('a keyed result is saved once (hard links refused with "%
   expect(readdirSync(join(outputDir, '别处'))).toHaveLength(3);
 });
 
+it('a moved file leaves its name to no other picture, which its card would show', async () => {
+  const { outputDir, save } = start();
+  const request = { images: [inline('', png)], imageBaseNames: ['裙_01'] };
+  const saveFor = async (key: string) =>
+    basename((await save({ ...request, resultKeys: [key] })).savedPaths[0] ?? '');
+  await saveFor('a');
+  rmSync(join(outputDir, '裙_01.png'));
+  expect([await saveFor('b'), await saveFor('a')]).toEqual(['裙_01_1.png', '裙_01.png']);
+});
+
 it('a result is saved once also when its receipt cannot be written', async () => {
   const { host, outputDir, save } = start();
   writeFileSync(join(host.userData, 'save-receipts'), 'not a folder');

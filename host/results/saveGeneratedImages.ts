@@ -15,7 +15,7 @@ import { openResult } from './openResult';
 import { publishFile, unfinished } from './publishFile';
 import { resolveOutputFolder } from './resolveOutputFolder';
 import { type SaveStage, saveFailure } from './saveFailure';
-import { publishedPath, receiptPath, writeReceipt } from './saveReceipts';
+import { isNameOfOther, publishedPath, receiptPath, writeReceipt } from './saveReceipts';
 import { makeTemporaryFolder, type TemporaryFolder } from './temporaryFolders';
 
 type Host = Pick<HostContext, 'cloud' | 'desktop' | 'userData'>;
@@ -122,8 +122,12 @@ async function saveOne(host: Host, asset: string, index: number, place: Place): 
     stage = source.stage;
     const extension = await source.writeInto(file);
     stage = 'write';
+    const { receipt } = place;
     const path = await publishFile(file, place.name, extension, async (chosen) => {
-      if (place.receipt) await writeReceipt(host, place.receipt, file, chosen);
+      if (!receipt) return true;
+      if (await isNameOfOther(host, receipt, chosen)) return false;
+      await writeReceipt(host, receipt, file, chosen);
+      return true;
     });
     return { index, ok: true, path, error: '' };
   } catch (error) {

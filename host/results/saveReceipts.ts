@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { basename, dirname, join } from 'node:path';
 import type { HostContext } from '../bridge/HostContext';
 import { limitFolder } from '../files/limitFolder';
 
@@ -9,13 +9,29 @@ import { limitFolder } from '../files/limitFolder';
 
 type Owner = Pick<HostContext, 'userData'>;
 
-/** Several times the files of the largest batch. */
-const mostReceipts = 10_000;
+/** Two for each file; several times the largest batch. */
+const mostReceipts = 20_000;
 
 const receiptsFolder = (owner: Owner): string => join(owner.userData, 'save-receipts');
 
 export const receiptPath = (owner: Owner, folder: string, resultKey: string): string =>
   join(receiptsFolder(owner), createHash('sha256').update(`${folder}\n${resultKey}`).digest('hex'));
+
+/** Names whose picture a receipt stands for. */
+const namePath = (owner: Owner, path: string): string => receiptPath(owner, 'name', path);
+
+/** As long as cards. */
+const namesHeldMs = 48 * 3_600_000;
+
+/**
+ * Whether another picture has had the name. Its file may have been moved since, but its card still names it, and would
+ * show and copy whatever is saved there.
+ */
+export async function isNameOfOther(owner: Owner, receipt: string, path: string): Promise<boolean> {
+  const mark = await readFile(namePath(owner, path), 'utf8').catch(() => '');
+  const [holder = '', since] = mark.split(' ');
+  return holder !== '' && holder !== basename(receipt) && Date.now() - Number(since) < namesHeldMs;
+}
 
 /** Linking and renaming keep both values, so they identify a file before it has its name. */
 async function fileIdentity(path: string): Promise<string> {
@@ -41,6 +57,7 @@ export async function writeReceipt(
     await mkdir(dirname(receipt), { recursive: true });
     await writeFile(receipt, text, { flush: true });
     held.delete(receipt);
+    await writeFile(namePath(owner, path), `${basename(receipt)} ${Date.now()}`);
   } catch {
     // A paid result is saved even when the host's own disk is full.
   }

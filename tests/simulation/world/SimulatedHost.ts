@@ -175,7 +175,9 @@ export class SimulatedHost {
       const hadTime = time.now() - at > NOTED_MS;
       const couldNote = Math.max(signedInAt, storage.refusedAt, this.excusedUntil) < at;
       // The user has saved the picture elsewhere since, and the record follows the user.
-      const isMoved = this.reported.some((other) => other.at > at && other.file.picture === file.picture);
+      const isMoved = this.reported.some(
+        (other) => other.answeredAt > answeredAt && other.file.picture === file.picture,
+      );
       if (!file.isKnown && !file.isWanted && areCardsKept && hadTime && couldNote && !isMoved)
         this.forgotten.push(file.path);
     }
