@@ -3,6 +3,7 @@ import { saveTarget } from '../../../pages/tasks/cards/cardActions';
 import { cardState } from '../../../pages/tasks/cards/cardState';
 import { saveCardResults } from '../../../pages/tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
+import { RETENTION_MS } from '../../../pages/tasks/records/taskRetention';
 import { canReplayTask } from '../../../pages/tasks/replay/canReplayTask';
 import { replayTask } from '../../../pages/tasks/replay/replayTask';
 import type { Fault, FlowSession, SignIn } from '../Flow';
@@ -103,6 +104,8 @@ export class GarmentUser implements FlowSession {
     const paid = new Set(service.paidTasks().map(({ clientRequestId }) => clientRequestId));
     const open = cards.filter((task) => {
       const { id, taskId, generationSubmissionState: state } = task;
+      // Its card was due to leave, and came back with a clock that was set back.
+      if (this.wish.made.has(id) && time.believed > RETENTION_MS) return false;
       if (state === 'support_required' || ['done', 'failed', 'cancelled'].includes(stepOf(task)))
         return false;
       // A request that never arrived is looked up for days.

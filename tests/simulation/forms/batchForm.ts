@@ -4,6 +4,7 @@ import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/Generat
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
 import type { MakeForm } from './SimulatedForm';
 import { promptOf, type Wish } from './Wish';
+import { isNotKnownAsMade } from './workflowForm';
 
 /** A batch page's form, filled in for a wish. */
 export interface FilledBatch extends BatchForm<File> {
@@ -25,7 +26,7 @@ export const batchForm =
     let leave = () => {};
     let shown = '';
     return {
-      waitsFor: () => true,
+      waitsFor: isNotKnownAsMade(workflow),
       open() {
         workflow.start();
         leave = batch.start();

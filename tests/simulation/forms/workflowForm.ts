@@ -2,6 +2,7 @@ import { makeClientRequestId } from '../../../pages/base/requestIds';
 import { wait } from '../../../pages/base/wait';
 import { GenerationV2Workflow } from '../../../pages/tasks/generation-v2/GenerationV2Workflow';
 import type { ImageWorkflow } from '../../../pages/tasks/generation-v2/imageWorkflows';
+import type { GenerationTask } from '../../../pages/tasks/records/GenerationTask';
 import { isAt } from '../../../pages/tasks/records/requestStage';
 import { sliceMotherImage } from '../../../pages/tasks/saving/sliceResults';
 import { aPendingRequest } from '../../../pages/tasks/testing/aPendingRequest';
@@ -15,6 +16,12 @@ const collage = {
   client_result_flow: 'collage_then_client_slice',
 };
 const cutting = { grids: [{ rows: 2, cols: 2 }], otherGrid: '裁切方式不符', missingTiles: '裁切结果不完整' };
+
+/** With full storage, the form can know that a picture is made whose card still shows it as running. */
+export const isNotKnownAsMade =
+  (workflow: GenerationV2Workflow) =>
+  ({ id }: GenerationTask): boolean =>
+    !workflow.getState().pending.some((entry) => entry.id === id && isAt(entry, 'saved'));
 
 /** A page of Vessa 3.5, as most of them are built. Product pictures come as a collage of four. */
 export const workflowForm =
