@@ -15,7 +15,7 @@ const figure = () => join(client.root, 'figure.jpg');
 const field = (label: string | RegExp) => inPage().getByLabel(label, { exact: true });
 
 beforeAll(async () => {
-  client = await launchClient();
+  client = await launchClient({ patient: true });
   await sharp(join(projectRoot, 'service/pictures/poses/model-stand.webp')).toFile(figure());
   await signIn(client);
   // The region itself keeps only the last texts.

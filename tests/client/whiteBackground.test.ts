@@ -78,6 +78,8 @@ test.each(['image_nanoBanana2', 'image_gpt_2_5'])(
     await order('replyLost');
     await client.page.getByLabel('图片模型').selectOption(model);
     await chooseFiles(five);
+    // Sooner, it would count as one of the clicks of the test before.
+    await client.page.waitForTimeout(3_100);
     await button('开始生成').click();
     await expect.poll(async () => (await submissions(client)).length - sent).toBeGreaterThan(2);
     await client.kill();
