@@ -69,7 +69,7 @@ export function AssetLibraryPage() {
       </PageHeader>
       <StatusLine message={library.error} tone="error" className={styles.error} />
       <div className={styles.count}>
-        <b>资产 · {library.total} 项</b>
+        <b>资产{library.total !== undefined && ` · ${library.total} 项`}</b>
         {root && (
           <Popover
             label="存储目录"

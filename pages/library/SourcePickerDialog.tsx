@@ -91,9 +91,7 @@ export function SourcePickerDialog(props: SourcePickerDialogProps) {
       ) : (
         <>
           <div className={styles.toolbar}>
-            <span>
-              {pick.total} {counted}
-            </span>
+            <span>{!pick.listing && `${pick.total} ${counted}`}</span>
             <Button
               look="quiet"
               size="small"

@@ -78,7 +78,8 @@ export function useAssetLibrary(firstKind = 'all') {
     assets,
     /** The account's results, which are at the end of `assets` once all pages are listed. */
     results: generated,
-    total: total + generated.length,
+    /** Unknown until the host has answered. */
+    total: listedFilter ? total + generated.length : undefined,
     filter,
     changeFilter: (changes: Partial<typeof EVERYTHING>) => setFilter({ ...filter, ...changes }),
     /** Names the filter of `assets`, which follows `filter` once the host has answered. */

@@ -55,15 +55,16 @@ export function HistoryAssetsPanel({ onClose, ...actions }: HistoryAssetsPanelPr
   const alert = switched ? '账号已切换，请关闭后重新打开历史记录' : message || library.error;
 
   // The panel sorts and groups the whole library.
-  const isComplete = library.assets.length >= library.total;
+  const { assets, total = 0, loadMore } = library;
+  const isComplete = assets.length >= total;
   useEffect(() => {
-    if (library.assets.length < library.total) void library.loadMore();
-  }, [library.assets, library.total, library.loadMore]);
+    if (assets.length < total) loadMore();
+  }, [assets, total, loadMore]);
 
   // Sorting after each page would take a time that grows with the square of the library.
-  const [listed, setListed] = useState(library.assets);
-  const hasDoubled = library.assets.length >= 2 * listed.length;
-  if (listed !== library.assets && (isComplete || hasDoubled)) setListed(library.assets);
+  const [listed, setListed] = useState(assets);
+  const hasDoubled = assets.length >= 2 * listed.length;
+  if (listed !== assets && (isComplete || hasDoubled)) setListed(assets);
   const sorted = useMemo(
     () => sortHistory([...library.results, ...listed], tab, sort),
     [library.results, listed, tab, sort],
