@@ -123,6 +123,11 @@ test('a voice that never reached the service can be ordered again after the wait
   await studio.submitTtsTasks();
   expect(sent()).toBe('a');
   vi.setSystemTime(Date.now() + 22 * 60_000);
+  // A failure in an answer with status 200 lists nothing, and proves nothing.
+  vi.spyOn(client, 'listDigitalHumanTtsTasks').mockResolvedValueOnce({ code: 500, message: '系统繁忙' });
+  await studio.tracker.reconcilePendingJournal();
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('a');
   await studio.tracker.reconcilePendingJournal();
   await studio.submitTtsTasks();
   expect(sent()).toBe('aa');
@@ -136,4 +141,19 @@ test('written scripts survive a restart', () => {
     script: 'c',
     drafts: [{ text: 'a' }, { text: 'b' }],
   });
+});
+
+test('a script that arrives after another account has signed in stays with its own', async () => {
+  const rewriteDigitalHumanScript = async () => {
+    beginAccountScope({ actor_user_id: 2 });
+    return { script: '改写' };
+  };
+  const studio = openStudio({ rewriteDigitalHumanScript } as unknown as ApiClient, '');
+  studio.change({ script: '原文' });
+  await studio.runScriptRewrite();
+  const scriptOf = (actor_user_id: number) => {
+    beginAccountScope({ actor_user_id });
+    return new Studio(studio.client).getState().form.script;
+  };
+  expect([scriptOf(1), scriptOf(2)]).toEqual(['改写', '']);
 });

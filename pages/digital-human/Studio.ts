@@ -96,7 +96,8 @@ export class Studio {
     });
     this.submitter = new TaskSubmitter(this.tracker);
     this.store.subscribe(({ form }, { form: before }) => {
-      if (form.script !== before.script || form.drafts !== before.drafts) storeScripts(form);
+      if (form.script !== before.script || form.drafts !== before.drafts)
+        storeScripts(form, this.tracker.scope);
     });
   }
 

@@ -1,5 +1,5 @@
 import { asPlainObject, recordsIn } from '../../contracts/values/records';
-import { scopedStorageKey } from '../base/accountScope';
+import { type AccountScope, scopedStorageKey } from '../base/accountScope';
 import { readStoredJson } from '../base/readStoredJson';
 import { writeIfRoom } from '../base/writeIfRoom';
 import type { ScriptDraft, StudioForm } from './studioForm';
@@ -18,5 +18,5 @@ export function storedScripts(): Scripts {
   };
 }
 
-export const storeScripts = ({ script, drafts }: Scripts): void =>
-  void writeIfRoom(scopedStorageKey(KEY), JSON.stringify({ script, drafts }));
+export const storeScripts = ({ script, drafts }: Scripts, scope: AccountScope): void =>
+  void writeIfRoom(scopedStorageKey(KEY, scope), JSON.stringify({ script, drafts }));

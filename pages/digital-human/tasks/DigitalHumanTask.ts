@@ -53,10 +53,19 @@ export function readTask(kind: TaskKind, reply: unknown) {
 
 export type DigitalHumanTask = Readonly<ReturnType<typeof readTask>>;
 
-export function historyItemsOf(kind: TaskKind, reply: unknown): DigitalHumanTask[] {
+function listsIn(reply: unknown): unknown[] {
   const view = laidOver(reply);
-  const lists = [view.items, view.history, view.records, asPlainObject(view.data).items].map(recordsIn);
-  return (lists.find((list) => list.length > 0) ?? []).map((item) => readTask(kind, item));
+  return [view.items, view.history, view.records, asPlainObject(view.data).items];
+}
+
+/** False for a failure that came with status 200: what it doesn't list may exist all the same. */
+export const isTaskList = (reply: unknown): boolean => listsIn(reply).some((list) => list !== undefined);
+
+export function historyItemsOf(kind: TaskKind, reply: unknown): DigitalHumanTask[] {
+  const filled = listsIn(reply)
+    .map(recordsIn)
+    .find((list) => list.length > 0);
+  return (filled ?? []).map((item) => readTask(kind, item));
 }
 
 /** A newer reply never wipes a value with an empty one. */

@@ -15,6 +15,7 @@ import {
   type DigitalHumanTask,
   findTaskByClientRequestId,
   historyItemsOf,
+  isTaskList,
   mergeTaskRecords,
   readTask,
   type TaskKind,
@@ -132,9 +133,8 @@ export class TaskTracker {
 
   /** Loads the newest records of a kind, and answers how many are shown. */
   async load(kind: TaskKind): Promise<number> {
-    const tasks = (await this.list(kind, kind === 'tts' ? PAGE_SIZE : 20, 0)).filter(
-      ({ id }) => !this.hidden.has(id),
-    );
+    const reply = await callsOf(this.client)[kind].list(kind === 'tts' ? PAGE_SIZE : 20, 0);
+    const tasks = historyItemsOf(kind, reply).filter(({ id }) => !this.hidden.has(id));
     if (kind === 'video') this.store.setState({ history: tasks });
     const named = tasks.filter(({ id }) => id);
     for (const task of named.toReversed()) this.upsertTask(task);
@@ -197,7 +197,9 @@ export class TaskTracker {
     const open = new Set(entries);
     const begunAt = surroundings.now();
     for (let offset = 0; open.size > 0 && offset < SEARCHED_RECORDS; offset += PAGE_SIZE) {
-      const tasks = await this.list(kind, PAGE_SIZE, offset);
+      const reply = await callsOf(this.client)[kind].list(PAGE_SIZE, offset);
+      if (!isTaskList(reply)) break;
+      const tasks = historyItemsOf(kind, reply);
       for (const entry of open) {
         const task = findTaskByClientRequestId(tasks, entry.clientRequestId);
         if (!task) continue;
@@ -212,10 +214,6 @@ export class TaskTracker {
       if (isEnd) break;
     }
     return entries.length - open.size;
-  }
-
-  private async list(kind: TaskKind, limit: number, offset: number): Promise<DigitalHumanTask[]> {
-    return historyItemsOf(kind, await callsOf(this.client)[kind].list(limit, offset));
   }
 
   private repeat(pauseMs: number, step: () => Promise<unknown>): () => void {
