@@ -60,10 +60,12 @@ export async function createTemplateInCloud(
       template,
     );
     if (!received || !isCurrent()) return true;
-    // An earlier call without a reply may have created it. The service then answers with what that call sent.
-    const { id, revision } = received;
+    // An earlier call without a reply may have created it. The service then answers with what that call sent, and the
+    // copy here has to count as the newer one.
+    const { id, revision, updatedAt } = received;
     const isSame = received.name === template.name && shallow(received.payload, template.payload);
-    await adoptServiceCopy(client, template, isSame ? received : { ...template, id, revision }, notify);
+    const edited = { ...template, id, revision, updatedAt: timeAfter(updatedAt) };
+    await adoptServiceCopy(client, template, isSame ? received : edited, notify);
     return true;
   } catch {
     return false;

@@ -211,7 +211,7 @@ test("an edit made offline isn't lost on a computer whose clock is behind the se
 });
 
 test('an edit outlives the synchronisation that finds the template created, after all, by a call without a reply', async () => {
-  const { service, stored } = sharedService();
+  const { service, stored } = sharedService(600_000);
   service.createTemplate.mockImplementation(async () => ({ template: stored() }));
   writeSavedTemplates([local]);
   await updateSavedTemplate(service, local, '改名', []);
