@@ -5,14 +5,14 @@ import type { ServiceConnection } from '../transport/ServiceConnection';
 
 const BASE = '/client/digital-human';
 const DIGITAL_HUMAN_TASK_TIMEOUT_MS = 1_200_000;
-/** A script takes seconds, and the page waits for it. */
-const SCRIPT_TIMEOUT_MS = 180_000;
+/** The other answers take seconds, and the page does nothing else until they are there. */
+const ANSWER_TIMEOUT_MS = 180_000;
 
 /** Scripts, voices and talking videos. Replies keep their envelope. */
 export function digitalHumanCalls(service: ServiceConnection) {
   const get = (path: string) => service.get(BASE + path, { unwrap: false });
   const post =
-    (path: string, timeoutMs?: number) =>
+    (path: string, timeoutMs = ANSWER_TIMEOUT_MS) =>
     ({ provider, channel, upstream_key, ...request }: PlainRecord) =>
       service.post(BASE + path, stripForbiddenFields(withoutAccountFields(request)), {
         unwrap: false,
@@ -20,8 +20,8 @@ export function digitalHumanCalls(service: ServiceConnection) {
       });
   return {
     getDigitalHumanOptions: () => get('/options'),
-    generateDigitalHumanScript: post('/scripts/generate', SCRIPT_TIMEOUT_MS),
-    rewriteDigitalHumanScript: post('/scripts/rewrite', SCRIPT_TIMEOUT_MS),
+    generateDigitalHumanScript: post('/scripts/generate'),
+    rewriteDigitalHumanScript: post('/scripts/rewrite'),
     checkDigitalHumanAvatar: post('/avatar/check'),
     previewDigitalHumanTts: post('/tts/preview'),
     estimateDigitalHumanTask: post('/estimate'),

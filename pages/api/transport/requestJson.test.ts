@@ -64,6 +64,9 @@ test.each<[string, string, number | undefined, number | undefined]>([
   ['POST', 'https://service.test/client/generation-v2/submit', undefined, undefined],
   ['POST', 'https://service.test/client/tickets?from=/client/generation/', undefined, 60_000],
   ['POST', 'https://service.test/account/login', undefined, 60_000],
+  ['PATCH', 'https://service.test/client/templates/1', undefined, 60_000],
+  ['POST', 'https://service.test/client/canvas/1/duplicate', undefined, 60_000],
+  ['POST', 'https://service.test/client/canvas/1/nodes/2/run', undefined, undefined],
 ])('%s %s, own limit %s: the limit is %s ms', async (method, url, timeoutMs, limit) => {
   vi.useFakeTimers();
   apiRequest.mockReturnValue(new Promise(() => {}));

@@ -8,7 +8,7 @@ import { beginCancellation, type CallCancellation } from './callCancellation';
 import { pageRoute } from './pageRoute';
 
 const READ_REQUEST_TIMEOUT_MS = 30_000;
-const ACCOUNT_TIMEOUT_MS = 60_000;
+const FREE_TIMEOUT_MS = 60_000;
 const PAGE_GENERATION_TIMEOUT_MS = 1_200_000;
 
 interface JsonRequest {
@@ -32,12 +32,13 @@ const pathOf = (url: string): string => (URL.canParse(url) ? new URL(url).pathna
 /** `/client/generation-v2/` doesn't match: its calls set their own limits. */
 export const isGenerationPath = (url: string): boolean => pathOf(url).includes('/client/generation/');
 
-/** Sign-in, sub-accounts, recharges, tickets and notices. */
-const ACCOUNT_PATH = /\/account\/|\/client\/(?:recharge|tickets|notifications|announcements)(?:\/|$)/;
+/** Writes that cost nothing and that a page waits for. A silent connection would block it until the next sign-in. */
+const FREE_PATH =
+  /\/account\/|\/client\/(?:recharge|tickets|notifications|announcements|templates|pose\/assets)(?:\/|$)|\/client\/canvas(?:\/[^/]+(?:\/duplicate)?)?$/;
 
 function defaultTimeLimit(url: string, isReading: boolean): number | undefined {
   if (isReading) return READ_REQUEST_TIMEOUT_MS;
-  if (ACCOUNT_PATH.test(pathOf(url))) return ACCOUNT_TIMEOUT_MS;
+  if (FREE_PATH.test(pathOf(url))) return FREE_TIMEOUT_MS;
   return isGenerationPath(url) ? PAGE_GENERATION_TIMEOUT_MS : undefined;
 }
 
