@@ -171,14 +171,19 @@ test('a paste is plain text within the cap, and a full prompt keeps the caret wh
   await prompt.click();
   await page.evaluate(async () => {
     const text = (type: string, content: string) => new Blob([content], { type });
+    const canvas = new OffscreenCanvas(8, 8);
+    canvas.getContext('2d');
+    // As spreadsheets copy their cells.
     const item = {
       'text/html': text('text/html', '<b>粗</b>'),
       'text/plain': text('text/plain', '长'.repeat(6000)),
+      'image/png': await canvas.convertToBlob(),
     };
     await navigator.clipboard.write([new ClipboardItem(item)]);
   });
   await press('Control+v');
   expect([await prompt.locator('b').count(), await length()]).toEqual([0, '5000/5000']);
+  expect(await composer.getByText('0/9 参考图').count()).toBe(1);
   await press('Control+Home');
   await page.keyboard.type('ab');
   await compose('zhong');

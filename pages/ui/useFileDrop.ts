@@ -1,6 +1,12 @@
 import { type ClipboardEvent, type DragEvent, useState } from 'react';
 import { selectedFiles } from './acceptedImageFiles';
 
+/** Spreadsheets copy their cells as a picture, too. A text field takes the text alone. */
+const isTextForField = ({ target, clipboardData }: ClipboardEvent): boolean =>
+  target instanceof Element &&
+  target.closest('input, textarea, [contenteditable]') !== null &&
+  ['text/plain', 'text/html'].every((type) => clipboardData.getData(type) !== '');
+
 /** Handlers that let an element accept dropped and pasted files. `over` is true while files are dragged over it. */
 export function useFileDrop(onFiles: (files: File[]) => void, disabled = false) {
   const [over, setOver] = useState(false);
@@ -26,7 +32,7 @@ export function useFileDrop(onFiles: (files: File[]) => void, disabled = false) 
         if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false);
       },
       onDrop: (event: DragEvent) => take(event, event.dataTransfer.files),
-      onPaste: (event: ClipboardEvent) => take(event, event.clipboardData.files),
+      onPaste: (event: ClipboardEvent) => isTextForField(event) || take(event, event.clipboardData.files),
     },
   };
 }
