@@ -14,7 +14,6 @@ import {
   isVideoTaskType,
   STAGE_CLASSES,
   type TaskStatusClass,
-  taskRowName,
   taskStatusClass,
   taskStatusLabel,
 } from './taskVocabulary';
@@ -55,7 +54,7 @@ export function localTaskRow(task: GenerationTask): TaskCenterRow {
     id: `local-${id}`,
     taskId: task.taskId || id,
     type,
-    name: taskRowName(task.title ?? '', type),
+    name: task.title?.trim() || type,
     status,
     statusText: taskStatusLabel(cardState(task).word),
     createdAt: task.createdAt ?? '',
@@ -79,6 +78,8 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
   const isAgent = isAgentRecord(entry);
   const taskId = text('', 'task_id', 'taskId', 'id');
   const type = recordKindLabel(entry);
+  const name = text(type, 'task_name', 'taskName', 'name', 'title');
+  const isKey = [entry.workspace, entry.task_type, entry.feature_key].includes(name);
   const rawStatus = text(isAgent ? 'unknown' : '已完成', 'status', 'state', 'task_status', 'taskStatus');
   const status = taskStatusClass(rawStatus);
   const failure = () =>
@@ -89,7 +90,7 @@ export function serverTaskRow(entry: PlainRecord, position: number): TaskCenterR
     id: `server-${taskId || position}-${position}`,
     taskId,
     type,
-    name: readablePrompt(taskRowName(text('', 'task_name', 'taskName', 'name', 'title'), type)),
+    name: isKey ? type : readablePrompt(name),
     status,
     statusText: taskStatusLabel(rawStatus),
     createdAt: text('', 'created_at', 'createdAt', 'time', 'updated_at', 'updatedAt'),

@@ -84,6 +84,17 @@ test('a task that is here and at the service has one row, with what each knows b
   ]);
 });
 
+test('a product keeps its name, whatever words are in it, and a key is no name', async () => {
+  beginAccountScope({ actor_user_id: 1 });
+  writeGenerationTasks([aTask({ title: 'canvas-bag' })]);
+  const records = [
+    { workspace: 'xiaohongshu_note', task_name: 'white-mug' },
+    { workspace: 'white_bg', task_name: 'white_bg' },
+  ];
+  const { tasks } = await fetchWith(records, []);
+  expect(tasks.map(({ name }) => name)).toEqual(['canvas-bag', 'white-mug', '白底图']);
+});
+
 test('a press has no row beside those of its requests, and a restored task keeps its date', async () => {
   beginAccountScope({ actor_user_id: 1 });
   const summary = { details: { taskRole: 'split_summary' }, status: '已完成' } as const;

@@ -5,7 +5,7 @@ import {
   formatVideoEstimatedPoints,
   isZeroPointValue,
 } from '../../../contracts/values/points';
-import { pageLabel, workPage } from '../../../contracts/values/workNames';
+import { workPage } from '../../../contracts/values/workNames';
 import type { RequestStage } from '../../tasks/records/requestStage';
 import type { Tone } from '../../ui/Tone';
 
@@ -78,13 +78,6 @@ export const isVideoTaskType = isOfPages(
   ...(['video', 'videoBatch', 'motion_transfer', 'video_upscale'] as const),
   ...(['video_replace_person', 'video_subtitle_erase', 'watermark_remove'] as const),
 );
-
-/** A record may be named by a key alone. */
-export function taskRowName(name: string, type: string): string {
-  const text = name.trim();
-  const page = /^[a-z_-]+$/i.test(text) ? workPage([text]) : undefined;
-  return page ? pageLabel(page, 'domestic') : text || type;
-}
 
 export const taskStatusLabel = (status: string): string =>
   TASK_STATUS_LABELS.get(normalizeTaskKey(status)) || status || '-';
