@@ -64,11 +64,11 @@ async function openWorkspace() {
     quotePose: async ({ modelId = '' }) => ({ modelId, pricingKey: 'key' }),
     submitPose: vi.fn(async (_body: PoseSubmitBody) => ({ mainTaskId: 'task' })),
     findPoseTaskByRequest: vi.fn(() => Promise.reject(failure(404))),
-    queryPoseTask: async (mainTaskId: string) => ({
-      mainTaskId,
-      status: mainTaskId.startsWith('failed') ? 'failed' : 'processing',
-      subTasks: [],
-    }),
+    async queryPoseTask(mainTaskId: string) {
+      if (mainTaskId === 'forgotten') throw failure(404);
+      const status = mainTaskId.startsWith('failed') ? 'failed' : 'processing';
+      return { mainTaskId, status, subTasks: [] };
+    },
   };
   const workspace = createPoseWorkspace(api as unknown as ApiClient, 'actor-1');
   workspace.mount();
@@ -413,6 +413,14 @@ test('deleting a photo deselects its pose, but not while a task uses it', async 
   await pass(60_000);
   await workspace.deleteUploadedPose('own');
   expect(state()).toMatchObject({ selection: [], readyPoses: [], deletedAssetIds: ['own'] });
+});
+
+test('an old task that the service no longer knows keeps no photo from being deleted', async () => {
+  const body = { clientRequestId: randomUuid(), mode: 'text' };
+  const entry = { status: 'accepted', mainTaskId: 'forgotten', body };
+  surroundings.storage.setItem(JOURNAL, JSON.stringify([entry]));
+  const { workspace } = await openWorkspace();
+  expect(workspace.mayDeleteUploadedPose('own')).toBe(true);
 });
 
 test('the photo of a depth confirmation that an earlier version left open is not deleted', async () => {

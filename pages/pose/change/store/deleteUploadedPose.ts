@@ -6,6 +6,7 @@ import { readPoseReferenceConfirmation } from '../submit/readPoseReferenceConfir
 import type { PoseContext } from './createPoseContext';
 import type { PoseLibrary } from './createPoseLibrary';
 import type { PoseState, PoseTaskCard } from './PoseState';
+import { knownStatuses } from './poseDraft';
 
 const receiptsOf = ({ readyPoses }: PoseState, assetId: string): string[] =>
   readyPoses.filter((pose) => pose.referenceAssetId === assetId).map(({ receiptId }) => receiptId);
@@ -15,13 +16,14 @@ export function mayDeleteUploadedPose({ accountScope, get, say }: PoseContext, a
   const { busy, deletingAssetId, cards, tasks, shownTaskId } = get();
   if (busy || deletingAssetId) return false;
   const receipts = receiptsOf(get(), assetId);
-  const isRunning = (taskId: string) => !POSE_TERMINAL_STATUSES.has(tasks[taskId]?.status);
+  const statuses = knownStatuses(get(), () => false);
+  const isRunning = (taskId: string) => !POSE_TERMINAL_STATUSES.has(statuses.get(taskId));
   const usesIt = ({ source, status, mainTaskId }: PoseTaskCard) =>
     receipts.includes(source?.conditionReceiptId ?? '') &&
     (mainTaskId ? isRunning(mainTaskId) : ['quoting', 'submitting', 'submit_unknown'].includes(status));
   const isInUse =
     readPoseReferenceConfirmation(accountScope)?.referenceAssetId === assetId ||
-    (shownTaskId !== '' && isRunning(shownTaskId)) ||
+    (tasks[shownTaskId] !== undefined && isRunning(shownTaskId)) ||
     cards.some(usesIt);
   if (isInUse) say('这张姿势图仍被处理中任务使用，请等任务结束后再删除。');
   return !isInUse;
