@@ -33,7 +33,12 @@ interface PoseLibraryBindDialogProps {
   onOpenPoseStudio: () => void;
 }
 
-type Listing = { entries: PoseLibraryEntry[]; photos: { assetId: string; previewUrl: string }[] };
+interface Listing {
+  entries: PoseLibraryEntry[];
+  photos: { assetId: string; previewUrl: string }[];
+  /** Of the runtime, when it was listed. */
+  revision: number;
+}
 
 const SOURCES = [
   { value: 'system', label: '自带姿势库' },
@@ -59,6 +64,7 @@ export function PoseLibraryBindDialog({
 }: PoseLibraryBindDialogProps) {
   const [runtime] = useState(() => getPoseMannequinRuntime(apiClient));
   const snapshot = useSelector(runtime.store);
+  const { revision } = snapshot;
   const [source, setSource] = useState<PoseSourceKind>(boundPool[0]?.source ?? 'system');
   const [family, setFamily] = useState(currentFamily);
   // Null selects all.
@@ -75,21 +81,22 @@ export function PoseLibraryBindDialog({
       listPoseLibraryEntries(apiClient, source, isCurrent),
       isCustom ? listUploadedPoseOriginals(apiClient, isCurrent) : [],
     ])
-      .then(([entries, photos]) => isCurrent() && setListing({ entries, photos }))
+      .then(([entries, photos]) => isCurrent() && setListing({ entries, photos, revision }))
       .catch(() => isCurrent() && setListing((known) => (typeof known === 'object' ? known : 'failed')));
     return () => {
       isLatest = false;
     };
-  }, [apiClient, runtime, source, reloads, snapshot.revision]);
+  }, [apiClient, runtime, source, reloads, revision]);
 
   const loaded = typeof listing === 'object' ? listing : null;
   useEffect(() => {
-    if (!isCustom || !loaded || snapshot.processing) return;
+    // An earlier listing lacks the photos that were uploaded since, which would count as removed.
+    if (!isCustom || loaded?.revision !== revision || snapshot.processing) return;
     runtime.reconcileLibrary(
       assetIdsOf(loaded.entries),
       loaded.photos.map(({ assetId }) => assetId),
     );
-  }, [runtime, isCustom, loaded, snapshot.processing]);
+  }, [runtime, isCustom, loaded, revision, snapshot.processing]);
 
   const visible = useMemo(() => {
     const entries = loaded?.entries.filter((entry) => isCustom || !family || entry.family === family) ?? [];
