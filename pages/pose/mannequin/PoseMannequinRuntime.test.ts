@@ -82,6 +82,12 @@ test('equal photos share one conversion, and ready ones need none', async () => 
   });
 });
 
+test('too many photos are refused with the reason, and none is uploaded', async () => {
+  const { photos, runtime } = fakeMannequins();
+  await runtime.upload(Array.from({ length: 11 }, () => new File(['a'], 'a.png', { type: 'image/png' })));
+  expect([runtime.getSnapshot().notice, photos.size]).toEqual([expect.stringContaining('一次最多上传'), 0]);
+});
+
 test('a confirmation whose reply is lost is looked up, never sent again', async () => {
   const { service, runtime } = fakeMannequins();
   const confirmed = vi.fn();

@@ -17,7 +17,7 @@ import {
 } from './MannequinPreparation';
 import { prepareAndConfirmMannequin, sendMannequinConfirmation } from './prepareMannequin';
 import { type MannequinRecoveryItem, recoverMannequinPreparations } from './recoverMannequinPreparations';
-import { type PoseUploadProgress, uploadPoseImages } from './uploadPoseImages';
+import { type PoseUploadProgress, poseUploadProblem, uploadPoseImages } from './uploadPoseImages';
 
 export const MANNEQUIN_RECOVERY_INTERVAL_MS = 10_000;
 
@@ -105,7 +105,14 @@ export class PoseMannequinRuntime {
     return this.busy || !this.isCurrent() ? [] : this.controller.reconcileLibrary(readyIds, uploadedIds);
   }
 
-  upload(files: readonly File[], readyAssetIds: Iterable<string> = [], progress: PoseUploadProgress = {}) {
+  /** Unusable photos are refused together, with a notice. */
+  async upload(
+    files: readonly File[],
+    readyAssetIds: Iterable<string> = [],
+    progress: PoseUploadProgress = {},
+  ) {
+    const problem = poseUploadProblem(files);
+    if (problem) return void this.publish({ notice: problem });
     return this.operate('姿势上传失败，请稍后重试。', async () => {
       this.publish({ notice: '正在上传并处理姿势图片…' });
       let settled = 0;

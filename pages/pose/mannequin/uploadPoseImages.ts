@@ -3,6 +3,7 @@ import type {
   MannequinConfirmationReceipt,
   MannequinPreparationStatus,
 } from '../../../contracts/pose/mannequinReceipts';
+import { POSE_PHOTO_MAX_BYTES, POSE_PHOTO_TYPES } from '../../../contracts/pose/poseAssets';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import type { ApiClient } from '../../api/ApiClient';
 import { runWithConcurrency } from '../../base/runWithConcurrency';
@@ -36,6 +37,15 @@ interface UploadSteps extends Omit<MannequinSteps, 'onStatus'>, PoseUploadProgre
 
 export const MAX_POSE_UPLOADS = 10;
 const UPLOADS_AT_ONCE = 5;
+
+/** Why these photos can't be uploaded as poses; empty when they can. */
+export function poseUploadProblem(files: readonly File[]): string {
+  if (files.length > MAX_POSE_UPLOADS) return '一次最多上传 10 张姿势参考图；其余请下一次选择。';
+  const areUsable = files.every(
+    ({ type, size }) => POSE_PHOTO_TYPES.includes(type) && size <= POSE_PHOTO_MAX_BYTES,
+  );
+  return areUsable ? '' : '参考图须为 JPEG、PNG 或 AVIF，且每张不超过 20 MiB。';
+}
 
 /** Uploads and converts photos, several at a time. Files with the same content share one conversion. */
 export async function uploadPoseImages(

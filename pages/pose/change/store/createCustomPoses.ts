@@ -3,11 +3,12 @@ import { noMessage } from '../../../ui/Tone';
 import { posePreparationPhase } from '../../mannequin/MannequinPreparation';
 import { getPoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
 import { MannequinTimeoutError } from '../../mannequin/prepareMannequin';
+import { poseUploadProblem } from '../../mannequin/uploadPoseImages';
 import { hasStatus } from '../submit/poseErrors';
 import { MAX_POSE_SELECTION, receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { PoseLibrary } from './createPoseLibrary';
-import { conversionFailure, customPoseFilesProblem, uploadCustomPoses } from './uploadCustomPoses';
+import { conversionFailure, uploadCustomPoses } from './uploadCustomPoses';
 
 const POSE_READY = '姿势已经就绪';
 const PROCESSING = '正在处理姿势…';
@@ -146,7 +147,7 @@ export function createCustomPoses(context: PoseContext, library: PoseLibrary) {
     },
 
     uploadCustomPoses: (files: readonly File[]) =>
-      operate(customPoseFilesProblem(files), (isCurrent) =>
+      operate(poseUploadProblem(files), (isCurrent) =>
         uploadCustomPoses(files, context, runtime(), isCurrent),
       ),
 

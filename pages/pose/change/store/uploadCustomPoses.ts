@@ -1,23 +1,14 @@
 import type { MannequinConfirmationReceipt } from '../../../../contracts/pose/mannequinReceipts';
-import { POSE_PHOTO_MAX_BYTES, POSE_PHOTO_TYPES } from '../../../../contracts/pose/poseAssets';
 import { randomUuid } from '../../../base/requestIds';
 import type { Message } from '../../../ui/Tone';
 import type { PoseMannequinRuntime } from '../../mannequin/PoseMannequinRuntime';
 import { MannequinTimeoutError } from '../../mannequin/prepareMannequin';
-import { MAX_POSE_UPLOADS, type PoseUploadOutcome } from '../../mannequin/uploadPoseImages';
+import type { PoseUploadOutcome } from '../../mannequin/uploadPoseImages';
 import { loadUploadedPosePage } from '../library/studioListings';
 import { hasStatus, poseErrorText, poseFailure, RECONNECTING } from '../submit/poseErrors';
 import { receiptKey } from '../submit/poseSources';
 import type { PoseContext } from './createPoseContext';
 import type { LocalPoseUpload } from './PoseState';
-
-export function customPoseFilesProblem(files: readonly File[]): string {
-  if (files.length > MAX_POSE_UPLOADS) return '一次最多上传 10 张姿势参考图；其余请下一次选择。';
-  const areUsable = files.every(
-    ({ type, size }) => POSE_PHOTO_TYPES.includes(type) && size <= POSE_PHOTO_MAX_BYTES,
-  );
-  return areUsable ? '' : '参考图须为 JPEG、PNG 或 AVIF，且每张不超过 20 MiB。';
-}
 
 export const conversionFailure = (error: unknown): Message => ({
   ...poseFailure(error),
