@@ -3,8 +3,15 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { createApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope } from '../../base/accountScope';
+import { generatedAssetsFromTask } from '../../library/generatedAssets';
+import { aTask } from '../../tasks/testing/aTask';
 import { SetDesigner } from '../state/SetDesigner';
-import { removeReference, replaceSetReference, uploadSetReferences } from './referenceActions';
+import {
+  addLibraryReferences,
+  removeReference,
+  replaceSetReference,
+  uploadSetReferences,
+} from './referenceActions';
 
 vi.mock('../../api/uploads/uploadAssetFile', () => ({
   async uploadAssetFile(_api: unknown, { name }: File) {
@@ -55,4 +62,13 @@ test('an upload that ends after an account switch is dropped', async () => {
   beginAccountScope({ actor_user_id: 8 });
   await uploading;
   expect(listed(designer)).toEqual(TWO);
+});
+
+test('results of two tasks with the same title are different pictures', async () => {
+  const designer = await designerWithTwo();
+  const results = ['one', 'two'].flatMap((id) =>
+    generatedAssetsFromTask(aTask({ id, title: '图片生成', resultImages: ['data:image/png;base64,AAAA'] })),
+  );
+  expect(await addLibraryReferences(designer, results)).toBe('');
+  expect(new Set(designer.state.references.map(({ file }) => file)).size).toBe(4);
 });

@@ -89,7 +89,8 @@ export async function libraryReference(
     role,
     fileName: asset.originalFileName || asset.name,
     file: fileAddress({
-      name: asset.originalFileName || asset.name,
+      // Results have no size, and those of a page can all have one name.
+      name: asset.filePath ? asset.originalFileName || asset.name : asset.id,
       size: asset.size,
       type: asset.mimeType,
     }),

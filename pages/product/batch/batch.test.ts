@@ -102,6 +102,16 @@ test.each<[string, File, Partial<BatchDraft>, boolean]>([
   expect(keysOf(aForm('detail', [file], draft))[0] === keysOf(aForm('detail', [a]))[0]).toBe(isSame);
 });
 
+test.each(['image_gpt', 'image_nanoBanana2'])(
+  'a line asks for the same when the service names its template, %s',
+  (imageModel) => {
+    const form = aForm('detail', [a], { imageModel });
+    const named = { ...template('夏'), id: '4711' };
+    expect(keysOf(form, [named])).toEqual(keysOf(form, [template('夏')]));
+    expect(keysOf(form, [template('冬')])).not.toEqual(keysOf(form, [named]));
+  },
+);
+
 test('two equal scripts ask for two videos', () => {
   expect(new Set(keysOf(aForm('video', [a], { videoTaskCount: 2, videoScripts: ['一', '一'] }))).size).toBe(
     2,

@@ -10,6 +10,8 @@ import { sentBody } from './sentBody';
 const PRESS_FIELDS = new Set([
   ...['client_request_id', 'quote_fingerprint', 'business_mode', 'id', 'fileName', 'selected_files'],
   ...['source_index', 'source_count', 'template_concurrency', 'match_mode'],
+  // A new template gets another id when the service has it.
+  'active_template_id',
 ]);
 const describesPress = (name: string): boolean =>
   PRESS_FIELDS.has(name) || name.startsWith('selected_template_');
