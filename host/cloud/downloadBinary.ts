@@ -15,6 +15,9 @@ interface Request {
   expected?: 'text';
 }
 
+/** The connections wait without a limit, and a picture whose download stands still would never be saved. */
+const STANDSTILL_MS = 180_000;
+
 /** Hands a page the bytes of a small file, such as a picture or a voice, from a public address or the service. */
 export async function downloadBinary(host: HostContext, request: Request): Promise<DownloadBinaryResult> {
   const address = typeof request.url === 'string' ? request.url : '';
@@ -22,7 +25,11 @@ export async function downloadBinary(host: HostContext, request: Request): Promi
     const url = new URL(address);
     if (url.protocol !== 'http:' && url.protocol !== 'https:') return nothing('invalid-url');
     const { fetch, connections } = host.cloud;
-    const reply = await fetch(url, { headers: request.headers, dispatcher: connections.publicOnly });
+    const dispatcher = connections.publicOnly.compose(
+      (dispatch) => (options, handler) =>
+        dispatch({ ...options, headersTimeout: STANDSTILL_MS, bodyTimeout: STANDSTILL_MS }, handler),
+    );
+    const reply = await fetch(url, { headers: request.headers, dispatcher });
     const { ok, status, statusText } = reply;
     const bytes = await readReplyBytes(reply, MAX_RESULT_BYTES);
     const wantsWhole = ok && !new Headers(request.headers).has('range');
