@@ -5,7 +5,7 @@ import { createAgentAccess } from './createAgentAccess';
 test('a connection that is revoked during a slow refresh does not come back as active', async () => {
   const replies: ((grants: Partial<AgentAccessGrant>[]) => void)[] = [];
   const access = createAgentAccess({
-    capabilities: async () => ({ features: [] }),
+    capabilities: async () => ({ features: [], business_modes: [] }),
     list: () => new Promise((resolve) => replies.push(resolve)),
     revoke: vi.fn(),
   } as unknown as ReturnType<typeof agentAccessClient>);
@@ -17,4 +17,14 @@ test('a connection that is revoked during a slow refresh does not come back as a
   replies[0]?.([{ id: 'a', status: 'active' }]);
   await refreshing;
   expect(access.getState().grants).toEqual([{ id: 'a', status: 'revoked' }]);
+});
+
+test('a business mode that the service no longer offers is not granted', async () => {
+  const access = createAgentAccess({
+    capabilities: async () => ({ features: [], business_modes: ['cross'] }),
+    list: async () => [],
+  } as unknown as ReturnType<typeof agentAccessClient>);
+  await access.refresh();
+  access.toggle('modes', 'cross', true);
+  expect(access.getState().modes).toEqual(['cross']);
 });

@@ -88,7 +88,9 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
       const scopes = getState().scopes.filter((key) =>
         capabilities.features.some((feature) => feature.key === key && feature.enabled),
       );
-      set({ capabilities, grants, scopes, loading: false });
+      // A mode without a tick box could never be unticked.
+      const modes = getState().modes.filter((mode) => capabilities.business_modes.includes(mode));
+      set({ capabilities, grants, scopes, modes, loading: false });
     } catch (error) {
       set({
         capabilities: null,

@@ -143,6 +143,28 @@ test('a stream that falls silent is opened again', async () => {
   agent.close();
 });
 
+test('one unusable event of an ended turn hides no other step', async () => {
+  const events = [
+    { event: 'tool.completed', call_id: 'first', tool: 'image_generate' },
+    { event: 'tool.progress' },
+    { event: 'tool.completed', call_id: 'second', tool: 'image_generate' },
+    { event: 'done', reason: 'completed' },
+  ].map((event, index) => ({ turn_id: 't', seq: index + 1, ...event }));
+  const { agent, turns, refresh } = await openAgent(async (path) => {
+    const seen = Number(path.split('after_seq=')[1]);
+    const text = events.slice(seen).map((event) => `data: ${JSON.stringify(event)}\n\n`);
+    return new Response(text.join(''), { headers: { 'content-type': 'text/event-stream' } });
+  });
+  turns.push({ turn_id: 't', status: 'done', latest_seq: 4 });
+  await expect
+    .poll(() => {
+      refresh();
+      return agent.getState().turns.t?.tools.map(({ callId }) => callId);
+    })
+    .toEqual(['first', 'second']);
+  agent.close();
+});
+
 test('a pending message is not sent again when it is found while the draft is being saved', async () => {
   const { now, after, randomUuid } = surroundings;
   const storages = { storage: memoryStorage(), windowStorage: memoryStorage() };

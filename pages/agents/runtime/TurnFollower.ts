@@ -7,6 +7,7 @@ import { announce } from '../../base/announce';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { AgentView } from '../conversation/AgentWorkspaceState';
 import {
+  type AgentTurnState,
   advanceSeqGate,
   isTurnFinished,
   newTurn,
@@ -174,17 +175,28 @@ export class TurnFollower {
     this.#interruption = { conversationId, error: this.#context.store.getState().error };
   }
 
-  /** All events are of one turn. */
+  /** All events are of one turn. Those before an unusable one count: they are not sent again. */
   #apply(conversationId: string, ...received: AgentStreamEvent[]): void {
-    const { store, results, isCurrent, refresh } = this.#context;
-    const events = isCurrent() ? received.filter((event) => advanceSeqGate(this.#gate, event)) : [];
-    const [first] = events;
-    if (!first) return;
+    const { store, isCurrent } = this.#context;
+    const [first] = received;
+    if (!first || !isCurrent()) return;
+    let turn = store.getState().turns[first.turn_id] ?? newTurn(first.turn_id, conversationId);
+    const events: AgentStreamEvent[] = [];
+    try {
+      for (const event of received) {
+        if (!advanceSeqGate(this.#gate, event)) continue;
+        turn = reduceTurnEvent(turn, event);
+        events.push(event);
+      }
+    } finally {
+      if (events.length > 0) this.#show(turn, events);
+    }
+  }
+
+  #show(turn: AgentTurnState, events: readonly AgentStreamEvent[]): void {
+    const { store, results, refresh } = this.#context;
     const { turns, conversations, error } = store.getState();
-    const turn = events.reduce(
-      reduceTurnEvent,
-      turns[first.turn_id] ?? newTurn(first.turn_id, conversationId),
-    );
+    const { conversationId } = turn;
     const has = (names: readonly string[]) => events.some(({ event }) => names.includes(event));
     const { balance, ledgerVersion = 0 } = turn;
     const hasNewestBalance =
