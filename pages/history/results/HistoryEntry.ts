@@ -42,7 +42,6 @@ function localEntry(task: GenerationTask, service?: ServerEntry): LocalEntry {
     selectedClientModel,
     regenerateRequest?.payload.model,
     details?.任务类型,
-    cells.name,
   ];
   const entry = {
     key: `local-${task.id}`,
