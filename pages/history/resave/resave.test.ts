@@ -169,6 +169,14 @@ test('the refresh saves an open task once, and leaves claimed and failed ones al
   expect(host.requests.map(({ outputDir }) => outputDir)).toEqual(['/open']);
 });
 
+test('the refresh leaves the progress of a running task to the recovery', async () => {
+  const task = aTask({ taskId: 'image_1', status: '生成中', progress: 72, message: '正在生成' });
+  upsertGenerationTask(task);
+  const queryTask = async () => ({ data: { task_id: 'image_1', status: 'queued' } });
+  await advanceOpenTasks({ ...context, api: { ...context.api, queryTask }, byUser: false });
+  expect(storedTask(task.id)).toMatchObject({ status: '生成中', progress: 72, message: '正在生成' });
+});
+
 test('the refresh saves the paid pictures of a task that failed in part', async () => {
   const task = aTask({
     page: 'multi_image',

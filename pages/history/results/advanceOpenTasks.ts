@@ -8,7 +8,6 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { stageOf } from '../../tasks/records/requestStage';
 import { TaskUnderway } from '../../tasks/records/TaskUnderway';
-import { statusFromService, statusProgress } from '../../tasks/records/taskDisplay';
 import type { ResaveContext } from '../resave/ResaveContext';
 import { isGpt25Task } from '../resave/resaveGpt25Task';
 import { queryStoredTask, resaveLocalTask } from '../resave/resaveLocalTask';
@@ -49,9 +48,8 @@ async function advance(context: ResaveContext, underway: TaskUnderway): Promise<
   if (hasEnded || (!status && resultUrlsFromResponse(reply).length > 0)) {
     return settleLegacyTask(underway, reply);
   }
+  // The recovery tells how far it is. With two writers, the card's progress would go back and forth.
   underway.note(pointsOf(reply, task));
-  const word = statusFromService(status);
-  underway.note({ status: word, progress: statusProgress(word, task.progress), message: word });
 }
 
 /** Queries each unfinished task that no page is working on, once, and saves those that have finished. */
