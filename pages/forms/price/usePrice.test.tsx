@@ -101,6 +101,9 @@ test('the price is that of what is chosen now, asked once and only while it is s
   quoteGeneration.mockRejectedValueOnce(new Error('offline'));
   expect(await after(1, [['1K', 2]])).toContain('报价暂不可用');
   expect(await after(5, [['1K', 2]])).toBe('0.2 点');
+  // A connection that stays silent.
+  quoteGenerationV2.mockReturnValueOnce(new Promise(() => {}));
+  expect(await after(70, [['v2', 3]])).toBe('4.5 点');
 
   expect(await after(0, [['1K', 0]], { left: leftAt('1.5', '1') })).toBe('2.5 点');
   // The price of one has changed since.

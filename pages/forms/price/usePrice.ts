@@ -7,6 +7,7 @@ import { parseServerQuote, quoteFailure, quoteRefusal, type ServerQuote } from '
 import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { useShown } from '../../base/shown';
 import { wait } from '../../base/wait';
+import { requestQuote } from '../../tasks/generation-v2/requestQuote';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { useTasks } from '../../tasks/records/useTasks';
 import { type Message, noMessage } from '../../ui/Tone';
@@ -45,14 +46,10 @@ function bodyOf({ make }: PricedOrder): string {
   }
 }
 
-async function requestQuote(
-  api: PriceSource,
-  request: PlainRecord,
-  signal: AbortSignal,
-): Promise<ServerQuote> {
+async function quoteOf(api: PriceSource, request: PlainRecord, signal: AbortSignal): Promise<ServerQuote> {
   if (request.model !== 'image_gpt_2_5') return api.quoteGeneration(request, signal);
-  const quote = await api.quoteGenerationV2({ ...request, client_request_id: undefined });
-  return parseServerQuote({ ...quote, allowed: true });
+  const estimated_points = await requestQuote(api, { ...request, client_request_id: undefined });
+  return parseServerQuote({ allowed: true, estimated_points });
 }
 
 /** Changes when the service has refused a request because of a new price. */
@@ -95,9 +92,7 @@ export function usePrice(
       await wait(failures === 0 ? EDITING_PAUSE_MS : pauseAfterFailures(failures));
       if (run.signal.aborted) return;
       try {
-        const quotes = await Promise.all(
-          requests.map((body) => requestQuote(api, JSON.parse(body), run.signal)),
-        );
+        const quotes = await Promise.all(requests.map((body) => quoteOf(api, JSON.parse(body), run.signal)));
         keep(quotes, quotes.map(quoteRefusal).find(({ text }) => text) ?? noMessage);
       } catch (error) {
         keep([], quoteFailure(error));
