@@ -10,12 +10,12 @@ import { makeScopeGuard } from '../base/makeScopeGuard';
 import { isAfterPress } from '../base/pressSeries';
 import { surroundings } from '../base/surroundings';
 import { textFingerprint } from '../base/textFingerprint';
-import { isJustMade, JUST_MADE, JUST_SENT } from '../tasks/generation-v2/planOrder';
+import { isJustMade, JUST_MADE } from '../tasks/generation-v2/planOrder';
 import type { BatchHandoff } from '../tasks/generation-v2/WorkflowState';
 import type { LegacyRunnerPage } from '../tasks/pose-receipts/legacyJournal';
 import { type GenerationTask, isUnsaved } from '../tasks/records/GenerationTask';
 import { repeatingOf } from '../tasks/records/requestStage';
-import { BEING_SAVED } from '../tasks/records/unansweredRequests';
+import { BEING_SAVED, JUST_SENT } from '../tasks/records/unansweredRequests';
 import { type Message, noMessage } from '../ui/Tone';
 import { BATCH_FORM, BatchRunners } from './BatchRunners';
 

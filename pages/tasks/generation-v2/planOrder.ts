@@ -124,8 +124,6 @@ export const MADE_BEFORE = '图片已生成过，再次生成会重新扣点';
 
 /** Why a press at the moment when the pictures are finished orders nothing. */
 export const JUST_MADE = '图片刚刚生成完成；要再次生成，请稍后再点';
-/** Why one of several clicks on a form that may be ordered repeatedly orders nothing. */
-export const JUST_SENT = '刚刚已提交；要再次生成，请稍后再点';
 
 /** Why `notUnderWay` leaves nothing of them: they are made, are being saved, or are under way. */
 export function nothingAsked(

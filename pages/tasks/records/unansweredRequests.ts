@@ -7,6 +7,9 @@ import { isAt, REPEATING, repeatingOf, stageOf } from './requestStage';
 export const BEING_SAVED =
   '图片已生成，系统会继续尝试保存，不会重复扣点；要存到其他目录，请在任务卡片或历史记录中点“重新保存”';
 
+/** Why one of several clicks on a form that may be ordered repeatedly orders nothing. */
+export const JUST_SENT = '刚刚已提交；要再次生成，请稍后再点';
+
 /** Clicks that follow each other closely are one decision, and the first of them has ordered this. */
 const isJustOrdered = (task: GenerationTask): boolean =>
   REPEATING[stageOf(task)] !== 'anew' && isAfterPress(Date.parse(task.createdAt ?? ''));
@@ -31,5 +34,5 @@ export const unansweredFor = (
 /** Tells why an order waits for such a request. `underWay` says that it hasn't been answered. */
 export function waitingText(open: GenerationTask, underWay: string): string {
   if (isUnsaved(open)) return BEING_SAVED;
-  return isAt(open, 'running', 'saving', 'saved') ? '刚刚已提交；要再生成一张，请稍后再点' : underWay;
+  return isAt(open, 'running', 'saving', 'saved') ? JUST_SENT : underWay;
 }

@@ -4,9 +4,10 @@ import { isPosePhotoSize, type PoseTemplate } from '../../../../contracts/pose/p
 import type { PoseSource } from '../../../../contracts/pose/poseRequests';
 import { isWithin } from '../../../base/isWithin';
 import { isAfterPress } from '../../../base/pressSeries';
-import { JUST_MADE, JUST_SENT } from '../../../tasks/generation-v2/planOrder';
+import { JUST_MADE } from '../../../tasks/generation-v2/planOrder';
 import { REPEATING } from '../../../tasks/records/requestStage';
 import { RETENTION_MS } from '../../../tasks/records/taskRetention';
+import { JUST_SENT } from '../../../tasks/records/unansweredRequests';
 import { canGenerateWith, type ReadyMannequinPose } from '../library/studioListings';
 import {
   DUPLICATE_REFUSAL,
