@@ -86,6 +86,10 @@ export function VideoEditRow(props: VideoEditRowProps) {
   const trim = { start_seconds: number(form.start), end_seconds: number(form.end) };
   const end = trim.end_seconds || videoSeconds(node) || Infinity;
   const trimObstacle = trim.start_seconds >= end ? '裁剪终点必须大于起点' : '';
+  const crop = { x: offset(form.x), y: offset(form.y), width: extent(form.w), height: extent(form.h) };
+  const exceeds = (start: string, size: string) => Math.round(number(start) + (number(size) || 100)) > 100;
+  const cropObstacle =
+    exceeds(form.x, form.w) || exceeds(form.y, form.h) ? '裁剪范围超出画面，请调小宽或高' : '';
   const control = (name: keyof typeof form, label: string, action: string) => ({
     className: floating.field,
     'aria-label': `${node.title} ${label}`,
@@ -139,12 +143,7 @@ export function VideoEditRow(props: VideoEditRowProps) {
             placeholder={INITIAL_FORM[name]}
           />
         ))}
-        {button('裁剪画面', 'video_crop', '按画面区域裁出新的视频节点', {
-          x: offset(form.x),
-          y: offset(form.y),
-          width: extent(form.w),
-          height: extent(form.h),
-        })}
+        {button('裁剪画面', 'video_crop', '按画面区域裁出新的视频节点', crop, cropObstacle)}
       </div>
       <div className={styles.line}>
         <select {...control('mode', '取帧位置', 'video_frame_capture')}>
