@@ -6,6 +6,7 @@ import { useSelector } from '../base/useSelector';
 import { Button } from '../ui/Button';
 import { ConfirmDialog } from '../ui/ConfirmDialog';
 import { HiddenHeading } from '../ui/HiddenHeading';
+import { WalletContext } from '../ui/RechargeLink';
 import { StatusChip } from '../ui/StatusChip';
 import { StatusLine } from '../ui/StatusLine';
 import styles from './DigitalHumanPage.module.css';
@@ -86,7 +87,9 @@ export function DigitalHumanPage({ title, apiClient, session, active }: DigitalH
       </div>
       <StatusLine message={optionsError} tone="error" className={styles.error} />
       <MediaContext value={media}>
-        {STEPS.map(({ id, View }) => id === step && <View key={id} studio={studio} />)}
+        <WalletContext value={step === 'video' ? 'video' : 'image'}>
+          {STEPS.map(({ id, View }) => id === step && <View key={id} studio={studio} />)}
+        </WalletContext>
       </MediaContext>
       {mediaFailed && (
         <ConfirmDialog

@@ -2,20 +2,26 @@ import { createContext, use } from 'react';
 import styles from './RechargeLink.module.css';
 import type { MessageReason } from './Tone';
 
+type Wallet = 'image' | 'video';
+
 interface RechargePlace {
   label: string;
-  open(): void;
+  open(wallet: Wallet): void;
 }
 
 /** Where the user can do something about missing points. Without a provider, messages have no link. */
 export const RechargeContext = createContext<RechargePlace | null>(null);
 
+/** Which points the work of an area costs. */
+export const WalletContext = createContext<Wallet>('image');
+
 /** Follows a message, and shows nothing unless the points don't suffice. */
 export function RechargeLink({ reason }: { reason?: MessageReason }) {
   const place = use(RechargeContext);
+  const wallet = use(WalletContext);
   if (!place || reason !== 'points') return null;
   return (
-    <button type="button" className={styles.link} onClick={place.open}>
+    <button type="button" className={styles.link} onClick={() => place.open(wallet)}>
       {place.label}
     </button>
   );

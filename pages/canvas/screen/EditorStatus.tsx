@@ -1,7 +1,7 @@
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
-import { RechargeLink } from '../../ui/RechargeLink';
+import { RechargeLink, WalletContext } from '../../ui/RechargeLink';
 import { useEditor } from '../editor/useEditor';
 import styles from './EditorStatus.module.css';
 
@@ -14,6 +14,9 @@ export function EditorStatus() {
   );
   const groupsError = useSelector(groups, (current) => current.error);
   const editorNotice = useSelector(state, (current) => current.notice);
+  const wallet = useSelector(document, ({ selectedId }) =>
+    document.findNode(selectedId)?.type === 'video' ? 'video' : 'image',
+  );
   const message = error || groupsError || notice || editorNotice;
 
   const dismiss = () => {
@@ -29,7 +32,9 @@ export function EditorStatus() {
       {message && (
         <div className={classNames(styles.line, Boolean(error || conflict) && styles.danger)}>
           <span>{message}</span>
-          {message === notice && <RechargeLink reason={noticeReason} />}
+          <WalletContext value={wallet}>
+            {message === notice && <RechargeLink reason={noticeReason} />}
+          </WalletContext>
           <Button look="quiet" size="small" onClick={dismiss}>
             知道了
           </Button>

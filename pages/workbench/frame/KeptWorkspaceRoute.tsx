@@ -71,7 +71,7 @@ function KeptPage({
       // A subaccount may have reached its own limits, which the account page lists.
       isLimited
         ? { label: '查看额度', open: () => root.navigateTo('account') }
-        : { label: '去充值', open: () => root.navigateTo('recharge') },
+        : { label: '去充值', open: root.openRechargeWallet },
     [root, isLimited],
   );
   return (

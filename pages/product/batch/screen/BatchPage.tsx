@@ -3,6 +3,7 @@ import { PaidButton } from '../../../forms/price/PaidButton';
 import { PendingRequestsLine } from '../../../tasks/cards/PendingRequestsLine';
 import { ComposerPage } from '../../../ui/ComposerPage';
 import { HiddenHeading } from '../../../ui/HiddenHeading';
+import { WalletContext } from '../../../ui/RechargeLink';
 import { batchMaterialLabel, batchModeLabel, batchOutputCount, batchTaskLabel } from '../BatchKind';
 import { type BatchPageOptions, useBatchPage } from '../useBatchPage';
 import { BatchCompletionDialog } from './BatchCompletionDialog';
@@ -22,50 +23,52 @@ export function BatchPage(options: BatchPageOptions) {
   const isDomesticVideo = kind === 'video' && businessMode === 'domestic';
 
   return (
-    <ComposerPage
-      label="批量参数"
-      composer={<BatchParameters page={page} isKindFixed={isKindFixed} />}
-      foot={
-        <div className={styles.start}>
-          <OutputDirectoryField
-            page="batch"
-            businessMode={businessMode}
-            name="batch_output_dir_输出目录"
-            value={draft.outputDir}
-            onValueChange={(outputDir) => page.changeDraft({ outputDir })}
-          />
-          {page.note && <p className={styles.note}>{page.note}</p>}
-          <PaidButton
-            label={page.startLabel}
-            price={page.price}
-            message={message}
-            missing={page.missing}
-            disabled={page.obstacle}
-            busy={page.isBusy}
-            busyText={page.busyLabel}
-            onPress={page.start}
-          >
-            <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
-          </PaidButton>
-        </div>
-      }
-    >
-      <HiddenHeading>{isDomesticVideo ? '国内视频批量' : batchModeLabel(kind, businessMode)}</HiddenHeading>
-      <BatchMaterials page={page} isKindFixed={isKindFixed} />
-      {kind === 'video' && <BatchVideoScriptPanel draft={draft} onChange={page.changeDraft} />}
-      <BatchTaskTable
-        rows={table.rows}
-        materialLabel={batchMaterialLabel[kind]}
-        taskLabel={batchTaskLabel(kind, businessMode)}
-        outputCount={batchOutputCount[kind]}
-      />
-      {table.notice && (
-        <BatchCompletionDialog
-          message={table.notice.text}
-          outputDir={table.notice.outputDir}
-          onClose={table.closeNotice}
+    <WalletContext value={kind === 'video' ? 'video' : 'image'}>
+      <ComposerPage
+        label="批量参数"
+        composer={<BatchParameters page={page} isKindFixed={isKindFixed} />}
+        foot={
+          <div className={styles.start}>
+            <OutputDirectoryField
+              page="batch"
+              businessMode={businessMode}
+              name="batch_output_dir_输出目录"
+              value={draft.outputDir}
+              onValueChange={(outputDir) => page.changeDraft({ outputDir })}
+            />
+            {page.note && <p className={styles.note}>{page.note}</p>}
+            <PaidButton
+              label={page.startLabel}
+              price={page.price}
+              message={message}
+              missing={page.missing}
+              disabled={page.obstacle}
+              busy={page.isBusy}
+              busyText={page.busyLabel}
+              onPress={page.start}
+            >
+              <PendingRequestsLine pending={runner.pending} onCancel={() => void runner.cancelPending()} />
+            </PaidButton>
+          </div>
+        }
+      >
+        <HiddenHeading>{isDomesticVideo ? '国内视频批量' : batchModeLabel(kind, businessMode)}</HiddenHeading>
+        <BatchMaterials page={page} isKindFixed={isKindFixed} />
+        {kind === 'video' && <BatchVideoScriptPanel draft={draft} onChange={page.changeDraft} />}
+        <BatchTaskTable
+          rows={table.rows}
+          materialLabel={batchMaterialLabel[kind]}
+          taskLabel={batchTaskLabel(kind, businessMode)}
+          outputCount={batchOutputCount[kind]}
         />
-      )}
-    </ComposerPage>
+        {table.notice && (
+          <BatchCompletionDialog
+            message={table.notice.text}
+            outputDir={table.notice.outputDir}
+            onClose={table.closeNotice}
+          />
+        )}
+      </ComposerPage>
+    </WalletContext>
   );
 }
