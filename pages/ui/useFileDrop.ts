@@ -5,7 +5,7 @@ import { selectedFiles } from './acceptedImageFiles';
 const isTextForField = ({ target, clipboardData }: ClipboardEvent): boolean =>
   target instanceof Element &&
   target.closest('input, textarea, [contenteditable]') !== null &&
-  ['text/plain', 'text/html'].every((type) => clipboardData.getData(type) !== '');
+  ['text/plain', 'text/html'].every((type) => clipboardData.getData(type).trim() !== '');
 
 /** Handlers that let an element accept dropped and pasted files. `over` is true while files are dragged over it. */
 export function useFileDrop(onFiles: (files: File[]) => void, disabled = false) {
