@@ -165,6 +165,10 @@ test('a chip is one character for the keyboard, and its cross removes it and no 
   expect(await written()).toBe('前\n|[商品图1] 左 ');
   await press('Control+a', 'Control+x', 'Control+v', 'Control+v');
   expect(await written()).toBe('前\n[商品图1] 左 前\n[商品图1] 左 |');
+
+  await press('Control+Home', 'Shift+ArrowDown', 'Shift+ArrowRight');
+  await prompt.locator('[data-selected]').dragTo(prompt, { targetPosition: { x: 300, y: 60 } });
+  expect(await prompt.locator('[data-token]').count()).toBe(2);
 });
 
 test('a paste is plain text within the cap, and a full prompt keeps the caret where one types', async () => {

@@ -60,6 +60,7 @@ export class EditorSurface {
     listen('copy', this.#copy);
     listen('cut', this.#copy);
     listen('paste', this.#paste);
+    listen('dragstart', this.#dragStart);
     listen('mousedown', this.#press);
     listen('click', this.#click);
     document.addEventListener('selectionchange', this.#selectionChanged, { signal: stop.signal });
@@ -243,6 +244,11 @@ export class EditorSurface {
     if (!text && event.clipboardData?.files.length) return;
     event.preventDefault();
     if (text) this.#replaceSelection(limitPromptText(text));
+  };
+
+  /** The browser would drop the text without its pictures. */
+  readonly #dragStart = (event: DragEvent) => {
+    if (this.#editor.querySelector('[data-selected]')) event.preventDefault();
   };
 
   readonly #press = (event: MouseEvent) => {
