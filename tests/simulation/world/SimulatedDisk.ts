@@ -60,8 +60,9 @@ export class SimulatedDisk {
     });
   }
 
-  async readFile(path: string): Promise<Buffer> {
-    return this.get(path).bytes;
+  async readFile(path: string, encoding?: 'utf8'): Promise<Buffer | string> {
+    const { bytes } = this.get(path);
+    return encoding ? bytes.toString(encoding) : bytes;
   }
 
   async copyFile(from: string, to: string): Promise<void> {
