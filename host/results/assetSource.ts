@@ -3,6 +3,7 @@ import { isAbsolute } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { hasHttpScheme, parseWebAddress } from '../../contracts/values/addresses';
+import { createLimiter } from '../../contracts/values/createLimiter';
 import { isLocalPreviewAsset } from '../../contracts/values/localReferences';
 import type { HostContext } from '../bridge/HostContext';
 import { PublicAssetError } from '../cloud/PublicAssetError';
@@ -49,6 +50,9 @@ export interface FetchedAsset {
   contentType: string;
 }
 
+/** For all results together. More would share a slow line until each ran out of time, again and again. */
+export const downloadInTurn = createLimiter(4);
+
 /** Limits the wait on a stalled connection. */
 const oneTryMs = 180_000;
 /** Another try would be refused the same way. */
@@ -67,7 +71,7 @@ export async function fetchAssetBuffer(
   const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs: oneTryMs, attempts: 1 };
   for (let attempt = 1; ; attempt++) {
     try {
-      return await cloud.fetchPublicHttpAsset(asset, options);
+      return await downloadInTurn(() => cloud.fetchPublicHttpAsset(asset, options));
     } catch (error) {
       if (!(error instanceof PublicAssetError) || finalCodes.includes(error.code)) throw error;
       if (attempt >= attempts) throw error.status ? new Error(`download failed ${error.status}`) : error;

@@ -104,6 +104,20 @@ it('a page gets neither half a picture, an error document, nor a part that it di
   expect(await isOk('/error', { expected: 'text' })).toBe(false);
 });
 
+it('a few results are downloaded at a time, however many are saved at once', async () => {
+  let [open, most] = [0, 0];
+  const { origin, save } = await start((_request, response) => {
+    open += 1;
+    most = Math.max(most, open);
+    setTimeout(() => {
+      open -= 1;
+      response.end(png);
+    }, 20);
+  });
+  const saved = await Promise.all(Array.from({ length: 12 }, (_, index) => save(`${origin}/${index}.png`)));
+  expect([saved.filter(Boolean).length, most]).toEqual([12, 4]);
+});
+
 it('no download reaches a private address or reads beyond the limit, also after a redirect', async () => {
   let asked = 0;
   const inside = await testServer((_request, response) => {

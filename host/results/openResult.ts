@@ -4,7 +4,7 @@ import { MAX_RESULT_BYTES } from '../cloud/publicHttpAsset';
 import { copyContent } from '../files/copyContent';
 import { codedError } from '../files/errorCode';
 import { extensionFromAsset, readSignature } from '../files/fileSignatures';
-import { parseAssetSource } from './assetSource';
+import { downloadInTurn, parseAssetSource } from './assetSource';
 import type { SaveStage } from './saveFailure';
 
 export interface OpenResult {
@@ -55,7 +55,9 @@ export async function openResult(
     stage: 'download',
     async writeInto(file) {
       const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs };
-      const reply = await cloud.downloadPublicHttpAssetToFile(source.url, file, options);
+      const reply = await downloadInTurn(() =>
+        cloud.downloadPublicHttpAssetToFile(source.url, file, options),
+      );
       return extensionFromAsset(source.url, reply.contentType, reply.bytes);
     },
   };
