@@ -91,6 +91,20 @@ test.each<[Partial<PackageOrder>, boolean]>([
   expect(keysOf({ ...order, ...changes }).includes(keysOf(order).at(-1) ?? '')).toBe(isSame);
 });
 
+test('texts typed for another prompt mode ask for no other pictures', () => {
+  const { main_images: main, detail_images: detail } = emptyPackageForm;
+  const typed = {
+    main_images: { ...main, combinedPrompt: '户外', schemePrompts: ['雪地', '', '', ''] },
+    detail_images: { ...detail, manualPrompts: ['首屏', ...detail.manualPrompts.slice(1)] },
+  };
+  const auto = { ...onlyWhite, main_images: main, detail_images: detail };
+  expect(keysOf({ ...auto, ...typed })).toEqual(keysOf(auto));
+  const combined = { ...typed.main_images, promptMode: 'combined' };
+  const manual = { ...typed.detail_images, promptMode: 'manual' };
+  const chosen = keysOf({ ...auto, main_images: combined, detail_images: manual });
+  expect(chosen.filter((key) => keysOf(auto).includes(key))).toHaveLength(1);
+});
+
 test.each(['legacy', 'image_gpt_2_5'] as const)(
   "with %s, a supplement for all products stands beside each product's own name",
   (engine) => {

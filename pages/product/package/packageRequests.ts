@@ -124,30 +124,30 @@ export const DETAIL_PROMPT_MODES: Readonly<Record<string, string>> = {
   manual: '自由填写提示词',
 };
 
-/** The legacy routes also take the form as it was filled in. */
+/** The legacy routes also take the form as it was filled in, without what is typed for another mode. */
 function formRecord(
   order: PackageSettings,
   step: 'main_images' | 'detail_images',
   hint: string,
 ): PlainRecord {
   const { main_images: main, detail_images: detail } = order;
-  const numbered = (label: string, texts: readonly string[]) =>
-    Object.fromEntries(texts.map((text, index) => [`${label}方案${index + 1}提示词`, text]));
+  const numbered = (label: string, texts: readonly string[], isUsed: boolean) =>
+    Object.fromEntries(texts.map((text, index) => [`${label}方案${index + 1}提示词`, isUsed ? text : '']));
   if (step === 'detail_images') {
     return {
       生成方式: DETAIL_PROMPT_MODES[detail.promptMode],
       商品名称: hint,
       商品类型: hint,
       输出比例: detail.ratio,
-      ...numbered('详情页', detail.manualPrompts),
+      ...numbered('详情页', detail.manualPrompts, detail.promptMode === 'manual'),
     };
   }
   return {
     提示词模式: MAIN_PROMPT_MODES[main.promptMode],
     商品名称: hint,
-    核心卖点: main.sellingPoints.trim(),
-    综合提示词: main.combinedPrompt,
-    ...numbered('主图', main.schemePrompts),
+    核心卖点: main.promptMode === 'auto' ? main.sellingPoints.trim() : '',
+    综合提示词: main.promptMode === 'combined' ? main.combinedPrompt : '',
+    ...numbered('主图', main.schemePrompts, main.promptMode === 'separate'),
     输出比例: main.ratio,
   };
 }
