@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { readFileSync } from 'node:fs';
-import type { RequestListener } from 'node:http';
+import type { RequestListener, ServerResponse } from 'node:http';
 import { brotliCompressSync, gzipSync } from 'node:zlib';
 import sharp from 'sharp';
 import { expect, it } from 'vitest';
@@ -105,14 +105,11 @@ it('a page gets neither half a picture, an error document, nor a part that it di
 });
 
 it('a few results are downloaded at a time, however many are saved at once', async () => {
-  let [open, most] = [0, 0];
+  const waiting: ServerResponse[] = [];
+  let most = 0;
   const { origin, save } = await start((_request, response) => {
-    open += 1;
-    most = Math.max(most, open);
-    setTimeout(() => {
-      open -= 1;
-      response.end(png);
-    }, 20);
+    most = Math.max(most, waiting.push(response));
+    if (waiting.length === 4) setTimeout(() => waiting.splice(0).map((each) => each.end(png)), 50);
   });
   const saved = await Promise.all(Array.from({ length: 12 }, (_, index) => save(`${origin}/${index}.png`)));
   expect([saved.filter(Boolean).length, most]).toEqual([12, 4]);
