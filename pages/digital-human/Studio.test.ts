@@ -94,6 +94,21 @@ test('one more script pays for one voice and one video', async () => {
   vi.useRealTimers();
 });
 
+test('voices from before a restart are not ordered again when they could not be listed at first', async () => {
+  const { client, sent } = service();
+  const made = { task_id: 'dhtts', status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' };
+  vi.spyOn(client, 'listDigitalHumanTtsTasks')
+    .mockRejectedValueOnce(new ApiRequestError(503, ''))
+    .mockResolvedValue({ items: [{ ...made, script_text: 'a', voice_id: 'v' }] });
+  const studio = openStudio(
+    { ...client, getDigitalHumanOptions: async () => ({ voices: [{ id: 'v' }] }) },
+    'ab',
+  );
+  await studio.loadDigitalHumanOptions();
+  await studio.submitTtsTasks();
+  expect(sent()).toBe('b');
+});
+
 test('voices that are being made are not ordered again', async () => {
   const { client, sent } = service();
   const studio = openStudio(client, 'ab');

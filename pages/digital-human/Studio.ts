@@ -82,6 +82,7 @@ export class Studio {
   readonly tracker: TaskTracker;
   /** Settles once the lists of earlier voices and videos have been read. */
   private lists: Promise<unknown> = Promise.resolve();
+  private knowsVoices = false;
   private lastScriptAt = 0;
   private lastVoiceAt = 0;
 
@@ -130,7 +131,7 @@ export class Studio {
       this.change({});
       const { options, message } = this.getState();
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
-      this.lists = Promise.allSettled([this.tracker.load('tts'), this.tracker.load('video')]);
+      this.lists = Promise.allSettled([this.loadVoices(), this.tracker.load('video')]);
       void this.lists.then(this.showRunningVideo);
     } catch (error) {
       const { text, reason } = digitalHumanFailure(error, SERVICE_OFF);
@@ -141,6 +142,12 @@ export class Studio {
     }
     this.store.setState({ loadingOptions: false });
   };
+
+  private async loadVoices(): Promise<number> {
+    const count = await this.tracker.load('tts');
+    this.knowsVoices = true;
+    return count;
+  }
 
   /** After a restart, a video that is being made is what the user looks for. */
   private showRunningVideo = (): void => {
@@ -218,6 +225,8 @@ export class Studio {
   submitTtsTasks = () =>
     this.run('tts', undefined, async () => {
       await this.lists;
+      // Those that aren't listed would be ordered again.
+      if (!this.knowsVoices) await this.loadVoices();
       const { asked, isAnew } = planVoices(this.form, this.tracker.getState().tts);
       if (isAnew && isAfterPress(this.lastVoiceAt)) return JUST_VOICED;
       // The form says that they are being made.
@@ -244,7 +253,7 @@ export class Studio {
 
   loadTtsHistory = () =>
     this.run('history', '历史音频读取失败，请稍后重试。', async () => {
-      const count = await this.tracker.load('tts');
+      const count = await this.loadVoices();
       return count > 0
         ? success(`已加载 ${count} 条历史音频任务。`)
         : { text: '暂无历史音频任务。', tone: 'neutral' };
