@@ -19,6 +19,8 @@ interface DialogProps {
   onClose?: () => void;
   /** Escape and a click outside do nothing. */
   buttonsOnly?: boolean;
+  /** Closing loses what the user has typed, so a click outside does nothing. */
+  holdsInput?: boolean;
   /** The accessible name of the close button. */
   closeLabel?: string;
   width?: number;
@@ -38,6 +40,7 @@ export function Dialog({
   open = true,
   onClose,
   buttonsOnly = false,
+  holdsInput = false,
   closeLabel = '关闭',
   width = 424,
   initialFocus,
@@ -59,6 +62,7 @@ export function Dialog({
               event.preventDefault();
               initialFocus.current.focus();
             }}
+            onInteractOutside={(event) => holdsInput && event.preventDefault()}
             onKeyDown={wrapTab}
             className={classNames(styles.dialog, className)}
             style={{ width }}

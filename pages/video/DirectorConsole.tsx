@@ -48,6 +48,7 @@ export function DirectorConsole(props: DirectorConsoleProps) {
       title="智能编导"
       description="按镜头写下画面与动作，应用后成为这个视频的生成指令。"
       width={560}
+      holdsInput
       onClose={onClose}
       footer={
         <>

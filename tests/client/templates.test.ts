@@ -48,6 +48,8 @@ test('templates are listed, edited and deleted, also while the service fails, an
 
   await row(cup).getByRole('button', { name: '编辑' }).click();
   await field('模板名称').fill('随行杯 · 冬日');
+  // A click beside the dialog doesn't throw the edit away.
+  await client.page.mouse.click(4, 4);
   await order('httpStatus', { value: 503, match: { path: '/client/templates/' } });
   await button('保存修改').click();
   await text('修改只保存在本机，未能同步到云端').waitFor();

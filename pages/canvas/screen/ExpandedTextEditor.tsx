@@ -32,6 +32,7 @@ function TextDialog({ nodeId, storedText, draft }: NonNullable<EditorState['text
     <Dialog
       title={editor.document.findNode(nodeId)?.title || '展开编辑'}
       width={720}
+      holdsInput
       onClose={close}
       footer={
         <>

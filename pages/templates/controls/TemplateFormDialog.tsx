@@ -27,6 +27,7 @@ export function TemplateFormDialog({
   return (
     <Dialog
       {...dialog}
+      holdsInput
       footer={
         <div className={styles.footer}>
           <StatusLine message={message} className={styles.message} />
