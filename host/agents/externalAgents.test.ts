@@ -55,6 +55,10 @@ test('every operation completes inside its grants', async () => {
   writeClip(join(folder, "it's.mp4"));
   const url = await publish('a.png', 'image/png', png);
 
+  writeFileSync(join(folder, 'run.bat'), 'exit');
+  const program = await run('asset_library/import', { files: [file('run.bat')] }, { directory_grant_ids });
+  expect(program.status).toBe('failed');
+
   const id = (await done('asset_library/import', { files: [file('a.png')] })).items[0]?.id;
   expect(await done('asset_library/update', { id, name: 'Mug' })).toMatchObject({ item: { name: 'Mug' } });
   expect(await done('asset_library/list', { query: 'mu' })).toMatchObject({ total: 1, next_offset: null });

@@ -1,4 +1,6 @@
+import { extname } from 'node:path';
 import type { LocalAssetKind } from '../../contracts/bridge/assetChannels';
+import { extensionFromAsset } from '../files/fileSignatures';
 
 /** The types of the library's materials, each with its folder. */
 export const localAssetTypeFolders: Readonly<Record<string, string>> = {
@@ -58,5 +60,12 @@ const mimeTypes: Record<string, string> = {
   docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
 };
 
-export const mimeTypeFromExtension = (extension: string): string =>
-  mimeTypes[extension] ?? 'application/octet-stream';
+const unknownType = 'application/octet-stream';
+
+export const mimeTypeFromExtension = (extension: string): string => mimeTypes[extension] ?? unknownType;
+
+/** Whether the system shows such a file when it is opened, and never runs it. */
+export function isShownWhenOpened(path: string): boolean {
+  const isDocument = mimeTypeFromExtension(extname(path).slice(1).toLowerCase()) !== unknownType;
+  return isDocument || extensionFromAsset(path) !== 'bin';
+}

@@ -2,7 +2,7 @@ import type { LocalAssetRecord } from '../../../contracts/bridge/assetChannels';
 import { importLocalAssets } from '../../assets/importLocalAssets';
 import { localAssetRoot, readLocalAssetIndex } from '../../assets/localAssetIndex';
 import { deleteLocalAsset, updateLocalAsset } from '../../assets/localAssets';
-import { localAssetTypeFolders } from '../../assets/localAssetTypes';
+import { isShownWhenOpened, localAssetTypeFolders } from '../../assets/localAssetTypes';
 import { ExternalInputError } from '../ExternalLocalRun';
 import { isSafeId } from '../safeId';
 import { externalUploadKinds } from '../uploads/uploadFormats';
@@ -85,7 +85,9 @@ export const assetOperations = {
     ),
     async ({ files = [], urls = [], ...given }, run) => {
       await run.authorize(localAssetRoot(run.host));
-      if (files.length + urls.length === 0) throw new ExternalInputError();
+      // In the library, the user opens a file without seeing what it is.
+      const areMaterials = files.every(({ relative_path }) => isShownWhenOpened(relative_path));
+      if (files.length + urls.length === 0 || !areMaterials) throw new ExternalInputError();
       const paths = await Promise.all(
         files.map((file) => run.resolve(file.directory_id, file.relative_path)),
       );
