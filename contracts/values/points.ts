@@ -6,7 +6,7 @@ import { contentFieldText } from './fieldText';
  * decimals: floating-point sums would show, and confirm, amounts that nobody is charged.
  */
 
-const DECIMAL = /^-?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d{1,3})?$/i;
+const DECIMAL = /^-?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d{1,3})?$/i;
 
 function wholeDecimal(value: unknown): Big | null {
   const text = contentFieldText(value);
