@@ -66,8 +66,10 @@ test('an upload that ends after an account switch is dropped', async () => {
 
 test('results of two tasks with the same title are different pictures', async () => {
   const designer = await designerWithTwo();
-  const results = ['one', 'two'].flatMap((id) =>
-    generatedAssetsFromTask(aTask({ id, title: '图片生成', resultImages: ['data:image/png;base64,AAAA'] })),
+  const results = ['AAAA', 'AAAB'].flatMap((bytes) =>
+    generatedAssetsFromTask(
+      aTask({ id: bytes, title: '图片生成', resultImages: [`data:image/png;base64,${bytes}`] }),
+    ),
   );
   expect(await addLibraryReferences(designer, results)).toBe('');
   expect(new Set(designer.state.references.map(({ file }) => file)).size).toBe(4);

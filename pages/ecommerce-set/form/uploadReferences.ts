@@ -89,8 +89,8 @@ export async function libraryReference(
     role,
     fileName: asset.originalFileName || asset.name,
     file: fileAddress({
-      // Results have no size, and those of a page can all have one name.
-      name: asset.filePath ? asset.originalFileName || asset.name : asset.id,
+      // Results have no size, and those of a page can all have one name. A renewed address has another query.
+      name: asset.filePath ? asset.originalFileName || asset.name : asset.url.replace(/\?.*$/, ''),
       size: asset.size,
       type: asset.mimeType,
     }),
