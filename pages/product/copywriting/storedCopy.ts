@@ -1,5 +1,5 @@
 import { asPlainObject } from '../../../contracts/values/records';
-import { scopedStorageKey } from '../../base/accountScope';
+import { type AccountScope, currentAccountScope, scopedStorageKey } from '../../base/accountScope';
 import { readStoredJson } from '../../base/readStoredJson';
 import { writeIfRoom } from '../../base/writeIfRoom';
 import type { ContentTexts } from './ContentPackage';
@@ -11,7 +11,8 @@ const KEY = 'orvx.copywriting.results.v1';
 
 type CopyPage = CopyKind | 'agent';
 
-const readAll = () => asPlainObject(readStoredJson(scopedStorageKey(KEY)));
+const readAll = (scope = currentAccountScope()) =>
+  asPlainObject(readStoredJson(scopedStorageKey(KEY, scope)));
 
 export function storedCopy<Content extends ContentTexts>(page: CopyPage): Content | null {
   const content = asPlainObject(readAll()[page]);
@@ -20,5 +21,6 @@ export function storedCopy<Content extends ContentTexts>(page: CopyPage): Conten
   return typeof body === 'string' && lists.every(Array.isArray) ? (content as unknown as Content) : null;
 }
 
-export const storeCopy = (page: CopyPage, content: ContentTexts): void =>
-  void writeIfRoom(scopedStorageKey(KEY), JSON.stringify({ ...readAll(), [page]: content }));
+/** `scope` is the account that paid for it, which may have signed out by now. */
+export const storeCopy = (page: CopyPage, content: ContentTexts, scope: AccountScope): void =>
+  void writeIfRoom(scopedStorageKey(KEY, scope), JSON.stringify({ ...readAll(scope), [page]: content }));

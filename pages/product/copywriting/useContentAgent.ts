@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { safeUserMessage } from '../../../contracts/errors/safeUserMessage';
 import type { ApiClient } from '../../api/ApiClient';
+import { currentAccountScope } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
 import type { Missing } from '../../forms/useMissingField';
 import { noMessage } from '../../ui/Tone';
@@ -28,13 +29,14 @@ export function useContentAgent(apiClient: Pick<ApiClient, 'generateContentPacka
   const [result, setResult] = useState(() => storedCopy<ContentResult>('agent'));
   const [message, setMessage] = useState(noMessage);
   const { isBusy: busy, write, noteText } = usePaidText(setMessage);
-  useEffect(() => void (result && storeCopy('agent', result)), [result]);
 
   async function request(): Promise<void> {
+    const scope = currentAccountScope();
     setMessage(noMessage);
     announce('AI 文案：正在生成文案');
     try {
       const content = await generateContent(apiClient, draft);
+      storeCopy('agent', content, scope);
       setResult(content);
       noteText();
       setMessage(

@@ -1,6 +1,7 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
+import { currentAccountScope } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
 import type { Missing } from '../../forms/useMissingField';
 import { createRuntime, setRuntimeStep, type TaskRuntime } from '../../tasks/records/TaskRuntime';
@@ -52,9 +53,13 @@ export function useContentCopy(
   const [result, setResult] = useState(() => storedCopy<ContentPackage>(kind));
   const [copyNotice, setCopyNotice] = useState(noMessage);
   const { isBusy, write, noteText } = usePaidText(setCopyNotice);
-  useEffect(() => void (result && storeCopy(kind, result)), [kind, result]);
+  const keep = (content: ContentPackage, scope = currentAccountScope()) => {
+    storeCopy(kind, content, scope);
+    setResult(content);
+  };
 
   async function request(): Promise<void> {
+    const scope = currentAccountScope();
     setCopyNotice(noMessage);
     const message = '正在生成文案';
     announce(`${title}：${message}`);
@@ -64,7 +69,7 @@ export function useContentCopy(
       message,
     });
     try {
-      setResult(await requestCopy(apiClient, kind, form));
+      keep(await requestCopy(apiClient, kind, form), scope);
       noteText();
       const done = withStepsDone([CHECKED, '文案已生成', '已收到文案结果', '文案结果已整理']);
       setRuntime({ ...done, status: 'completed', message: '文案生成完成' });
@@ -94,6 +99,6 @@ export function useContentCopy(
     }),
     generate: () => write(request),
     copy: (label: string, text: string) => void copyWithNotice(label, text).then(setCopyNotice),
-    changeBody: (body: string) => setResult((current) => current && { ...current, body }),
+    changeBody: (body: string) => result && keep({ ...result, body }),
   };
 }
