@@ -43,16 +43,16 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
           {action}
         </PageHeader>
         {children}
-        <Collapsible section title="历史记录" summary={`${history.length} 条`}>
+        <Collapsible section title="历史记录" summary={history && `${history.length} 条`}>
           <div className={page.row}>
             <small>查看、保存或再次使用已生成的内容</small>
             <Button size="small" disabled={busy !== null} onClick={studio.loadDigitalHumanHistory}>
               刷新历史
             </Button>
           </div>
-          {history.length === 0 && <p className={styles.meta}>暂无历史记录</p>}
+          {!history?.length && <p className={styles.meta}>{history ? '暂无历史记录' : '历史记录暂未取得'}</p>}
           <ul className={styles.cards}>
-            {history.map((task, index) => {
+            {history?.map((task, index) => {
               const name = task.id || `record-${index + 1}`;
               return (
                 <VideoCard
@@ -79,7 +79,7 @@ export function StepLayout({ studio, form, foot, title, count, action, children 
             })}
           </ul>
         </Collapsible>
-        {video.length + history.length === 0 && (
+        {video.length === 0 && !history?.length && (
           <figure className={styles.sample}>
             <MediaPlayer
               kind="video"

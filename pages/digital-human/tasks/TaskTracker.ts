@@ -42,14 +42,15 @@ interface TrackerState {
   /** Newest first. A video without an id is a placeholder for a request that the service hasn't named yet. */
   readonly tts: readonly DigitalHumanTask[];
   readonly video: readonly DigitalHumanTask[];
-  readonly history: readonly DigitalHumanTask[];
+  /** Null until it could be read. */
+  readonly history: readonly DigitalHumanTask[] | null;
 }
 
 const readHiddenTaskIds = (): string[] => textList(readStoredJson(HIDDEN_KEY));
 
 /** Keeps the voice and video tasks current, and finds the tasks of journal entries in the service's lists. */
 export class TaskTracker {
-  private readonly store = createStore<TrackerState>(() => ({ tts: [], video: [], history: [] }));
+  private readonly store = createStore<TrackerState>(() => ({ tts: [], video: [], history: null }));
   private readonly backoff = createPollBackoff();
   private readonly lastQueries = new Map<string, number>();
   private readonly hidden = new Set(readHiddenTaskIds());
@@ -135,7 +136,7 @@ export class TaskTracker {
   async load(kind: TaskKind): Promise<number> {
     const reply = await callsOf(this.client)[kind].list(kind === 'tts' ? PAGE_SIZE : 20, 0);
     const tasks = historyItemsOf(kind, reply).filter(({ id }) => !this.hidden.has(id));
-    if (kind === 'video') this.store.setState({ history: tasks });
+    if (kind === 'video' && isTaskList(reply)) this.store.setState({ history: tasks });
     const named = tasks.filter(({ id }) => id);
     for (const task of named.toReversed()) this.upsertTask(task);
     return named.length;
@@ -152,7 +153,7 @@ export class TaskTracker {
     this.store.setState(({ tts, video, history }) => ({
       tts: without(tts),
       video: without(video),
-      history: without(history),
+      history: history && without(history),
     }));
   }
 
