@@ -24,7 +24,13 @@ export function DataTable<Row>({ columns, rows, note, refreshing, onRefresh }: D
           刷新
         </Button>
       </div>
-      <Table label="数据列表" minWidth={800} columns={columns} rows={rows} empty="暂无数据" />
+      <Table
+        label="数据列表"
+        minWidth={800}
+        columns={columns}
+        rows={rows}
+        empty={refreshing ? '正在读取…' : '暂无数据'}
+      />
     </div>
   );
 }

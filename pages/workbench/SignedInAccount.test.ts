@@ -133,6 +133,18 @@ it('marks one notice or all as read, even when the service refuses', async () =>
   expect(client.markTicketNoticesRead).toHaveBeenCalledOnce();
 });
 
+it('keeps notices read that were marked while they were being loaded', async () => {
+  const items = [{ id: 'a', title: 'a', read: false }];
+  const { signedIn } = signIn({
+    fetchNotifications: async () => ({ items: structuredClone(items) }),
+    markNotificationsRead: async () => void Object.assign(items[0] ?? {}, { read: true }),
+  });
+  const loading = signedIn.refreshNotifications();
+  await signedIn.markAllRead();
+  await loading;
+  expect(signedIn.getState()).toMatchObject({ notifications: [{ read: true }], unreadCount: 0 });
+});
+
 it('reports a failed notice load only when the user asked for it', async () => {
   const { signedIn } = signIn({ fetchNotifications: () => Promise.reject(new Error('network_error')) });
   await vi.advanceTimersByTimeAsync(0);

@@ -65,6 +65,8 @@ export class SignedInAccount {
   private stopped = false;
   private quotaWanted = false;
   private unreadReplies = 0;
+  /** Counts how often the user has marked notices as read. */
+  private marks = 0;
   private activePage: PageKey | null = null;
 
   constructor(options: {
@@ -138,7 +140,13 @@ export class SignedInAccount {
     if (!this.current) return;
     if (!silent) this.change({ notificationLoading: true });
     try {
-      const reply = await this.client.fetchNotifications();
+      let marks: number;
+      let reply: unknown;
+      // A reply from before would show them as unread again.
+      do {
+        marks = this.marks;
+        reply = await this.client.fetchNotifications();
+      } while (marks !== this.marks && this.current);
       const notifications = normalizeNotifications(reply);
       const unreadCount = readNotificationUnreadCount(reply, notifications);
       this.change({ notifications, unreadCount, notificationError: '' });
@@ -155,6 +163,7 @@ export class SignedInAccount {
   };
 
   markRead(notice: ClientNotification): void {
+    this.marks += 1;
     const { notifications, unreadCount } = this.state;
     this.change({
       notifications: notifications.map((item) => (item.id === notice.id ? { ...item, read: true } : item)),
@@ -166,6 +175,7 @@ export class SignedInAccount {
   closeTicketReplyNotice = (): void => this.change({ ticketReplyNoticeClosed: true });
 
   markAllRead = async (): Promise<void> => {
+    this.marks += 1;
     this.change({
       notifications: this.state.notifications.map((item) => ({ ...item, read: true })),
       unreadCount: 0,

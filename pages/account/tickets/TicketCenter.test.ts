@@ -13,7 +13,7 @@ function ticketCenter() {
   const messages: { content: string }[] = [];
   const client = {
     listTickets: vi.fn(async () => ({ tickets })),
-    getTicket: async () => ({ messages }),
+    getTicket: vi.fn(async () => ({ messages })),
     replyTicket: vi.fn(async () => ({})),
     markTicketNoticesRead: vi.fn(async () => ({})),
   };
@@ -83,4 +83,25 @@ test('the ticket of a new recharge opens, also when the list first fails to load
   await center.openTicket(null);
   await center.show();
   expect(center.getState().open).toBe(null);
+});
+
+test('a slow load that fails, or brings older messages, changes nothing after a newer one', async () => {
+  const { center, messages, listTickets, getTicket } = ticketCenter();
+  await center.show();
+  let fail = (_error: Error) => {};
+  listTickets.mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  const showing = center.show();
+  await center.refresh();
+  fail(transportError('request_timeout'));
+  await showing;
+  expect(center.getState()).toMatchObject({ loadFailed: false, message: { text: '' } });
+
+  let answer = (_reply: { messages: { content: string }[] }) => {};
+  getTicket.mockReturnValueOnce(new Promise((done) => (answer = done)));
+  const opening = center.openTicket(center.getState().tickets[0] ?? null);
+  messages.push({ content: '好的' });
+  await center.refresh();
+  answer({ messages: [] });
+  await opening;
+  expect(center.getState().messages).toMatchObject([{ content: '好的' }]);
 });

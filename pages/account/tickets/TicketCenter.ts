@@ -87,6 +87,7 @@ export class TicketCenter {
   private readonly session: AccountSession;
   private readonly lostReplies = new LostReplies();
   private loads = 0;
+  private messageLoads = 0;
   /** The recharge whose ticket a load has already looked for. */
   private knownRecharge: RechargeBannerNotice | null = null;
 
@@ -235,7 +236,8 @@ export class TicketCenter {
         loadFailed: false,
       });
     } catch (error) {
-      if (load === this.loads) this.store.setState({ loading: false, loadFailed: true });
+      if (load !== this.loads) return false;
+      this.store.setState({ loading: false, loadFailed: true });
       this.reportLoadFailure(error);
       isLoaded = false;
     }
@@ -245,13 +247,14 @@ export class TicketCenter {
   private async loadMessages(): Promise<boolean> {
     const id = this.getState().open?.id;
     if (!id) return true;
-    const isStillOpen = () => this.getState().open?.id === id;
+    const load = ++this.messageLoads;
+    const isWanted = () => load === this.messageLoads && this.getState().open?.id === id;
     try {
       const messages = ticketMessages(await this.client.getTicket(id));
-      if (isStillOpen()) this.store.setState({ messages, messagesFailed: false });
+      if (isWanted()) this.store.setState({ messages, messagesFailed: false });
       return true;
     } catch (error) {
-      if (!isStillOpen()) return true;
+      if (!isWanted()) return true;
       this.store.setState({ messagesFailed: true });
       this.reportLoadFailure(error);
       return false;

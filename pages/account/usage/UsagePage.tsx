@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { nowText } from '../../../contracts/values/stamps';
 import type { AccountSession } from '../../api/AccountSession';
@@ -49,14 +49,19 @@ export function UsagePage({
   const [history, setHistory] = useState<History>({ reply: null, time: '', failed: false });
   const [loading, setLoading] = useState(false);
 
+  const loads = useRef(0);
   const load = useCallback(async () => {
+    const turn = ++loads.current;
     setLoading(true);
     const loaded = await apiClient.fetchAccountHistory(USAGE_ROW_LIMIT, 0).then(
       (reply) => ({ reply, time: nowText(), failed: false }),
       () => ({ failed: true }),
     );
-    setHistory((before) => ({ ...before, ...loaded }));
-    setLoading(false);
+    // An older reply may lack what has ended since.
+    if (turn === loads.current) {
+      setHistory((before) => ({ ...before, ...loaded }));
+      setLoading(false);
+    }
     return !loaded.failed;
   }, [apiClient]);
   // The tasks come last changed first, so this is the one that ended last.
