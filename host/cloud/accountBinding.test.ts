@@ -76,8 +76,8 @@ test('untrusted senders can neither bind nor keep a login', async () => {
   expect(await testCloudHost().call(bind, 'seven')).toEqual({ ok: false, code: 'INVALID_CONFIGURATION' });
 });
 
-test('a login whose check is lost is checked again', async () => {
-  const statuses = [0, 502, 429, 408, 200];
+test('a login whose check is lost is checked again, however long the service is away', async () => {
+  const statuses = [0, 502, 429, 408, ...Array(20).fill(503), 200];
   const service = await testService((_request, response) => {
     const status = statuses.shift();
     if (status) response.writeHead(status).end(JSON.stringify({ actor_user_id: 7 }));

@@ -44,11 +44,9 @@ interface Options {
   isTrustedSender(page: Page): boolean;
 }
 
-/**
- * Waits between attempts to check a login. Were it given up at once, nothing could act for the account until the next
- * sign-in.
- */
-const RETRY_DELAYS_MS = [1_000, 3_000, 10_000, 30_000, 60_000];
+/** Waits between attempts to check a login. Were it given up, nothing could act for the account until the next sign-in. */
+const RETRY_DELAYS_MS = [1_000, 3_000, 10_000, 30_000];
+const LONGEST_DELAY_MS = 60_000;
 
 export type PlatformAccountSession = ReturnType<typeof createPlatformAccountSession>;
 
@@ -67,10 +65,9 @@ export function createPlatformAccountSession({ baseUrl, fetchAccountMe, isTruste
       try {
         return await readAccount(`${baseUrl}/account/me`, binding.accessToken, fetchAccountMe);
       } catch (error) {
-        const delay = RETRY_DELAYS_MS[attempt];
         const isLost = error instanceof PlatformAccountSessionError && error.code === TRANSPORT_FAILED;
-        if (!isLost || delay === undefined) throw error;
-        await wait(delay, undefined, { ref: false });
+        if (!isLost) throw error;
+        await wait(RETRY_DELAYS_MS[attempt] ?? LONGEST_DELAY_MS, undefined, { ref: false });
         if (bindings.get(page) !== binding) throw error;
       }
     }
