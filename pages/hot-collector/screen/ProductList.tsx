@@ -16,6 +16,7 @@ import { pagerItems } from './pagerItems';
 
 export function ProductList({ collector, state, onRemove }: RemovingProps) {
   const { status, total, page, filter } = state;
+  const isCounted = state.products.length > 0 || (state.running === 0 && !state.loadFailed);
   const pageCount = pageCountOf(total);
   const batch = selectedBatch(state);
   const direction = filter.sortOrder === 'asc' ? ' · 升序' : ' · 降序';
@@ -36,7 +37,7 @@ export function ProductList({ collector, state, onRemove }: RemovingProps) {
             </span>
           )}
         </p>
-        <span className={styles.count}>共 {total} 条 · 可排序</span>
+        <span className={styles.count}>{isCounted && `共 ${total} 条 · `}可排序</span>
         <Menu
           align="end"
           entries={[conversionSort]}
