@@ -87,6 +87,16 @@ test.each<[string, Partial<GenerationTask>, unknown, Partial<GenerationTask>, Se
   expect(current()).toMatchObject(expected);
 });
 
+test('a finished task whose pictures never come ends, so that they can be ordered again', async () => {
+  stored({});
+  for (let minute = 0; minute < 10; minute++) {
+    expect(await settle(current(), done(0))).toBe('waiting');
+    vi.advanceTimersByTime(60_000);
+  }
+  expect(await settle(current(), done(0))).toBe('failed');
+  expect(current()).toMatchObject({ status: '生成失败', message: '服务端已完成，但未返回结果链接' });
+});
+
 test('an incomplete save is continued until nothing is missing, also across a restart', async () => {
   host.refuse('https://r.test/1');
   const task = stored({ outputCount: 2 });

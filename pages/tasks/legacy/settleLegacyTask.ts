@@ -10,7 +10,7 @@ import { isSubmissionUnknownReceipt, pointFromResponse, taskStatusFromResponse }
 import { type Message, type MessageReason, noMessage } from '../../ui/Tone';
 import { type GenerationTask, isLegacyMultiImageTask, isUnsaved } from '../records/GenerationTask';
 import { asRecorded } from '../records/recordMessage';
-import { stageOf } from '../records/requestStage';
+import { RESULT_LOST, stageOf } from '../records/requestStage';
 import type { TaskTexts, TaskUnderway } from '../records/TaskUnderway';
 import { claimTaskSave } from '../records/taskClaims';
 import { publicTaskFailureMessage } from '../records/taskDisplay';
@@ -105,6 +105,14 @@ interface End extends TaskTexts {
   facts?: Partial<GenerationTask>;
 }
 
+const neverDelivered: End = {
+  step: 'failed',
+  status: '生成失败',
+  progress: 100,
+  message: '服务端已完成，但未返回结果链接',
+  facts: { generationSubmissionState: undefined },
+};
+
 /** The end of a request without pictures; nothing when it has some. */
 function endWithoutPictures(
   task: GenerationTask,
@@ -133,7 +141,9 @@ function endWithoutPictures(
     };
     return { step: 'review', status: '结果待核查', progress: 100, message, facts };
   }
-  return results.length === 0 ? notYet : null;
+  if (results.length > 0) return null;
+  const isLost = detailsAfterTry(task, true)[RESULT_LOST];
+  return isLost ? neverDelivered : notYet;
 }
 
 /**
