@@ -43,6 +43,7 @@ test('headers, text and bytes arrive as the page gave them, and a refusal is an 
 
 test.each([
   ['file:///etc/passwd', 'invalid-url', 'invalid_request_url', 0],
+  ['http://127.0.0.1:1/products/batches/..', 'invalid-url', 'invalid_request_url', 0],
   ['no address', 'network-error', 'network_error', 1],
   ['http://127.0.0.1:1/closed?x=1', 'network-error', 'network_error', 1],
 ])('%s has no answer', async (url, statusText, detail, logged) => {

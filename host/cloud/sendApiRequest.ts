@@ -19,6 +19,9 @@ const UNTRUSTED = '服务器证书不受信任：安全软件或代理可能在�
 /** Paths on which the service may take minutes to answer. */
 const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];
 
+/** An id "..", which an extension may give to a batch, would lead from "delete one" to "delete all". */
+const LEADS_UPWARDS = /^[^?#]*\/(?:\.|%2e){1,2}(?:[/?#]|$)/i;
+
 /**
  * Sends one request of a page and never retries: only the page can find out whether a failed request arrived. Never
  * rejects.
@@ -34,7 +37,7 @@ export async function sendApiRequest(
   let limit: AbortSignal | undefined;
   try {
     const url = new URL(address);
-    if (url.protocol !== 'http:' && url.protocol !== 'https:') {
+    if (!/^https?:$/.test(url.protocol) || LEADS_UPWARDS.test(address)) {
       return unanswered(0, 'invalid-url', 'invalid_request_url');
     }
     const summary = {
