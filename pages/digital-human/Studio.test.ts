@@ -94,6 +94,16 @@ test('one more script pays for one voice and one video', async () => {
   vi.useRealTimers();
 });
 
+test('after a script was changed and voiced again, no video is made of the earlier text', async () => {
+  const { client, sent } = service();
+  const studio = openStudio(client, 'ab');
+  await studio.submitTtsTasks();
+  studio.change({ drafts: [...'ac'].map((text) => ({ text, source: 'manual' })) });
+  await studio.submitTtsTasks();
+  await studio.submitVideoTasks();
+  expect(sent()).toBe('abcca');
+});
+
 test('voices from before a restart are not ordered again when they could not be listed at first', async () => {
   const { client, sent } = service();
   const made = { task_id: 'dhtts', status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' };

@@ -227,10 +227,12 @@ export class Studio {
       await this.lists;
       // Those that aren't listed would be ordered again.
       if (!this.knowsVoices) await this.loadVoices();
-      const { asked, isAnew } = planVoices(this.form, this.tracker.getState().tts);
+      const { asked, isAnew, kept } = planVoices(this.form, this.tracker.getState().tts);
       if (isAnew && isAfterPress(this.lastVoiceAt)) return JUST_VOICED;
       // The form says that they are being made.
       if (asked.length === 0) return noMessage;
+      // Each ticked audio becomes a paid video, so none of an earlier text or voice stays ticked.
+      this.change({ audioIds: this.form.audioIds.filter((id) => kept.some((audio) => audio.id === id)) });
       const requests = asked.map((script) => voiceRequest(this.form, script));
       // One that the service finishes later is ticked by the user, who pays for each video.
       const tickReady = (audio: DigitalHumanTask) => {

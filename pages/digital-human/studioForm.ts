@@ -85,6 +85,8 @@ export interface VoicePlan {
   /** The scripts without such an audio; all of them anew when each has one and none is being made. */
   asked: string[];
   isAnew: boolean;
+  /** The audios of the other scripts. */
+  kept: DigitalHumanTask[];
 }
 
 export function planVoices(form: StudioForm, audios: readonly DigitalHumanTask[]): VoicePlan {
@@ -93,7 +95,7 @@ export function planVoices(form: StudioForm, audios: readonly DigitalHumanTask[]
   const missing = scripts.filter((_, place) => made[place]?.length === 0);
   const isBeingMade = made.flat().some((audio) => taskOutcome(audio) === 'unfinished');
   const isAnew = scripts.length > 0 && missing.length === 0 && !isBeingMade;
-  return { asked: isAnew ? scripts : missing, isAnew };
+  return isAnew ? { asked: scripts, isAnew, kept: [] } : { asked: missing, isAnew, kept: made.flat() };
 }
 
 /** Replaces each choice that the service doesn't offer with its first one. */
