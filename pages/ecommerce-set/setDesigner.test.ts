@@ -6,6 +6,7 @@ import { createApiClient } from '../api/ApiClient';
 import { fakeService, SERVICE } from '../api/testing/fakeService';
 import { memoryStorage, openTestPage } from '../api/testing/openTestPage';
 import { beginAccountScope } from '../base/accountScope';
+import { notePress } from '../base/pressSeries';
 import type { PendingImageRequest } from '../tasks/generation-v2/PendingImageRequest';
 import type { GenerationTask } from '../tasks/records/GenerationTask';
 import { storedTask, upsertGenerationTask } from '../tasks/records/generationTaskStore';
@@ -143,6 +144,22 @@ test('a double click sends one analysis, also when its reply says nothing', asyn
   expect(sent(ANALYZE)).toHaveLength(1);
   await pass(1_000);
   await startSetAnalysis(designer);
+  expect(sent(ANALYZE)).toHaveLength(2);
+});
+
+test('clicks that go on when an analysis ends buy no other one', async () => {
+  const designer = signIn();
+  void startSetAnalysis(designer);
+  await pass(10_000);
+  notePress();
+  service.answers[QUERY] = [200, FINISHED];
+  await pass(2_500);
+  notePress();
+  await startSetAnalysis(designer);
+  expect(designer.state).toMatchObject({ phase: 'analysis_success', analysisId: 'a1', pending: null });
+  await pass(5_000);
+  void startSetAnalysis(designer);
+  await pass();
   expect(sent(ANALYZE)).toHaveLength(2);
 });
 

@@ -70,6 +70,7 @@ export function acceptSetAnalysis(
   if (isFailedSetReply(reply)) return failSetRequest(designer, request, reply);
   try {
     const { analysis_id: analysisId, items } = readSetAnalysis(reply, request);
+    designer.analysedAt = surroundings.now();
     const { state } = designer;
     const { photos = photosOf(state.references), notes = state.notes } = request;
     const analysedFor = { photos, notes };

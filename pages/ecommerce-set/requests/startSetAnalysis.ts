@@ -3,6 +3,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { errorPayloadOrSelf } from '../../../contracts/errors/errorPayload';
 import { isForOtherRequest, isUnknownSubmitOutcome } from '../../../contracts/errors/unknownOutcome';
 import { announce } from '../../base/announce';
+import { isAfterPress } from '../../base/pressSeries';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -95,6 +96,8 @@ export async function startSetAnalysis(designer: SetDesigner): Promise<void> {
   if (!designer.isSignedIn) return designer.say('请先登录Orvanta');
   if (!hasProduct) return designer.say('未上传图片：请至少上传 1 张商品图', 'analysis_failed');
   if (!analysisCountOk || !ratioOk) return designer.say(SET_NOT_OFFERED_MESSAGE);
+  // Clicks that go on when an analysis ends don't buy another one.
+  if (isAfterPress(designer.analysedAt)) return designer.say('分析刚刚完成；要再次分析，请稍后再点');
   const refusal = guardOlderSetRequests(designer, 'analysis');
   if (refusal) return designer.say(refusal);
 

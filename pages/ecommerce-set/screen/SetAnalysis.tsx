@@ -1,4 +1,5 @@
 import { PenLine, ScanSearch } from 'lucide-react';
+import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
@@ -59,6 +60,7 @@ export function SetAnalysis({ designer }: { designer: SetDesigner }) {
           busy={runningText !== '' && !canAnalyse}
           busyText={runningText}
           disabled={!canAnalyse && (hint || true)}
+          onClickCapture={notePress}
           onClick={() => startSetAnalysis(designer)}
         >
           分析商品图

@@ -2,6 +2,7 @@ import { ChevronsDownUp, X } from 'lucide-react';
 import { type Dispatch, memo, type SetStateAction } from 'react';
 import type { EcommerceSetItem } from '../../../contracts/legacy/ecommerceSetEntries';
 import { twoDigits } from '../../../contracts/values/twoDigits';
+import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
@@ -115,6 +116,7 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
                 aria-label={`重新生成第 ${index} 张图片`}
                 tooltip="按这张图片的原请求参数重新生成 1 张，原图保留"
                 disabled={redoReason}
+                onClickCapture={notePress}
                 onClick={() => redoSetImage(designer, index)}
               >
                 重新生成

@@ -28,6 +28,8 @@ export class SetDesigner {
   readonly store: StoreApi<SetDesignerState>;
   readonly poster: GenerationV2Workflow;
   readonly wholeSet: GenerationV2Workflow;
+  /** When the last analysis arrived. */
+  analysedAt = 0;
   private epoch = 0;
   private pollToken = 0;
 
