@@ -26,3 +26,21 @@ test('nothing is paid for with the former words of a linked text that could not 
   await writeAndGenerate('绿色');
   expect([spent(), document.findNode(textId)?.current_payload?.text]).toEqual([1, '绿色']);
 });
+
+test('nothing is paid for with the former picture of a linked card that is being made anew', async () => {
+  const { document, pass, spent, imageId } = await openPracticeCanvas();
+  const editor = createEditor(document, () => '');
+  const settings = { logical_model_key: 'image_gpt_2_5', aspect_ratio: '1:1', resolution: '1K' };
+  const generate = (id: string) => generateNode(editor, id, formFromEditorState(settings, '杯子'));
+  const next = document.addNode('image', { x: 900, y: 0 });
+  await pass();
+  const nextId = (await next)?.id ?? '';
+  await document.addEdge(imageId, nextId);
+  void generate(imageId);
+  await Promise.all([generate(nextId), pass(1_000)]);
+  await generate(nextId);
+  expect([spent(), editor.state.getState().notice]).toEqual([1, '连接的节点正在处理，请等它完成后再生成']);
+  await pass(60_000);
+  await Promise.all([generate(nextId), pass(1_000)]);
+  expect(spent()).toBe(2);
+});

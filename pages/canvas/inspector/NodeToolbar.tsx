@@ -14,7 +14,7 @@ import { useEditor } from '../editor/useEditor';
 import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
 import { nodeAssetRecord } from '../media/nodeMedia';
 import styles from './NodeToolbar.module.css';
-import type { SelectedNode } from './useSelectedNode';
+import type { RunPhase, SelectedNode } from './useSelectedNode';
 import { VideoActions, type VideoActionsProps } from './VideoActions';
 
 interface NodeToolbarProps extends VideoActionsProps {
@@ -90,8 +90,15 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
   );
 }
 
+const RUN_OBSTACLES: Record<RunPhase, string> = {
+  idle: '请先连接上游节点或填写提示词',
+  submitting: '处理中，已受理的任务暂不支持停止',
+  // The inspector may offer to stop it.
+  running: '处理中，请稍候',
+  recovering: '处理中，请稍候',
+};
+
 function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNode }) {
-  const reason = phase === 'submitting' ? '处理中，已受理的任务暂不支持停止' : '请先连接上游节点或填写提示词';
   // The button stays while the node runs, and with it the focus.
   return (
     <Button
@@ -100,7 +107,7 @@ function RunControl({ selected: { phase, canRun, run } }: { selected: SelectedNo
       icon={Play}
       className={canRun ? styles.run : undefined}
       tooltip={`运行这个节点，${settledPrice.note}`}
-      disabled={!canRun && reason}
+      disabled={!canRun && RUN_OBSTACLES[phase]}
       busy={phase !== 'idle'}
       busyText="处理中"
       onClickCapture={notePress}
