@@ -19,7 +19,7 @@ interface DialogProps {
   onClose?: () => void;
   /** Escape and a click outside do nothing. */
   buttonsOnly?: boolean;
-  /** Closing loses what the user has typed, so a click outside does nothing. */
+  /** Closing loses what the user has entered, so a click outside does nothing. */
   holdsInput?: boolean;
   /** The accessible name of the close button. */
   closeLabel?: string;

@@ -97,6 +97,7 @@ export function FaceMaskEditorDialog({ src, initial, onClose, onApply }: FaceMas
       label="调整底图人脸打码"
       description="在原图上拖动，框住每一张脸。可以添加多个区域。"
       width={640}
+      holdsInput
       onClose={dismiss}
       footer={
         <>
