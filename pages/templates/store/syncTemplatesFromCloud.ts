@@ -8,7 +8,12 @@ import {
   type SavedTemplate,
   sameTemplateIdentity,
 } from './SavedTemplate';
-import { createTemplateInCloud, sendTemplateEdit, type TemplateClient } from './templateChanges';
+import {
+  createTemplateInCloud,
+  noteServiceTime,
+  sendTemplateEdit,
+  type TemplateClient,
+} from './templateChanges';
 import { loadSavedTemplates, refreshTemplateCacheFromDisk, writeSavedTemplates } from './templateStore';
 import {
   clearPendingTemplateDelete,
@@ -47,6 +52,11 @@ export async function syncTemplatesFromCloud(client: TemplateClient): Promise<Sa
 
   const reply = await client.listTemplates().catch(() => undefined);
   if (!isCurrent()) return [];
+  const serverTime = recordText(reply, ['server_time']);
+  if (serverTime) {
+    noteServiceTime(serverTime);
+    writeIfRoom(scopedStorageKey(templateSyncAtStorageKey), serverTime);
+  }
   const listed = listedTemplates(reply);
   writeSavedTemplates(mergeTemplateCaches(loadSavedTemplates(), listed));
   // Edits that were made offline, or refused because another computer had edited the template too.
@@ -55,7 +65,5 @@ export async function syncTemplatesFromCloud(client: TemplateClient): Promise<Sa
     if (theirs && isNewerTemplate(template, theirs)) await sendTemplateEdit(client, template);
     if (!isCurrent()) return [];
   }
-  const serverTime = recordText(reply, ['server_time']);
-  if (serverTime) writeIfRoom(scopedStorageKey(templateSyncAtStorageKey), serverTime);
   return loadSavedTemplates();
 }

@@ -3,7 +3,7 @@ import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { makeScopeGuard } from '../../base/makeScopeGuard';
-import { surroundings } from '../../base/surroundings';
+import { pageWide, surroundings } from '../../base/surroundings';
 import { type SavedTemplate, sameTemplateIdentity } from './SavedTemplate';
 import { mergeEditableTemplateNotes } from './templatePayload';
 import { loadSavedTemplates, writeSavedTemplates } from './templateStore';
@@ -28,9 +28,16 @@ const storedCopyOf = (template: SavedTemplate) =>
 const othersThan = (template: SavedTemplate) =>
   loadSavedTemplates().filter((stored) => !sameTemplateIdentity(stored, template));
 
+/** Of two copies the later wins, so edits are dated by the service's clock. */
+const serviceClock = pageWide(() => ({ msAhead: 0 }));
+
+export function noteServiceTime(time: string): void {
+  serviceClock().msAhead = Date.parse(time) - surroundings.now() || 0;
+}
+
 /** The present time, or the moment after the given one if that is later. */
 const timeAfter = (time: string): string =>
-  new Date(Math.max(surroundings.now(), Date.parse(time) + 1 || 0)).toISOString();
+  new Date(Math.max(surroundings.now() + serviceClock().msAhead, Date.parse(time) + 1 || 0)).toISOString();
 
 /** Stores the service's copy, unless the user has edited or deleted the template since it was sent. */
 async function adoptServiceCopy(

@@ -210,6 +210,24 @@ test("an edit made offline isn't lost on a computer whose clock is behind the se
   expect(service.updateTemplate).toHaveBeenLastCalledWith('s1', expect.objectContaining({ name: '离线' }));
 });
 
+test("an edit outlives an earlier one that arrived without a reply, when the service's clock is ahead", async () => {
+  const serviceTime = () => new Date(Date.now() + 600_000).toISOString();
+  const service = serviceWith();
+  let stored = known;
+  service.listTemplates.mockImplementation(async () => ({ templates: [stored], server_time: serviceTime() }));
+  service.updateTemplate
+    .mockImplementationOnce(async (_id, body) => {
+      stored = { ...stored, ...body, revision: 2, updatedAt: serviceTime() };
+      return offline();
+    })
+    .mockImplementationOnce(offline);
+  await syncTemplatesFromCloud(service);
+  await updateSavedTemplate(service, known, '第一次', []);
+  await updateSavedTemplate(service, known, '第二次', []);
+  await syncTemplatesFromCloud(service);
+  expect(names()).toEqual(['第二次']);
+});
+
 test('an edit outlives the synchronisation that finds the template created, after all, by a call without a reply', async () => {
   const { service, stored } = sharedService(600_000);
   service.createTemplate.mockImplementation(async () => ({ template: stored() }));
