@@ -76,6 +76,7 @@ export function useAssetLibrary(firstKind = 'all') {
 
   return {
     assets,
+    isComplete,
     /** The account's results, which are at the end of `assets` once all pages are listed. */
     results: generated,
     /** Unknown until the host has answered. */

@@ -55,11 +55,11 @@ export function HistoryAssetsPanel({ onClose, ...actions }: HistoryAssetsPanelPr
   const alert = switched ? '账号已切换，请关闭后重新打开历史记录' : message || library.error;
 
   // The panel sorts and groups the whole library.
-  const { assets, total = 0, loadMore } = library;
-  const isComplete = assets.length >= total;
+  const { assets, isComplete } = library;
+  // After each render, since one follows each page and the end of a failure.
   useEffect(() => {
-    if (assets.length < total) loadMore();
-  }, [assets, total, loadMore]);
+    if (!isComplete && !library.error) library.loadMore();
+  });
 
   // Sorting after each page would take a time that grows with the square of the library.
   const [listed, setListed] = useState(assets);
