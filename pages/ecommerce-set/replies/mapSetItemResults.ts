@@ -1,6 +1,7 @@
 import { ecommerceSetErrorText } from '../../../contracts/errors/ecommerceSetErrorText';
 import { hasHttpScheme } from '../../../contracts/values/addresses';
 import { recordText } from '../../../contracts/values/fieldText';
+import { isLocalPreviewAsset } from '../../../contracts/values/localReferences';
 import { asPlainObject, type PlainRecord, recordsIn } from '../../../contracts/values/records';
 import { resultUrlsFromResponse } from '../../api/taskReply';
 import {
@@ -55,7 +56,10 @@ function setTaskResult(reply: unknown, index: number, place: number): EcommerceS
   const element = asPlainObject(
     isIndexed ? elements.find((entry) => entry.index === index) : elements[place],
   );
-  const url = recordText(element, URL_FIELDS) || (isIndexed ? '' : resultUrlsFromResponse(reply)[place]);
+  const named = recordText(element, URL_FIELDS);
+  // Saving would copy a file of this computer.
+  const own = isLocalPreviewAsset(named) ? '' : named;
+  const url = own || (isIndexed ? '' : resultUrlsFromResponse(reply)[place]);
   const [word, setWord] = [recordText(element, STATUS_FIELDS), setTaskStatusOf(reply)];
   const hasFailed = element.success === false || [word, setWord].some(isFailedStatusWord);
   if (url && !hasFailed) return { status: 'succeeded', url };

@@ -52,6 +52,10 @@ test.each([
     { status: 'success', items: [{ index: 1, image_url: url }] },
     ['succeeded', '第 2 张：服务端未返回该图片结果'],
   ],
+  [
+    { status: 'success', items: [{ index: 1, url: 'C:\\1.jpg' }] },
+    ['第 1 张：服务端未返回该图片结果', '第 2 张：服务端未返回该图片结果'],
+  ],
   [{ status: '排队中' }, ['queued', 'queued']],
   [{ status: 'running', result_urls: [url] }, ['succeeded', 'running']],
   [
