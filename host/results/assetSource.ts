@@ -50,8 +50,16 @@ export interface FetchedAsset {
   contentType: string;
 }
 
-/** For all results together. More would share a slow line until each ran out of time, again and again. */
-export const downloadInTurn = createLimiter(4);
+type Downloader = Pick<HostContext, 'cloud'>;
+
+const limiters = new WeakMap<Downloader, ReturnType<typeof createLimiter>>();
+
+/** For all results of a host together. More would share a slow line until each ran out of time, again and again. */
+export function downloadInTurn<Result>(host: Downloader, download: () => Promise<Result>): Promise<Result> {
+  const inTurn = limiters.get(host) ?? createLimiter(4);
+  limiters.set(host, inTurn);
+  return inTurn(download);
+}
 
 /** Limits the wait on a stalled connection. */
 const oneTryMs = 180_000;
@@ -59,11 +67,7 @@ const oneTryMs = 180_000;
 const finalCodes = ['address_not_public', 'asset_too_large', 'invalid_url'];
 
 /** Reads a whole result from a file, or from the web under the same rules as saving. */
-export async function fetchAssetBuffer(
-  { cloud }: Pick<HostContext, 'cloud'>,
-  asset: string,
-  attempts = 3,
-): Promise<FetchedAsset> {
+export async function fetchAssetBuffer(host: Downloader, asset: string, attempts = 3): Promise<FetchedAsset> {
   const source = parseAssetSource(asset);
   if (source && 'path' in source) return { bytes: await readFile(source.path), contentType: '' };
   if (!parseWebAddress(new URL(asset).href)) throw new Error('invalid asset url');
@@ -71,7 +75,7 @@ export async function fetchAssetBuffer(
   const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs: oneTryMs, attempts: 1 };
   for (let attempt = 1; ; attempt++) {
     try {
-      return await downloadInTurn(() => cloud.fetchPublicHttpAsset(asset, options));
+      return await downloadInTurn(host, () => host.cloud.fetchPublicHttpAsset(asset, options));
     } catch (error) {
       if (!(error instanceof PublicAssetError) || finalCodes.includes(error.code)) throw error;
       if (attempt >= attempts) throw error.status ? new Error(`download failed ${error.status}`) : error;

@@ -16,7 +16,7 @@ export interface OpenResult {
 
 /** Opens a result given as a data URL, a local file or a web address. */
 export async function openResult(
-  { cloud }: Pick<HostContext, 'cloud'>,
+  host: Pick<HostContext, 'cloud'>,
   asset: string,
   deadline: number,
 ): Promise<OpenResult> {
@@ -55,8 +55,8 @@ export async function openResult(
     stage: 'download',
     async writeInto(file) {
       const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs };
-      const reply = await downloadInTurn(() =>
-        cloud.downloadPublicHttpAssetToFile(source.url, file, options),
+      const reply = await downloadInTurn(host, () =>
+        host.cloud.downloadPublicHttpAssetToFile(source.url, file, options),
       );
       return extensionFromAsset(source.url, reply.contentType, reply.bytes);
     },
