@@ -18,6 +18,7 @@ import { Page } from '../../ui/Page';
 import { PageHeader } from '../../ui/PageHeader';
 import { PictureWall } from '../../ui/PictureWall';
 import { StatusLine } from '../../ui/StatusLine';
+import type { Message } from '../../ui/Tone';
 import { useHandler } from '../../ui/useHandler';
 import { HistoryCard } from './HistoryCard';
 import { type HistoryEntry, historyEntries } from './HistoryEntry';
@@ -89,13 +90,7 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
         <EmptyState
           alone
           icon={History}
-          title={
-            entries.length > 0
-              ? '卡片已从当前页面收起，可点击上方恢复。'
-              : refreshNotice.text
-                ? '暂无记录。提交任务后会在这里显示实时状态。'
-                : '正在读取…'
-          }
+          title={entries.length > 0 ? '卡片已从当前页面收起，可点击上方恢复。' : emptyTitle(refreshNotice)}
         />
       )}
       {visible.length > 0 && (
@@ -146,4 +141,11 @@ export function HistoryPage({ title, businessMode, apiClient, session }: History
       )}
     </Page>
   );
+}
+
+function emptyTitle({ text, tone }: Message): string {
+  if (!text) return '正在读取…';
+  return tone === 'warning'
+    ? '历史记录暂未取得，系统会自动重试。'
+    : '暂无记录。提交任务后会在这里显示实时状态。';
 }

@@ -11,6 +11,7 @@ import { PageHeader } from '../../ui/PageHeader';
 import { Picture } from '../../ui/Picture';
 import { StatusChip } from '../../ui/StatusChip';
 import { Table, type TableColumn } from '../../ui/Table';
+import type { Message } from '../../ui/Tone';
 import motion from '../../ui/turning.module.css';
 import { isAudioFile } from '../mediaAddress';
 import { AgentTaskResultDialog } from './AgentTaskResultDialog';
@@ -144,7 +145,7 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
         pinned="last"
         fills
         pictures
-        empty={center.message.text ? '暂无任务记录或尚未登录。' : '正在读取…'}
+        empty={emptyText(center.message, session.access_token)}
         rows={center.tasks}
         keyOf={({ id }) => id}
       />
@@ -159,6 +160,11 @@ export function TaskCenterPage({ apiClient, session, onNavigate, active = true }
       )}
     </Page>
   );
+}
+
+function emptyText({ text, tone }: Message, token: string): string {
+  if (!text) return '正在读取…';
+  return tone === 'warning' && token ? '任务记录暂未取得，系统会自动重试。' : '暂无任务记录或尚未登录。';
 }
 
 const nextLabel = ({ source }: TaskCenterRow): string => (source === 'external_agent' ? '前往功能' : '重试');
