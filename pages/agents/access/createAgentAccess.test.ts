@@ -28,3 +28,19 @@ test('a business mode that the service no longer offers is not granted', async (
   access.toggle('modes', 'cross', true);
   expect(access.getState().modes).toEqual(['cross']);
 });
+
+test('the granted folders are listed also when the host has not confirmed the login yet', async () => {
+  vi.useFakeTimers();
+  const directories = vi.fn(async () => [{ id: 'dir_1', name: '素材' }]);
+  directories.mockRejectedValueOnce(new Error('请先登录当前设备'));
+  vi.stubGlobal('orvanta', { externalAgent: { directories } });
+  const access = createAgentAccess({
+    capabilities: async () => ({ features: [], business_modes: [] }),
+    list: async () => [],
+  } as unknown as ReturnType<typeof agentAccessClient>);
+  access.enter();
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect(access.getState().directories).toHaveLength(1);
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});

@@ -4,6 +4,8 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import { asPlainObject } from '../../../contracts/values/records';
 import { getDeviceId } from '../../api/rememberedLogin';
+import { pauseAfterFailures } from '../../base/createPollBackoff';
+import { wait } from '../../base/wait';
 import { copyText } from '../../ui/copyText';
 import { type AgentAccessCapabilities, isLocalFeature } from './accessCapabilities';
 import type { AgentAccessGrant, agentAccessClient } from './agentAccessClient';
@@ -101,6 +103,17 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
     }
   }
 
+  /** The host refuses until it has checked the login, which takes as long as the network is away. */
+  async function loadDirectories({ isCurrent, set }: ReturnType<typeof currentVisit>): Promise<void> {
+    for (let failures = 1; isCurrent(); failures++) {
+      try {
+        return set({ directories: await orvanta.externalAgent.directories() });
+      } catch {
+        await wait(pauseAfterFailures(failures));
+      }
+    }
+  }
+
   async function sendGrant(body: Parameters<typeof client.create>[0]) {
     try {
       const reply = await client.create(body);
@@ -129,10 +142,7 @@ export function createAgentAccess(client: ReturnType<typeof agentAccessClient>) 
 
     enter(): void {
       const visit = currentVisit();
-      orvanta.externalAgent.directories().then(
-        (directories) => visit.set({ directories }),
-        () => {},
-      );
+      void loadDirectories(visit);
       void loadConnections(visit);
     },
 
