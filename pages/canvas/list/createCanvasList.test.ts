@@ -14,3 +14,14 @@ test('a canvas that is deleted while the list loads stays deleted, and its edito
   await loading;
   expect(list.getState()).toMatchObject({ items: [{ id: 'a' }], openCanvas: null });
 });
+
+test('a new canvas that is slow to come does not replace the one that was opened meanwhile', async () => {
+  let answer = (_canvas: object) => {};
+  const createCanvas = () => new Promise((resolve) => (answer = resolve));
+  const list = createCanvasList({ createCanvas } as unknown as ApiClient);
+  const creating = list.create();
+  list.open({ id: 'a', title: 'a' });
+  answer({ id: 'new', title: '未命名画布' });
+  await creating;
+  expect(list.getState()).toMatchObject({ openCanvas: { id: 'a' }, busyKey: '' });
+});

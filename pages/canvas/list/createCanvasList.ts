@@ -87,9 +87,11 @@ export function createCanvasList(apiClient: ApiClient) {
     open,
     close,
     create: () =>
-      whileBusy(CREATE_KEY, '新建画布失败', async () =>
-        open(await apiClient.createCanvas({ title: UNTITLED_CANVAS })),
-      ),
+      whileBusy(CREATE_KEY, '新建画布失败', async () => {
+        const created = await apiClient.createCanvas({ title: UNTITLED_CANVAS });
+        // The user may have opened another one meanwhile.
+        if (!store.getState().openCanvas) open(created);
+      }),
     duplicate: (id: string) =>
       whileBusy(id, '复制失败', async () => {
         await apiClient.duplicateCanvas(id);
