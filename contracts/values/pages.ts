@@ -62,6 +62,8 @@ const titles = {
 
 export type PageKey = keyof typeof titles;
 
+export const isPageKey = (key: string): key is PageKey => Object.hasOwn(titles, key);
+
 export interface FeatureCatalogueEntry {
   readonly key: PageKey;
   readonly label: string;

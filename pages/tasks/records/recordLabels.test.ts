@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { PageKey } from '../../../contracts/values/pages';
 import { aTask, type TaskFields } from '../testing/aTask';
 import { recordKindLabel, taskKindLabel, unifyImageSetName, usageLogTime } from './recordLabels';
 
@@ -22,6 +23,7 @@ test.each<[TaskFields, string]>([
   [{ page: 'batch', workspace: '详情页图片' }, '详情页批量'],
   [{ page: 'batch', workspace: '跨境视频', businessMode: 'crossBorder' }, '跨境视频批量'],
   [{ page: undefined, workspace: '自定义' }, '自定义'],
+  [{ page: 'later_page' as PageKey, workspace: '图片生成' }, '图片生成'],
 ])('the task %o is named %s', (fields, label) => expect(taskKindLabel(aTask(fields))).toBe(label));
 
 test.each([

@@ -1,5 +1,6 @@
 import { type BusinessMode, clientBusinessMode } from '../../../contracts/values/businessMode';
 import { recordText } from '../../../contracts/values/fieldText';
+import { isPageKey } from '../../../contracts/values/pages';
 import { localDateTimeText } from '../../../contracts/values/stamps';
 import { pageLabel, workLabel } from '../../../contracts/values/workNames';
 import type { GenerationTask } from './GenerationTask';
@@ -28,7 +29,8 @@ export const recordKindLabel = (record: unknown, businessMode: BusinessMode = 'd
   );
 
 export function taskKindLabel({ page, workspace, businessMode }: GenerationTask): string {
-  return page && page !== 'batch'
+  // Another version of the client may have had other pages.
+  return page && page !== 'batch' && isPageKey(page)
     ? pageLabel(page, businessMode)
     : workLabel([page ?? '', workspace], businessMode);
 }
