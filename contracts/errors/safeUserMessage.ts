@@ -59,6 +59,7 @@ export const withFileFailure = (text: string): string =>
 /** What the host says of files and folders, in full sentences. */
 export const FILE_SENTENCES: readonly (readonly [words: RegExp, text: string, MessageReason])[] = [
   [/目录没有写入权限|输出目录无法写入/, '目录没有写入权限，请重新选择目录', 'storage'],
+  [/无法创建保存目录/, '无法创建保存目录，请确认磁盘已连接，或重新选择目录', 'storage'],
   [/磁盘空间不足/, '磁盘空间不足，请清理空间或重新选择目录', 'storage'],
   [/保存下载超时/, '保存下载超时，可重新保存，无需重新生成', 'timeout'],
   [/资源超过 512 MB 保存上限/, '资源超过 512 MB 保存上限，请联系管理员', 'refused'],

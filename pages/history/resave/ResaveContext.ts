@@ -25,6 +25,8 @@ export interface ResaveContext {
   isCurrent(): boolean;
   /** The user asked: everything is saved again. The refresh saves only what is missing. */
   byUser: boolean;
+  /** Where the files go; their task's own folder without one. */
+  outputDir?: string;
 }
 
 export const NO_RESULT_YET = '暂时无法获取生成结果，请稍后刷新记录再保存';
@@ -67,7 +69,7 @@ export async function saveTransientTask(
 
 /** Saves under the history's base name, in the task's own sub-folders, and updates its record if it is stored. */
 export async function saveHistoryImages(
-  { businessMode, byUser }: ResaveContext,
+  { businessMode, byUser, outputDir }: ResaveContext,
   task: GenerationTask,
   images: PreparedImages,
   isPartial = isPartlyMade(task),
@@ -76,6 +78,7 @@ export async function saveHistoryImages(
   const name = `${businessMode}_${page}_history_${safeFolderName(taskId || id, 'task')}`;
   const outcome = await saveTaskResults(task, {}, images, {
     byUser,
+    outputDir,
     baseName: page === 'video' ? undefined : name,
     words: ({ complete }) => (complete && isPartial ? { status: '部分完成' } : {}),
   });

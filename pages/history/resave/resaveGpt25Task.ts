@@ -67,7 +67,7 @@ export async function resaveGpt25Task(context: ResaveContext, task: GenerationTa
 
 /** Nothing when the request has left its page's journal. */
 async function settleInJournal(
-  { api, businessMode, byUser, isCurrent }: ResaveContext,
+  { api, businessMode, byUser, isCurrent, outputDir }: ResaveContext,
   task: GenerationTask & { taskId: string },
 ): Promise<Message | undefined> {
   const { id, taskId } = task;
@@ -78,6 +78,7 @@ async function settleInJournal(
   if (!list || !entry) return undefined;
   // The service's history names the task of a request whose reply was lost.
   if (!entry.taskId) list.update(id, { taskId, generationQueryPath: generationV2QueryPath(taskId) });
+  if (outputDir) list.update(id, { outputDir });
   const report: ImageRequestContext['report'] = (state, told, message) => {
     if (message) mirrorPendingRecord({ ...told, message });
     return { state, task: told, message };

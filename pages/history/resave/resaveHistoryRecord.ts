@@ -55,7 +55,7 @@ async function transientTask(
     title: text(publicTaskCode(taskId), 'task_name', 'taskName', 'name', 'title'),
     operator: text(session.actor_user_name || '当前账号', 'actor_user_name', 'actorUserName', 'operator'),
     outputCount: text('1', 'output_count', 'outputCount', 'count'),
-    outputDir: await historyRecordOutputDir(record, page, businessMode),
+    outputDir: context.outputDir ?? (await historyRecordOutputDir(record, page, businessMode)),
     status: '已完成',
     createdAt: now,
     updatedAt: now,

@@ -51,7 +51,8 @@ export async function resaveLocalTask(context: ResaveContext, task: GenerationTa
   const reply = await queryStoredTask(context, underway.task);
   assertCurrent(context);
   if (resultUrlsFromResponse(reply).length === 0) throw new UserRefusal(NO_RESULT_YET);
-  const { step, message } = await settleLegacyTask(underway, reply, { byUser: context.byUser });
+  const { byUser, outputDir } = context;
+  const { step, message } = await settleLegacyTask(underway, reply, { byUser, outputDir });
   assertCurrent(context);
   if (step === 'waiting') throw new UserRefusal(message || NO_RESULT_YET);
   return restoreNotice(step === 'saved', message);

@@ -55,7 +55,9 @@ export async function resaveVideoEntry(context: ResaveContext, entry: VideoEntry
     }
     if (!isVideoJobDeliverable(job)) throw new UserRefusal(videoJobView({ jobId }, job).message);
     const outputDir =
-      task?.outputDir || (await historyRecordOutputDir(record, 'video', context.businessMode));
+      context.outputDir ||
+      task?.outputDir ||
+      (await historyRecordOutputDir(record, 'video', context.businessMode));
     assertCurrent(context);
     const outcome = await saveResultsForPreview({
       images: [job.video_url],

@@ -18,7 +18,7 @@ import type { ResaveContext } from '../resave/ResaveContext';
 import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
 import { resaveLocalTask } from '../resave/resaveLocalTask';
 import { isVideoJobEntry, resaveVideoEntry } from '../resave/resaveVideoEntry';
-import { advanceOpenTasks } from './advanceOpenTasks';
+import { advanceOpenTasks, isLeftToRunner } from './advanceOpenTasks';
 import { type HistoryEntry, type ServerEntry, serverEntry } from './HistoryEntry';
 import { isRecordOfMode } from './historyRows';
 import { withPage } from './withPage';
@@ -37,6 +37,16 @@ interface HistoryState {
   savingKeys: readonly string[];
   redoKey: string;
   dismissedKeys: readonly string[];
+}
+
+async function resaveEntry(context: ResaveContext, entry: HistoryEntry): Promise<Message> {
+  if (isVideoJobEntry(entry)) return resaveVideoEntry(context, entry);
+  if (!entry.task) return resaveHistoryRecord(context, entry.record);
+  const task = storedTask(entry.task.id) ?? entry.task;
+  // Without the service's id only the record leads to the results.
+  return entry.record && !task.taskId
+    ? resaveHistoryRecord(context, entry.record)
+    : resaveLocalTask(context, task);
 }
 
 /** The history page of one account and business mode. It never deletes a record or a file. */
@@ -172,14 +182,17 @@ export class HistoryStore {
     this.change({ serverEntries, nextOffset: hasMore ? count : 0 });
   }
 
-  private resave(entry: HistoryEntry): Promise<Message> {
-    if (isVideoJobEntry(entry)) return resaveVideoEntry(this.context, entry);
-    if (!entry.task) return resaveHistoryRecord(this.context, entry.record);
-    const task = storedTask(entry.task.id) ?? entry.task;
-    // Without the service's id only the record leads to the results.
-    return entry.record && !task.taskId
-      ? resaveHistoryRecord(this.context, entry.record)
-      : resaveLocalTask(this.context, task);
+  /** When the folder takes no files, such as one on a drive that was removed, the user can name another. */
+  private async resave(entry: HistoryEntry): Promise<Message> {
+    const { context } = this;
+    const { task } = entry;
+    const saving = resaveEntry(context, entry);
+    const { text, tone } = await saving.catch(failureMessage);
+    const isRefused = tone === 'error' && failureMessage(text).reason === 'storage';
+    // The runner's own cards ask for a folder.
+    if (!isRefused || !context.isCurrent() || (task && isLeftToRunner(task))) return saving;
+    const outputDir = await orvanta.selectDirectory(task?.outputDir).catch(() => '');
+    return outputDir ? resaveEntry({ ...context, outputDir }, entry) : saving;
   }
 
   /** `replayTask` also resolves after a failed generation or save: only the new record knows. */

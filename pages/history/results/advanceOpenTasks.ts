@@ -16,7 +16,7 @@ import { queryStoredTask, resaveLocalTask } from '../resave/resaveLocalTask';
  * The pose and outfit runner saves what its journal holds, and a pose that has a receipt; an unreadable journal may hold
  * anything. The agent's runs save their pictures themselves too.
  */
-function isLeftToRunner(task: GenerationTask): boolean {
+export function isLeftToRunner(task: GenerationTask): boolean {
   const { id, page, businessMode, details } = task;
   if (details?.agentRunId) return true;
   if (page !== 'pose_generation' && page !== 'outfit_batch') return false;

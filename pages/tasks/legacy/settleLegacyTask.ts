@@ -56,6 +56,8 @@ export interface SettleOptions {
   byPage?: boolean;
   /** A manual save: runs now, writes all pictures anew, and takes those that a failed task has brought. */
   byUser?: boolean;
+  /** The record's own folder without one. */
+  outputDir?: string;
 }
 
 /** These models charge per picture, so the partial results of a failed task are saved. */
@@ -194,7 +196,7 @@ async function savePictures(
   options: SettleOptions & { chargedPoints?: string; results: string[] },
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
-  const { chargedPoints, results, byPage, byUser } = options;
+  const { chargedPoints, results, byPage, byUser, outputDir } = options;
   const { pictures = (reply, of) => storedTaskImages(of, reply) } = options;
   const words = { ...defaultTexts, ...options.words };
   // A retry uses the tiles of the last try.
@@ -218,6 +220,7 @@ async function savePictures(
   });
   const outcome = await saveTaskResults(underway.task, receipt, images, {
     byUser,
+    outputDir,
     baseName: byPage || task.page === 'video' ? undefined : `${resultBaseName(task)}_recovered`,
     words: (end) => ({ generationSubmissionState: undefined, ...words.saved?.(end) }),
   });

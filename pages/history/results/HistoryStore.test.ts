@@ -1,0 +1,81 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
+import type { ApiClient } from '../../api/ApiClient';
+import { openTestPage } from '../../api/testing/openTestPage';
+import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
+import { mergePendingImageRequests, readPendingImageRequests } from '../../tasks/generation-v2/imageJournal';
+import { storedTask, upsertGenerationTask } from '../../tasks/records/generationTaskStore';
+import { aPendingRequest, POSTER } from '../../tasks/testing/aPendingRequest';
+import { aTask, type TaskFields } from '../../tasks/testing/aTask';
+import { fakeSaving } from '../../tasks/testing/fakeSaving';
+import { aResult, imageCalls } from '../../tasks/testing/imageCalls';
+import { historyEntries } from './HistoryEntry';
+import { HistoryStore } from './HistoryStore';
+
+const RESULT = 'https://results.example/a.png';
+const REMOVED_DRIVE = '/media/stick';
+
+beforeEach(() => {
+  openTestPage();
+  beginAccountScope({ actor_user_id: 1 });
+  fakeSaving({ platform: 'linux' });
+  const { saveGeneratedImages } = orvanta;
+  vi.stubGlobal('orvanta', {
+    ...orvanta,
+    selectDirectory: async () => '/other',
+    async saveGeneratedImages(request: SaveGeneratedImagesRequest) {
+      if (request.outputDir !== REMOVED_DRIVE) return saveGeneratedImages(request);
+      const error = '第 1 个结果：无法创建保存目录';
+      const results = [{ index: 0, ok: false, path: '', error, errorCode: 'ENOENT', stage: 'directory' }];
+      return { results, savedPaths: [''], failures: [error], savedCount: 0, expectedCount: 1 };
+    },
+  });
+});
+
+const legacy: TaskFields = {
+  id: 'r',
+  taskId: 'image_1',
+  page: 'white',
+  outputDir: REMOVED_DRIVE,
+  resultImages: [RESULT],
+};
+
+test.each([
+  ['a finished task', () => upsertGenerationTask(aTask({ ...legacy, status: '已完成' }))],
+  ['an unsaved task', () => upsertGenerationTask(aTask({ ...legacy, status: '保存失败' }))],
+  [
+    'an open request of Vessa 3.5',
+    () => {
+      const entry = aPendingRequest({
+        id: 'r',
+        taskId: 'v2_r',
+        generationQueryPath: '/client/generation-v2/tasks/v2_r',
+        generationSubmissionState: 'unknown',
+        status: '保存失败',
+        outputDir: REMOVED_DRIVE,
+      });
+      upsertGenerationTask(entry);
+      mergePendingImageRequests('domestic', [entry], currentAccountScope(), POSTER);
+    },
+  ],
+])(
+  'the pictures of %s on a removed drive are saved into the folder that the user names',
+  async (_, order) => {
+    order();
+    const api = {
+      ...imageCalls({}),
+      queryTask: async (task_id: string) =>
+        task_id === 'v2_r' ? aResult('r', RESULT) : { data: { task_id, status: 2, result_urls: [RESULT] } },
+      fetchAccountHistory: async () => [],
+    } as unknown as ApiClient;
+    const history = new HistoryStore(api, { access_token: 'token', actor_user_id: 1 }, 'domestic');
+    history.start();
+    const task = storedTask('r');
+    const [entry] = historyEntries(task ? [task] : [], []);
+    if (entry) await history.resaveEntry(entry);
+    history.stop();
+    expect(history.getState().notice).toMatchObject({ tone: 'success' });
+    expect(storedTask('r')).toMatchObject({ status: '已完成', outputDir: '/other' });
+    expect(readPendingImageRequests('domestic', currentAccountScope(), POSTER)).toEqual([]);
+  },
+);
