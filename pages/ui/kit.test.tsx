@@ -91,6 +91,15 @@ it('takes pictures by their type or by their name', () => {
   expect(acceptedImageFiles(files).map(({ name }) => name)).toEqual(['a', 'b.WEBP']);
 });
 
+it('a picture whose drive was removed is shown again when the user comes back to the window', () => {
+  show(<Picture src="orvx-local://preview/a" alt="" />);
+  const count = () => document.querySelectorAll('img').length;
+  act(() => void document.querySelector('img')?.dispatchEvent(new Event('error')));
+  expect(count()).toBe(0);
+  act(() => void dispatchEvent(new Event('focus')));
+  expect(count()).toBe(1);
+});
+
 it.each([
   [10_000, 1],
   [10_001, 0],
