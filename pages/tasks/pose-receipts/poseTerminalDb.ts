@@ -31,11 +31,18 @@ async function openPoseTerminalDb(): Promise<IDBDatabase> {
 /** The page's one connection, opened on first use. The simulation replaces its methods. */
 export const poseTerminalDb = pageWide((): PoseTerminalDb => {
   let connection: Promise<IDBDatabase> | undefined;
+  const forget = () => {
+    connection = undefined;
+  };
   function open(): Promise<IDBDatabase> {
-    connection ??= openPoseTerminalDb().catch((error) => {
-      connection = undefined;
-      throw error;
-    });
+    connection ??= openPoseTerminalDb().then(
+      // The browser closes it when the storage behind it fails or is cleared.
+      (database) => Object.assign(database, { onclose: forget }),
+      (error) => {
+        forget();
+        throw error;
+      },
+    );
     return connection;
   }
   const read = async <Result>(ask: (store: IDBObjectStore) => IDBRequest<Result>) =>
