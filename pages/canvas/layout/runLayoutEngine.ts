@@ -10,18 +10,24 @@ interface LayoutEngine {
 
 let engine: Promise<LayoutEngine> | undefined;
 
-/** Lays the graph out in a worker, which starts at the first call and lives until it is stopped. */
+/** Lays the graph out in a worker, which starts at the first call and lives until it fails or is stopped. */
 export async function runLayoutEngine(root: ElkNode): Promise<ElkNode> {
   engine ??= startEngine();
-  const { elk, failure } = await engine;
-  return Promise.race([failure, elk.layout(root)]);
+  const used = engine;
+  try {
+    const { elk, failure } = await used;
+    return await Promise.race([failure, elk.layout(root)]);
+  } catch (error) {
+    if (engine === used) void stopLayoutEngine();
+    throw error;
+  }
 }
 
 /** Fails the layout under way. */
 export async function stopLayoutEngine(): Promise<void> {
-  const running = await engine;
+  const stopped = engine;
   engine = undefined;
-  running?.stop();
+  (await stopped?.catch(() => undefined))?.stop();
 }
 
 async function startEngine(): Promise<LayoutEngine> {
