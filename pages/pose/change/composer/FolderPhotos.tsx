@@ -9,6 +9,7 @@ import { Picture } from '../../../ui/Picture';
 import type { PoseFormProps } from '../PoseFormProps';
 import { canStartNewBatch } from '../store/createPoseFolder';
 import { chosenPoseSources } from '../store/poseDraft';
+import { jobsToSend } from '../submit/poseFolderBatch';
 import { FOLDER_CONCURRENCY } from '../submit/runPoseFolderBatch';
 import type { PoseFolderPhoto } from '../submit/scanPoseFolder';
 import styles from './PoseComposer.module.css';
@@ -21,7 +22,8 @@ export function FolderPhotos({ workspace: { folder }, state }: PoseFormProps) {
   const [isAsking, setAsking] = useState(false);
   const { folderPhotos: photos, plan, busy } = state;
   const poses = chosenPoseSources(state).length;
-  const hasUnsentJobs = plan?.jobs.some(({ status }) => status !== 'accepted' && status !== 'submit_unknown');
+  const unsent = plan ? jobsToSend(plan) : [];
+  const hasOnlyFailed = unsent.every(({ mainTaskId }) => mainTaskId);
   const hasOpenRequests = plan?.jobs.some(({ status }) => status === 'submit_unknown');
 
   return (
@@ -43,7 +45,9 @@ export function FolderPhotos({ workspace: { folder }, state }: PoseFormProps) {
             </p>
           </>
         )}
-        {photos.length === 0 && hasUnsentJobs && <p>请选择上次使用的文件夹以继续未提交的任务</p>}
+        {photos.length === 0 && unsent.length > 0 && (
+          <p>请选择上次使用的文件夹以{hasOnlyFailed ? '重新生成失败的图片' : '继续未提交的任务'}</p>
+        )}
       </div>
       <FileChooser
         ref={chooser}

@@ -18,12 +18,14 @@ import {
   chosenModel,
   chosenOption,
   chosenPoseSources,
+  frozenPlan,
   hasDuplicateInFlight,
   isFolderBatch,
   planPoses,
   poseSubmitBlocker,
 } from '../store/poseDraft';
 import { DUPLICATE_REFUSAL } from '../submit/hasPendingDuplicatePose';
+import { jobsToSend } from '../submit/poseFolderBatch';
 import { FolderPhotos } from './FolderPhotos';
 import { ModelPhoto } from './ModelPhoto';
 import styles from './PoseComposer.module.css';
@@ -131,6 +133,10 @@ function blockedField(state: PoseState): string {
 
 /** What the press leaves out, or pays for once more. */
 function orderNote(state: PoseState): string {
+  const plan = frozenPlan(state);
+  const toSend = plan ? jobsToSend(plan).length : 0;
+  if (plan && !state.busy && toSend > 0 && toSend < plan.jobs.length)
+    return leftOutNote(toSend, plan.jobs.length - toSend);
   if (state.mode !== 'image' || isFolderBatch(state)) return '';
   const { asked, isAnew } = planPoses(state);
   const others = chosenPoseSources(state).length - asked.length;

@@ -5,12 +5,12 @@ import { type Price, settledPrice } from '../../../forms/price/Price';
 import { usePrice } from '../../../forms/price/usePrice';
 import type { PoseState } from '../store/PoseState';
 import { chosenPoseSources, frozenPlan, isFolderBatch, modeDraft, planPoses } from '../store/poseDraft';
+import { jobsToSend } from '../submit/poseFolderBatch';
 
 /** How many pictures the next press orders. */
 function pictureCount(state: PoseState): number {
   const plan = frozenPlan(state);
-  const isOpen = ({ status }: { status: string }) => status !== 'accepted' && status !== 'submit_unknown';
-  if (plan) return plan.jobs.filter(isOpen).length;
+  if (plan) return jobsToSend(plan).length;
   if (state.mode !== 'image') return state.count;
   if (isFolderBatch(state)) return chosenPoseSources(state).length * state.folderPhotos.length;
   return planPoses(state).asked.length;

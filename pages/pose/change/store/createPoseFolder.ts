@@ -58,10 +58,11 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
   set({ folderMode: get().plan !== null });
 
   return {
-    /** Brings the jobs up to date with the journal, after a restart or a lookup. */
+    /** Brings the jobs up to date with the journal and the tasks. */
     followJournal(): void {
       const entries = new Map(pending.readAll().map((entry) => [requestIdOf(entry), entry]));
-      changeJobs((job) => jobAfterEntry(job, entries.get(job.clientRequestId), surroundings.now()));
+      const [now, statuses] = [surroundings.now(), knownStatuses(get())];
+      changeJobs((job) => jobAfterEntry(job, entries.get(job.clientRequestId), now, statuses));
     },
 
     failPrecheckRejectedFolderJob(clientRequestId: string, error: unknown): void {
@@ -106,7 +107,7 @@ export function createPoseFolder(context: PoseContext, scan = scanPoseFolder) {
     async run(submitter: PoseSubmitter, onAccepted: (mainTaskId: string) => void): Promise<void> {
       const state = get();
       const plan = state.plan
-        ? renewUnsentJobs(state.plan, pending)
+        ? renewUnsentJobs(state.plan, pending, knownStatuses(state))
         : planPoseFolderBatch(accountScope, state.folderPhotos, chosenPoseSources(state), modeDraft(state));
 
       function store(): void {

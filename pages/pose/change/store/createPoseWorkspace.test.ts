@@ -273,6 +273,31 @@ test('a new folder batch does not order what another one is still making', async
   expect(api.submitPose).toHaveBeenCalledTimes(2);
 });
 
+test('after the picture of one folder photo has failed, the next press makes only that one', async () => {
+  const { api, workspace, press, state } = await openWorkspace();
+  const named = (name: string) =>
+    Object.assign(new File([name], name, { type: 'image/png' }), { webkitRelativePath: `folder/${name}` });
+  api.uploadPoseAsset = async (_kind?: string, file?: File) => ({ assetId: file?.name ?? '' });
+  api.submitPose.mockImplementation(async ({ customerAssetId }) => ({
+    mainTaskId:
+      customerAssetId === 'b.png' && api.submitPose.mock.calls.length < 3 ? 'failed' : customerAssetId,
+  }));
+  workspace.form.setFolderMode(true);
+  await workspace.folder.readPoseFolder([named('a.png'), named('b.png')]);
+  await press();
+  await pass(10_000);
+  expect(canStartNewBatch(state())).toBe(true);
+  await press();
+  await pass(10_000);
+  await press();
+  expect(api.submitPose.mock.calls.map(([body]) => body.customerAssetId)).toEqual([
+    'a.png',
+    'b.png',
+    'b.png',
+  ]);
+  expect(state().cards.map(({ mainTaskId }) => mainTaskId)).toEqual(['a.png', 'b.png']);
+});
+
 test('a folder job without an answer stays open when the login ends before its lookup', async () => {
   const { api, workspace, press, state } = await openWorkspace();
   workspace.form.setFolderMode(true);

@@ -98,21 +98,30 @@ export function matchPoseFolderFiles(
   return new Map(photos.map(({ key, file }) => [key, file]));
 }
 
+/** `statuses` are by task id. */
+const canRepeat = (entry: PosePendingEntry, statuses: ReadonlyMap<string, string>): boolean =>
+  REPEATING[poseEntryStage(entry, { status: statuses.get(entry.mainTaskId ?? '') })] === 'anew';
+
 /**
- * Gives new request ids to the jobs of which nothing was admitted. Under its old id, a lookup would take an earlier
- * refusal for the answer to a retry that is still on its way. Throws when the journal can't tell.
+ * Gives new request ids to the jobs of which nothing was admitted, and to those whose tasks have failed. Under its old
+ * id, a lookup would take an earlier refusal for the answer to a retry that is still on its way. Throws when the journal
+ * can't tell.
  */
-export function renewUnsentJobs(plan: PoseFolderBatch, pending: PosePendingStore): PoseFolderBatch {
+export function renewUnsentJobs(
+  plan: PoseFolderBatch,
+  pending: PosePendingStore,
+  statuses: ReadonlyMap<string, string>,
+): PoseFolderBatch {
   const entries = new Map(pending.read().map((entry) => [requestIdOf(entry), entry]));
   const isFree = ({ status, clientRequestId }: PoseFolderJob) => {
     const entry = entries.get(clientRequestId);
     if (status === 'accepted') return false;
-    return entry ? REPEATING[poseEntryStage(entry)] === 'anew' : status !== 'submit_unknown';
+    return entry ? canRepeat(entry, statuses) : status !== 'submit_unknown';
   };
-  const jobs = plan.jobs.map((job): PoseFolderJob => {
-    if (!isFree(job)) return job;
-    return { ...job, clientRequestId: randomUuid(), status: 'queued', error: '', unknownSince: undefined };
-  });
+  const anew = { status: 'queued', mainTaskId: undefined, error: '', unknownSince: undefined } as const;
+  const jobs = plan.jobs.map((job) =>
+    isFree(job) ? { ...job, ...anew, clientRequestId: randomUuid() } : job,
+  );
   assertUniqueIds(jobs);
   return { ...plan, jobs };
 }
@@ -127,7 +136,11 @@ export function jobAfterEntry(
   job: PoseFolderJob,
   entry: PosePendingEntry | undefined,
   now: number,
+  statuses: ReadonlyMap<string, string> = new Map(),
 ): PoseFolderJob {
+  // The next press makes the missing picture, and pays for no other.
+  if (entry?.status === 'accepted' && canRepeat(entry, statuses))
+    return job.status === 'failed' ? job : { ...job, status: 'failed', error: '生成失败' };
   if (job.status === 'accepted') return job;
   if (entry?.status === 'accepted')
     return { ...job, status: 'accepted', mainTaskId: entry.mainTaskId, error: '' };
@@ -149,6 +162,10 @@ export const isPlanExhausted = ({ jobs }: PoseFolderBatch, now: number): boolean
       status === 'failed' ||
       (status === 'submit_unknown' && now - unknownSince >= LONGEST_JOURNEY_MS),
   );
+
+/** What the next press sends. */
+export const jobsToSend = ({ jobs }: PoseFolderBatch): PoseFolderJob[] =>
+  jobs.filter(({ status }) => status !== 'accepted' && status !== 'submit_unknown');
 
 export const isPlanAccepted = ({ jobs }: PoseFolderBatch): boolean =>
   jobs.every(({ status }) => status === 'accepted');
