@@ -1,5 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
-import type { SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
+import { beforeEach, expect, test } from 'vitest';
 import type { ApiClient } from '../../api/ApiClient';
 import { openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
@@ -18,18 +17,7 @@ const REMOVED_DRIVE = '/media/stick';
 beforeEach(() => {
   openTestPage();
   beginAccountScope({ actor_user_id: 1 });
-  fakeSaving({ platform: 'linux' });
-  const { saveGeneratedImages } = orvanta;
-  vi.stubGlobal('orvanta', {
-    ...orvanta,
-    selectDirectory: async () => '/other',
-    async saveGeneratedImages(request: SaveGeneratedImagesRequest) {
-      if (request.outputDir !== REMOVED_DRIVE) return saveGeneratedImages(request);
-      const error = '第 1 个结果：无法创建保存目录';
-      const results = [{ index: 0, ok: false, path: '', error, errorCode: 'ENOENT', stage: 'directory' }];
-      return { results, savedPaths: [''], failures: [error], savedCount: 0, expectedCount: 1 };
-    },
-  });
+  fakeSaving({ platform: 'linux', selectDirectory: async () => '/other' }).refuse(REMOVED_DRIVE);
 });
 
 const legacy: TaskFields = {

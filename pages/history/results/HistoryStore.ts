@@ -13,6 +13,7 @@ import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { loadGenerationTasks, storedTask } from '../../tasks/records/generationTaskStore';
 import { isAt } from '../../tasks/records/requestStage';
 import { replayTask } from '../../tasks/replay/replayTask';
+import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import { type Message, noMessage } from '../../ui/Tone';
 import type { ResaveContext } from '../resave/ResaveContext';
 import { resaveHistoryRecord } from '../resave/resaveHistoryRecord';
@@ -187,8 +188,7 @@ export class HistoryStore {
     const { context } = this;
     const { task } = entry;
     const saving = resaveEntry(context, entry);
-    const { text, tone } = await saving.catch(failureMessage);
-    const isRefused = tone === 'error' && failureMessage(text).reason === 'storage';
+    const isRefused = needsOtherFolder(await saving.catch(failureMessage));
     // The runner's own cards ask for a folder.
     if (!isRefused || !context.isCurrent() || (task && isLeftToRunner(task))) return saving;
     const outputDir = await orvanta.selectDirectory(task?.outputDir).catch(() => '');

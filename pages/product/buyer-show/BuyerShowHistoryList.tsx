@@ -7,7 +7,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import { asPlainObject, recordsIn } from '../../../contracts/values/records';
 import { askedRatio } from '../../tasks/cards/askedRatio';
 import { cardState } from '../../tasks/cards/cardState';
-import { saveCardResults } from '../../tasks/cards/saveCardResults';
+import { saveCard } from '../../tasks/cards/saveCardResults';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { isOfPage } from '../../tasks/records/generationTaskStore';
 import { useTasks } from '../../tasks/records/useTasks';
@@ -34,7 +34,7 @@ const newestFirst = (a: GenerationTask, b: GenerationTask): number =>
 function saveLegacyEntry(task: GenerationTask, images: string[]): Promise<Message> {
   if (images.length === 0) throw new UserRefusal('图片暂未就绪，系统将继续处理');
   const baseName = `buyer_history_${task.id.replace(/[^\w-]/g, '_')}`;
-  return saveCardResults({ task, images, target: 'own folder', isPartial: false, baseName });
+  return saveCard({ task, images, target: 'own folder', isPartial: false, baseName });
 }
 
 interface BuyerShowHistoryListProps {

@@ -19,7 +19,7 @@ import { aTask } from '../testing/aTask';
 import { fakeSaving } from '../testing/fakeSaving';
 import { aResult, imageCalls } from '../testing/imageCalls';
 import type { SaveTarget } from './cardActions';
-import { type CardSave, saveCardResults } from './saveCardResults';
+import { type CardSave, saveCard, saveCardResults } from './saveCardResults';
 
 const images = ['https://service.test/1.png', 'https://service.test/2.png'];
 const chooser = vi.fn(async (current: string) => `${current}/other`);
@@ -63,6 +63,17 @@ test('a save that failed may go into the same folder, and ends the failure', asy
   expect(record()).toMatchObject({ status: '已完成', message: '已自动保存 2 张图片' });
   await save({ status: '保存失败' }, 'own folder', { isPartial: true });
   expect(record()?.status).toBe('部分完成');
+});
+
+test('when the folder is gone, the user can name another', async () => {
+  host.refuse('D:\\Bilder');
+  const press = () =>
+    saveCard({ task: stored({ status: '已完成' }), images, target: 'own folder', isPartial: false });
+  chooser.mockResolvedValueOnce('');
+  expect((await press()).text).toBe('无法创建保存目录，请确认磁盘已连接，或重新选择目录');
+  chooser.mockResolvedValueOnce('E:\\Kopie');
+  expect((await press()).text).toBe('已自动保存 2 张图片');
+  expect(record()).toMatchObject({ status: '已完成', outputDir: 'E:\\Kopie' });
 });
 
 test('saving says nothing of how the request ended', async () => {

@@ -6,7 +6,7 @@ import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
 import type { GenerationTask } from '../records/GenerationTask';
 import { storedTask } from '../records/generationTaskStore';
 import { claimTaskSave } from '../records/taskClaims';
-import { saveOutcomeMessage } from '../saving/saveResults';
+import { needsOtherFolder, saveOutcomeMessage } from '../saving/saveResults';
 import { saveTaskResults } from '../saving/saveTaskResults';
 import type { SaveTarget } from './cardActions';
 
@@ -41,6 +41,14 @@ export async function saveCardResults(save: CardSave): Promise<Message> {
   } finally {
     release();
   }
+}
+
+/** For a press on one card: when the task's folder takes no files, the user can name another. */
+export async function saveCard(save: CardSave): Promise<Message> {
+  const said = await saveCardResults(save);
+  if (save.target !== 'own folder' || !needsOtherFolder(said)) return said;
+  const again = await saveCardResults({ ...save, target: 'any folder' });
+  return again.text ? again : said;
 }
 
 async function chooseFolder(own: string, target: SaveTarget): Promise<string | { refusal: string }> {

@@ -7,7 +7,7 @@ import type { GenerationTask } from '../records/GenerationTask';
 import { taskKindLabel } from '../records/recordLabels';
 import type { CardAction } from './cardActions';
 import type { CardView } from './cardView';
-import { saveCardResults } from './saveCardResults';
+import { saveCard } from './saveCardResults';
 
 /** Callbacks that the page supplies to a card. */
 export interface CardCalls {
@@ -52,7 +52,7 @@ export function useTaskCard(
   const [previewed, setPreviewed] = useState<number | null>(null);
   const [isSaving, save] = useSingleRun(() => {
     const { onResave } = calls.current;
-    return saveCardResults({ task, images, target: view.saveTarget, isPartial: view.isPartial, onResave });
+    return saveCard({ task, images, target: view.saveTarget, isPartial: view.isPartial, onResave });
   }, tell);
   const [isRegenerating, regenerate] = useSingleRun(
     async () => void (await calls.current.onRegenerate?.(task)),

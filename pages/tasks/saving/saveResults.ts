@@ -1,6 +1,7 @@
 import type { SavedImageResult, SaveGeneratedImagesRequest } from '../../../contracts/bridge/resultChannels';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
+import type { Message } from '../../../contracts/errors/Message';
 import { safeFilePart } from '../../../contracts/values/safeFilePart';
 import { twoDigits } from '../../../contracts/values/twoDigits';
 import { retryBrokenPictures } from '../../ui/pictureRetries';
@@ -156,6 +157,10 @@ export function saveOutcomeMessage(
   const message = complete ? `已自动保存 ${savedCount} ${unit}` : unsaved;
   return processingNotice ? `${message}；${processingNotice}` : message;
 }
+
+/** Whether the files could be saved in another folder: theirs is full, or on a drive that was removed. */
+export const needsOtherFolder = ({ text, tone }: Message): boolean =>
+  tone === 'error' && failureMessage(text).reason === 'storage';
 
 /** The details that let a retry, even after a restart, save only the missing files. */
 export const savedPathDetails = (outputDir: string, { savedPaths }: SaveOutcome) => ({

@@ -4,7 +4,7 @@ import type {
   SaveGeneratedImagesResult,
 } from '../../../contracts/bridge/resultChannels';
 
-/** A host that saves all results but the refused ones. Further members of the bridge can be given. */
+/** A host that saves all results but the refused ones, and none in a refused folder. Further members of the bridge can be given. */
 export function fakeSaving(members: Record<string, unknown> = {}) {
   const requests: SaveGeneratedImagesRequest[] = [];
   const saved: string[] = [];
@@ -13,11 +13,13 @@ export function fakeSaving(members: Record<string, unknown> = {}) {
     request: SaveGeneratedImagesRequest,
   ): Promise<SaveGeneratedImagesResult> {
     requests.push(request);
+    const hasFolder = !refused.includes(request.outputDir ?? '');
+    const reason = hasFolder ? '本地文件写入失败' : '无法创建保存目录';
     const results = request.images.map((image, index) => {
-      const ok = !refused.includes(image);
+      const ok = hasFolder && !refused.includes(image);
       const path = ok ? `${request.outputDir ?? ''}/${requests.length}-${index + 1}.png` : '';
       if (ok) saved.push(path);
-      return { index, ok, path, error: ok ? '' : `第 ${index + 1} 个结果：本地文件写入失败` };
+      return { index, ok, path, error: ok ? '' : `第 ${index + 1} 个结果：${reason}` };
     });
     const failures = results.flatMap(({ error }) => error || []);
     const savedPaths = results.map(({ path }) => path);
@@ -38,8 +40,8 @@ export function fakeSaving(members: Record<string, unknown> = {}) {
     requests,
     /** The files that exist now. */
     saved,
-    refuse: (...images: string[]) => {
-      refused = images;
+    refuse: (...assets: string[]) => {
+      refused = assets;
     },
   };
 }
