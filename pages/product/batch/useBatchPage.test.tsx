@@ -133,3 +133,18 @@ test('when none of the lines is made, the page says why, as its rows do', async 
   const row = { status: '生成失败', reason: 'points' };
   expect(page).toMatchObject({ message: { reason: 'points' }, table: { rows: [row, row] } });
 });
+
+test('the video batch can be started once the service names its models again', async () => {
+  const models = [{ model_id: 'video_google_omni', available: true }];
+  const fetchVideoCapabilities = vi
+    .fn()
+    .mockRejectedValueOnce(new ApiRequestError(503, {}))
+    .mockResolvedValue({ models });
+  Object.assign(api, { fetchVideoCapabilities });
+  await use(() => page.changeKind('video'));
+  expect(page.obstacle).toBe('无法读取视频模型状态，请稍后重试。');
+  await pass(10_000);
+  expect(page.obstacle).toBe('');
+  await pass(600_000);
+  expect(fetchVideoCapabilities).toHaveBeenCalledTimes(2);
+});
