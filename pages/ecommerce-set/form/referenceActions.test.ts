@@ -64,6 +64,21 @@ test('an upload that ends after an account switch is dropped', async () => {
   expect(listed(designer)).toEqual(TWO);
 });
 
+test('a result is taken from its file, without which only the service has it', async () => {
+  const designer = await designerWithTwo();
+  const readSavedMediaFile = async ({ url, name }: { url: string; name: string }) =>
+    url.endsWith('/there')
+      ? { ok: true, bytes: new Uint8Array(1), name: `${name}.png`, mimeType: 'image/png' }
+      : { ok: false, bytes: new Uint8Array() };
+  vi.stubGlobal('orvanta', { readSavedMediaFile });
+  const tiles = ['orvx-local://preview/there', 'orvx-local://preview/moved'];
+  const [there, moved] = generatedAssetsFromTask(aTask({ title: '买家秀', resultImages: tiles }));
+  expect(await addLibraryReferences(designer, there ? [there] : [])).toBe('');
+  expect(listed(designer)[2]).toBe('@图片3 reference 买家秀-1.png');
+  expect(await addLibraryReferences(designer, moved ? [moved] : [])).toContain('无法读取本地素材');
+  vi.unstubAllGlobals();
+});
+
 test('results of two tasks with the same title are different pictures', async () => {
   const designer = await designerWithTwo();
   const results = ['AAAA', 'AAAB'].flatMap((bytes) =>

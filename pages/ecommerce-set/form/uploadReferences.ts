@@ -8,7 +8,7 @@ import { uploadedUrlFromResponse } from '../../api/taskReply';
 import { compressImageWithinLimit } from '../../api/uploads/compressImage';
 import { type UploadClient, uploadAssetFile } from '../../api/uploads/uploadAssetFile';
 import { fetchUploadConfigCached, readUploadConfig } from '../../api/uploads/uploadConfig';
-import { type LocalAssetItem, readLocalAssetAsFile } from '../../library/localAssets';
+import { type LocalAssetItem, readLocalAssetAsFile, readSavedMediaAsFile } from '../../library/localAssets';
 import { loadGenerationTasks } from '../../tasks/records/generationTaskStore';
 import { fileAddress } from '../../tasks/records/requestKey';
 import { filesAccepted, IMAGE_FILE_TYPES } from '../../ui/acceptedImageFiles';
@@ -48,12 +48,16 @@ function originalOf(shown: string): string {
   return (originals.length === resultImages.length && originals[resultImages.indexOf(shown)]) || shown;
 }
 
-/** The library also lists the results of tasks. It holds no copy of them, and pages can't read saved files. */
+/** The library also lists the results of tasks, and holds no copy of them: each is a saved file, or still the service's. */
 async function readLibraryImage(asset: LocalAssetItem): Promise<File> {
-  if (asset.filePath) return readLocalAssetAsFile(asset);
-  const bytes = await resultImageBlob(originalOf(asset.url));
+  const { name, url, filePath } = asset;
+  if (filePath) return readLocalAssetAsFile(asset);
+  const isSaved = url.startsWith('orvx-local://');
+  const saved = isSaved && (await readSavedMediaAsFile({ url, name, kind: 'image' }).catch(() => null));
+  if (saved) return saved;
+  const bytes = await resultImageBlob(originalOf(url));
   const ending = bytes.type.replace('image/', '');
-  return new File([bytes], `${safeFilePart(asset.name)}.${ending}`, { type: bytes.type });
+  return new File([bytes], `${safeFilePart(name)}.${ending}`, { type: bytes.type });
 }
 
 async function uploadLibraryImage(api: UploadClient, asset: LocalAssetItem, role: SetReferenceRole) {
