@@ -37,7 +37,10 @@ const OPEN_SUBMISSIONS: readonly unknown[] = ['unknown', 'unconfirmed', 'support
  * its pictures. An open submission counts as ended when its stored result makes it replayable.
  */
 function mayRegenerate(task: GenerationTask, { step }: CardState, place: CardPlace): boolean {
-  const hasEnded = step === 'done' || step === 'failed' || step === 'unsaved' || isAt(task, 'missing');
+  // A restart or a new price cancels the outfits that have not left, and their page can't continue them.
+  const isGivenUp = step === 'cancelled' && task.page === 'outfit_batch';
+  const hasEnded =
+    step === 'done' || step === 'failed' || step === 'unsaved' || isGivenUp || isAt(task, 'missing');
   const isSettled = place.isReplayable || !OPEN_SUBMISSIONS.includes(task.generationSubmissionState);
   const isPossible = place.isReplayable || !hasFailedUnprepared(task);
   return place.canRegenerate && hasEnded && isSettled && isPossible && !isSplitSummary(task);
@@ -73,7 +76,10 @@ export function cardActions(task: GenerationTask, state: CardState, place: CardP
     actions.push({
       kind: 'regenerate',
       label: '重新生成',
-      tooltip: state.step === 'failed' ? '重新提交 1 张，按当前价格扣点' : '再生成 1 张，会再次扣点',
+      tooltip:
+        state.step === 'failed' || state.step === 'cancelled'
+          ? '重新提交 1 张，按当前价格扣点'
+          : '再生成 1 张，会再次扣点',
       refusal: place.isReplayable ? undefined : replayRefusal(task),
     });
   }

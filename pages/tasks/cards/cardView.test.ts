@@ -239,6 +239,13 @@ test.each<[string, Partial<GenerationTask>, string, string, string, Partial<Card
     '',
     '查看 详情',
   ],
+  [
+    'an outfit that a restart found unsent',
+    { page: 'outfit_batch', status: '已取消生成', generationSubmissionState: 'unconfirmed' },
+    'neutral 已取消生成',
+    '',
+    '查看 详情 重新生成',
+  ],
 ])('%s', (_, fields, state, message, actions, place = {}) => {
   const view = cardView(aTask(fields), { ...workspace, ...place });
   expect(`${view.tone} ${view.word}`).toBe(state);
