@@ -125,6 +125,18 @@ test('a request that a restart kept from leaving waits, and the same form contin
   page.close();
 });
 
+test('clicks that go on after a waiting request was continued order nothing else from the form', async () => {
+  await practice.order('priceChanged');
+  const page = openPage(memoryStorage(), NEWEST);
+  await page.press();
+  const [waiting] = cards();
+  await page.generation.continueRequest(waiting?.id ?? '');
+  // The form need not hold the reference pictures of a request from before a restart.
+  await page.press({ count: 1 });
+  expect(cards()).toHaveLength(1);
+  page.close();
+});
+
 test('a failed quote says why, and the next click continues the same request', async () => {
   await practice.order('httpStatus', 502, { match: { path: '/client/generation-v2/quote' } });
   const page = openPage(memoryStorage(), NEWEST);

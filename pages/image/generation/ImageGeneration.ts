@@ -6,6 +6,7 @@ import { imageModelDisplayName } from '../../../contracts/values/imageModels';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { announced } from '../../base/announce';
+import { isAfterPress } from '../../base/pressSeries';
 import { makeClientRequestId } from '../../base/requestIds';
 import { surroundings } from '../../base/surroundings';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -28,7 +29,7 @@ import {
 import { taskKindLabel } from '../../tasks/records/recordLabels';
 import { asksFor } from '../../tasks/records/requestKey';
 import { isPartlyMade } from '../../tasks/records/requestStage';
-import { unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
+import { JUST_SENT, unansweredFor, waitingText } from '../../tasks/records/unansweredRequests';
 import { type Message, noMessage, type Tone } from '../../ui/Tone';
 import { type ImageOrder, orderedTask } from './imageOrder';
 import { imageFiles, imageKey, imageRequest } from './imageRequest';
@@ -71,6 +72,8 @@ export class ImageGeneration {
   private readonly businessMode: BusinessMode;
   private readonly vessa35: GenerationV2Workflow;
   private isOpen = false;
+  /** When a waiting request was last continued. */
+  private continuedAt = 0;
 
   constructor(api: ApiClient, businessMode: BusinessMode) {
     this.api = api;
@@ -132,6 +135,7 @@ export class ImageGeneration {
   /** Prices and sends the waiting request of this id. Its reference pictures are uploaded already. */
   continueRequest = async (id: string): Promise<void> => {
     if (this.state.isSending) return;
+    this.continuedAt = surroundings.now();
     this.change({ isSending: true, message: noMessage, ordered: id });
     await withMinimumDuration(this.vessa35.recoverPending([id]));
     this.change({ isSending: false });
@@ -177,6 +181,8 @@ export class ImageGeneration {
   private showFailure = (error: unknown): void => this.change({ message: failureMessage(error) });
 
   private async send(order: ImageOrder): Promise<void> {
+    // The form can lack the pictures of the continued request, so the keys don't tell.
+    if (isAfterPress(this.continuedAt)) return this.tell(JUST_SENT, 'working');
     const key = imageKey(order, this.businessMode);
     // With full storage a sent request can lack a card and exist only in the journal.
     const known = [...this.state.pending, ...pageTasks('multi_image', this.businessMode)];
