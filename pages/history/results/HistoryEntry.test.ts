@@ -3,6 +3,7 @@ import { openTestPage } from '../../api/testing/openTestPage';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
 import { aTask } from '../../tasks/testing/aTask';
 import { historyEntries } from './HistoryEntry';
+import { mediaKind } from './historyFrame';
 
 test.each<[boolean, Partial<GenerationTask>]>([
   [true, { page: 'white', title: '音频线_白底图' }],
@@ -10,4 +11,11 @@ test.each<[boolean, Partial<GenerationTask>]>([
 ])('redo is offered: %s, whatever the product is called: %j', (isOffered, fields) => {
   openTestPage();
   expect(historyEntries([aTask(fields)], [])[0]?.offersRedo).toBe(isOffered);
+});
+
+test('a saved video of a batch is a video, also when the service does not list it', () => {
+  openTestPage();
+  const regenerateRequest = { submitMethod: 'generation', payload: { workspace: 'video' } } as const;
+  const [entry] = historyEntries([aTask({ page: 'batch', regenerateRequest })], []);
+  expect(entry && mediaKind(entry, 'orvx-local://preview/L2E')).toBe('video');
 });

@@ -7,8 +7,8 @@ import type { HistoryEntry } from './HistoryEntry';
 
 export function mediaKind({ record, task }: HistoryEntry, address: string): 'audio' | 'video' | 'image' {
   if (isAudioFile(address)) return 'audio';
-  const isVideo = isVideoFile(address) || record?.media_type === 'video' || task?.page === 'video';
-  return isVideo ? 'video' : 'image';
+  const isVideoTask = task?.page === 'video' || task?.regenerateRequest?.payload.workspace === 'video';
+  return isVideoTask || record?.media_type === 'video' || isVideoFile(address) ? 'video' : 'image';
 }
 
 /** Columns and rows for the pictures of one request. */
