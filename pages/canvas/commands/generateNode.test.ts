@@ -41,6 +41,9 @@ test('nothing is paid for with the former picture of a linked card that is being
   await generate(nextId);
   expect([spent(), editor.state.getState().notice]).toEqual([1, '连接的节点正在处理，请等它完成后再生成']);
   await pass(60_000);
+  void editor.media.uploadIntoNode(imageId, new File(['bytes'], 'a.png', { type: 'image/png' }));
+  await Promise.all([generate(nextId), pass(1_000)]);
+  expect(spent()).toBe(1);
   await Promise.all([generate(nextId), pass(1_000)]);
   expect(spent()).toBe(2);
 });

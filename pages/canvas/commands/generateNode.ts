@@ -1,21 +1,23 @@
-import { isNodeBusy, referenceNodesOf } from '../document/canvasNodes';
+import { referenceNodesOf } from '../document/canvasNodes';
 import type { Editor } from '../editor/createEditor';
 import type { CanvasGenerationForm } from '../models/CanvasGenerationForm';
 
 /**
- * Orders what the form asks for, once the linked cards are finished and their texts stored: the service would use their
- * former content.
+ * Orders what the form or the derived card asks for, once the linked cards are finished and their texts stored: the
+ * service would use their former content.
  */
 export async function generateNode(
-  { document, drafts, notify, texts }: Editor,
+  { document, drafts, media, notify, texts }: Editor,
   nodeId: string,
   form: CanvasGenerationForm,
 ): Promise<void> {
   const { [nodeId]: { prompt, settings, images } = {}, ...others } = drafts.getState();
-  const state = document.getState();
-  const sources = referenceNodesOf(nodeId, state);
-  if (sources.some((node) => isNodeBusy(node) || state.submittingNodeIds.includes(node.id)))
-    return notify('连接的节点正在处理，请等它完成后再生成');
+  const derivative = document.findNode(nodeId)?.editor_state.canvas_derivative_spec;
+  const sources = derivative
+    ? document.getState().nodes.filter(({ id }) => id === derivative.source_node_id)
+    : referenceNodesOf(nodeId, document.getState());
+  if (sources.some(media.isAtWork)) return notify('连接的节点正在处理，请等它完成后再生成');
+  if (derivative) return void document.runNode(nodeId);
   const unsaved = sources.filter(({ id }) => others[id]?.text !== undefined);
   if (unsaved.length > 0) {
     const areSaved = await Promise.all(unsaved.map(({ id }) => texts.saveDraft(id)));

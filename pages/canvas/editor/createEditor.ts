@@ -27,6 +27,8 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
   const gestures = createGestures({ document, state, selection, history, view, mediaFit });
   const { recordHistory } = history;
   const arrangement = createArrangement({ document, recordHistory, notify, fitView: view.fitView });
+  const media = createNodeMedia({ document, notify, reveal: view.reveal, outputDir });
+  const { isAtWork } = media;
   fillKeyframeCards(document, notify);
   return {
     open(): void {
@@ -54,9 +56,9 @@ export function createEditor(document: CanvasDocumentStore, outputDir: () => str
     gestures,
     groups,
     arrangement,
-    media: createNodeMedia({ document, notify, reveal: view.reveal, outputDir }),
-    deriveVideoNodes: createDerivation({ document, recordHistory, notify }),
-    concats: createConcats(document),
+    media,
+    deriveVideoNodes: createDerivation({ document, isAtWork, recordHistory, notify }),
+    concats: createConcats(document, isAtWork),
   };
 }
 

@@ -68,8 +68,7 @@ export function useSelectedNode(node: CanvasNode) {
       if (isConcatNode(node)) {
         concats.open(id);
         editorState.setState({ panel: 'concat' });
-      } else if (derivative) void document.runNode(id);
-      else void generateNode(editor, id, request.form);
+      } else void generateNode(editor, id, request.form);
     },
     cancel: () => void document.cancelRun(id),
     setPrompt: (prompt: string) => drafts.update(id, { prompt }),

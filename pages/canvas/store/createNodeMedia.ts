@@ -47,11 +47,16 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
       uploadingNodeIds: isUploading ? [...ids, nodeId] : ids.filter((id) => id !== nodeId),
     }));
 
-  /** Says so when the node is at work: its paid result would be replaced. */
-  function isFree(node: CanvasNode): boolean {
+  /** Whether the node's content is about to be replaced. */
+  function isAtWork(node: CanvasNode): boolean {
     const { submittingNodeIds, recoveryNodeIds } = document.getState();
     const ids = [...submittingNodeIds, ...recoveryNodeIds, ...store.getState().uploadingNodeIds];
-    if (!ids.includes(node.id) && !isNodeBusy(node)) return true;
+    return ids.includes(node.id) || isNodeBusy(node);
+  }
+
+  /** Says so when the node is at work: its paid result would be replaced. */
+  function isFree(node: CanvasNode): boolean {
+    if (!isAtWork(node)) return true;
     notify('此节点正在处理中，请稍后再放入素材');
     return false;
   }
@@ -97,6 +102,7 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
   return {
     getState: store.getState,
     subscribe: store.subscribe,
+    isAtWork,
     uploadIntoNode,
 
     openLocalPicker(nodeId: string, kind?: MediaKind): void {

@@ -45,6 +45,7 @@ export class VideoConcat {
   }));
   readonly id = surroundings.randomUuid();
   private readonly document: CanvasDocumentStore;
+  private readonly isAtWork: (node: CanvasNode) => boolean;
   /** The card whose join is to be replaced. */
   private readonly rerunId: string | null;
   private params: ConcatParams | undefined;
@@ -52,8 +53,13 @@ export class VideoConcat {
   private earlierRunId: string | undefined;
   private succeededAt: number | undefined;
 
-  constructor(document: CanvasDocumentStore, rerunId: string | null) {
+  constructor(
+    document: CanvasDocumentStore,
+    isAtWork: (node: CanvasNode) => boolean,
+    rerunId: string | null = null,
+  ) {
     this.document = document;
+    this.isAtWork = isAtWork;
     this.rerunId = rerunId;
     this.store.setState({ targetId: rerunId });
   }
@@ -132,6 +138,10 @@ export class VideoConcat {
     if (offer?.available !== true || !this.document.isCurrent())
       throw new UserRefusal(offer?.reason || unavailable);
     validateConcatParams(params, nodes);
+    for (const [index, { source_node_id: id }] of params.clips.entries()) {
+      if (nodes.some((node) => node.id === id && this.isAtWork(node)))
+        throw new UserRefusal(`片段 ${index + 1} 正在处理，请等它完成后再拼接`);
+    }
   }
 
   private async send(params: ConcatParams): Promise<void> {
@@ -172,8 +182,8 @@ export class VideoConcat {
 }
 
 /** Holds the panel's joins, which stay while other cards are selected and while the panel is closed. */
-export function createConcats(document: CanvasDocumentStore) {
-  const store = createStore(() => ({ concat: new VideoConcat(document, null) }));
+export function createConcats(document: CanvasDocumentStore, isAtWork: (node: CanvasNode) => boolean) {
+  const store = createStore(() => ({ concat: new VideoConcat(document, isAtWork) }));
   document.subscribe(() => store.getState().concat.followRun());
 
   /** A join that was under way when the client ended. */
@@ -193,7 +203,8 @@ export function createConcats(document: CanvasDocumentStore) {
       const { concat } = store.getState();
       const running = rerunId || concat.store.getState().targetId ? undefined : findRunning();
       if (running) concat.store.setState({ targetId: running.id, phase: 'pending' });
-      else if (!concat.isFor(rerunId)) store.setState({ concat: new VideoConcat(document, rerunId) });
+      else if (!concat.isFor(rerunId))
+        store.setState({ concat: new VideoConcat(document, isAtWork, rerunId) });
     },
   };
 }

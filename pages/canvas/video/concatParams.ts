@@ -1,7 +1,7 @@
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { isHttpUrlWithHost } from '../../../contracts/values/addresses';
-import { isNodeBusy, isVideoNode } from '../document/canvasNodes';
+import { isVideoNode } from '../document/canvasNodes';
 
 export interface ConcatClip {
   source_node_id: string;
@@ -51,7 +51,6 @@ function checkClip(
   transition: number,
 ): number {
   if (!source) throw new UserRefusal('所选视频素材已不可用，请重新选择');
-  if (isNodeBusy(source)) throw new UserRefusal(`${name} 正在处理，请等它完成后再拼接`);
   const duration = videoSeconds(source) ?? Number.NaN;
   const start = checkedSeconds(clip.start_seconds, `${name} 开始时间`) ?? 0;
   const givenEnd = checkedSeconds(clip.end_seconds, `${name} 结束时间`);

@@ -10,12 +10,14 @@ import { type DerivativeParams, findRunningShotSplit, planDerivedNodes } from '.
 
 interface DerivationOptions {
   document: CanvasDocumentStore;
+  /** Whether the content of a card is about to be replaced. */
+  isAtWork(node: CanvasNode): boolean;
   recordHistory(): void;
   notify(text: string): void;
 }
 
 /** Makes linked nodes from a video and runs the first. Every outcome is reported in the editor's notice. */
-export function createDerivation({ document, recordHistory, notify }: DerivationOptions) {
+export function createDerivation({ document, isAtWork, recordHistory, notify }: DerivationOptions) {
   const inFlight = new Set<string>();
   /** By what was asked for: when the last run was accepted. */
   const acceptedAt = new Map<string, number>();
@@ -73,6 +75,7 @@ export function createDerivation({ document, recordHistory, notify }: Derivation
     }
     const offer = models?.derivatives?.actions?.[action];
     if (offer?.available !== true) return notify(offer?.reason || '当前处理能力尚未开通');
+    if (isAtWork(source)) return notify('处理中，请稍候');
     if (isAfterPress(acceptedAt.get(askedKey(nodeId, action, params))))
       return notify('刚刚已提交；要再处理一次，请稍后再点');
     inFlight.add(key);

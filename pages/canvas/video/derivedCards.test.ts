@@ -2,8 +2,10 @@
 import { expect, test, vi } from 'vitest';
 import type { CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { openPracticeCanvas } from '../../../tests/canvasPages';
+import { generateNode } from '../commands/generateNode';
 import { runPictures } from '../document/keyframeSets';
 import { createEditor } from '../editor/createEditor';
+import { formFromEditorState } from '../models/CanvasGenerationForm';
 
 vi.mock('../../../service/video/sourceVideo', async (original) => ({
   ...(await original<object>()),
@@ -94,6 +96,23 @@ test('what was made from a deleted video finds it again when undo restores it, a
     .map(({ id }) => id);
   expect(derived()[0]?.editor_state.canvas_derivative_spec?.source_node_id).toBe(restored[0]);
   expect([...stored.groups.values()].map(({ node_ids }) => node_ids)).toEqual([restored]);
+});
+
+test('nothing is paid for with the former video of a card that receives another one', async () => {
+  const { document, editor, ids, derived, pass, stored } = await openVideos();
+  const [first = '', second = ''] = ids;
+  void editor.deriveVideoNodes(first, 'video_crop', { width: 0.5 });
+  await pass(60_000);
+  void editor.media.uploadIntoNode(first, new File(['bytes'], 'a.mp4', { type: 'video/mp4' }));
+  const form = formFromEditorState({}, '');
+  void generateNode(editor, derived()[0]?.id ?? '', form);
+  void editor.concats.getState().concat.submit({ clips: ids.map((id) => ({ source_node_id: id })) });
+  void editor.deriveVideoNodes(first, 'video_trim');
+  await pass(60_000);
+  expect([stored.runs.size, document.getState().nodes.length]).toEqual([1, 5]);
+  void editor.deriveVideoNodes(second, 'video_trim');
+  await pass(60_000);
+  expect(stored.runs.size).toBe(2);
 });
 
 test('each join gets a card of its own and stays in the panel while other cards are selected', async () => {

@@ -30,8 +30,8 @@ function openEditor(
   canvas: ReturnType<typeof drawCanvas>,
 ): FlowSession {
   const document = createCanvasDocument(api, canvas.id);
-  const derive = createDerivation({ document, recordHistory() {}, notify() {} });
-  const joins = createConcats(document);
+  const derive = createDerivation({ document, isAtWork: isNodeBusy, recordHistory() {}, notify() {} });
+  const joins = createConcats(document, isNodeBusy);
   void document.open();
   function reopen(): void {
     document.close();
