@@ -5,6 +5,7 @@ import {
   emptyBuyerShowForm,
   prepareBuyerShow,
 } from '../../../pages/product/buyer-show/BuyerShowForm';
+import { planBuyerShowRows } from '../../../pages/product/buyer-show/BuyerShowRow';
 import { buyerShowSliceSpec } from '../../../pages/product/buyer-show/buyerShowTask';
 import { planOrder } from '../../../pages/tasks/generation-v2/planOrder';
 import { pageHistory } from '../../../pages/tasks/records/generationTaskStore';
@@ -84,7 +85,7 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
     batch.changeOptions({ category: '杯子', outputDir: '/buyer' });
     return {
       waitsFor: isUnanswered,
-      press(items) {
+      async press(items, isImpatient) {
         const hasRow = (item: string) =>
           rows().some((row) => row.productName === item && row.step !== 'blocked');
 
@@ -93,10 +94,17 @@ export const buyerShowBatch = itemFlow({ name: 'buyerShowBatch', histories: 60 }
         // All are chosen together again, also those that have a row.
         if (unsent().length === 0 && !items.every(hasRow))
           batch.addRows(items.map((item) => aPhoto(`${item}.png`)));
-        return batch.start(
-          context(),
-          unsent().length > 0 || rows().some(({ step }) => step === 'waiting') ? 'waiting' : 'failed',
+        const isStart = unsent().length > 0 || rows().some(({ step }) => step === 'waiting');
+        const kind = isStart ? 'waiting' : 'failed';
+        const { note } = planBuyerShowRows(
+          kind,
+          rows(),
+          batch.getState().options,
+          'domestic',
+          runner().pending,
         );
+        if (isLeftAlone({ isUnderWay: false, note }, isImpatient)) return;
+        await batch.start(context(), kind);
       },
       unfinished() {
         const open = runner().pending.map(({ id }) => id);

@@ -41,6 +41,14 @@ function openEditor(
     document
       .getState()
       .nodes.filter(({ editor_state }) => editor_state.canvas_derivative_spec?.action === action);
+  /** Actions whose button has been pressed: the user waits for what comes of it, or clicks once more. */
+  const asked = new Set<string>();
+  async function deriveOnce(videoId: string, action: string): Promise<void> {
+    asked.add(action);
+    await derive(videoId, action, { max_grid_images: 2 });
+    asked.delete(action);
+  }
+  const lastClicks = new Map<string, object>();
   const hasResult = (action: string) => cardsOf(action).some(({ current_version }) => current_version > 0);
 
   /** The join panel's button is pressed in any state: the controller alone must refuse. */
@@ -63,10 +71,14 @@ function openEditor(
     const derivesAgain = isSecondClick || (working && action === 'video_shot_clips');
     log(`the user asks for ${action}, with ${cards.length} cards${working ? ' at work' : ''}`);
     if (action === JOIN) join((working ?? cards[0])?.id);
-    else if (!cards[0] || derivesAgain) void derive(videoId, action, { max_grid_images: 2 });
-    else if (!working) void document.runNode(cards[0].id);
-    if (!cards[0] && !isSecondClick && chance.happens(0.3))
-      time.after(chance.between(50, 900), () => press(action, true));
+    else if (!cards[0] || derivesAgain) void deriveOnce(videoId, action);
+    else if (!working && !asked.has(action)) void document.runNode(cards[0].id);
+    if (isSecondClick) return;
+    const click = {};
+    lastClicks.set(action, click);
+    // Nobody presses something else in the middle of a double click.
+    const clickAgain = () => lastClicks.get(action) === click && press(action, true);
+    if (!cards[0] && chance.happens(0.3)) time.after(chance.between(50, 900), clickAgain);
   }
 
   return {

@@ -38,8 +38,10 @@ export interface ItemOrder extends Pick<FlowHistory, 'bridge'> {
  * Nobody presses a disabled button. Who only can't wait doesn't press one that would charge again either: with full
  * storage, the form can know of pictures whose cards still show them as running.
  */
-export const isLeftAlone = ({ isUnderWay, note }: OrderPlan, isImpatient: boolean): boolean =>
-  isUnderWay || (isImpatient && note.includes('重新扣点'));
+export const isLeftAlone = (
+  { isUnderWay, note }: Pick<OrderPlan, 'isUnderWay' | 'note'>,
+  isImpatient: boolean,
+): boolean => isUnderWay || (isImpatient && note.includes('重新扣点'));
 
 /** Its pictures are paid for, and the disk has no room for them. */
 const isWithoutRoom = (task: GenerationTask): boolean => isUnsaved(task) && !task.details?.[RESULT_LOST];
