@@ -173,13 +173,20 @@ function formatByteLimit(limit: number): string {
   return limit % 1024 ** 2 === 0 ? `${limit / 1024 ** 2} MiB` : `${limit} B`;
 }
 
+/** Windows saves JPEG pictures of web pages as .jfif, an extension that services refuse. */
+export function withKnownExtension(file: File): File {
+  const name = file.name.replace(/\.(?:jfif|pjpeg|pjp)$/i, '.jpg');
+  return name === file.name ? file : new File([file], name, { type: file.type });
+}
+
 /** Uploads one file through the first channel that works, and returns its reference. */
 export async function uploadAssetFile(
   client: UploadClient,
-  file: File,
+  chosen: File,
   kind: string,
   options: UploadAssetOptions = {},
 ): Promise<AssetReference> {
+  const file = withKnownExtension(chosen);
   if (!(await isReadable(file))) throw unreadableFileError(file);
   const config = await uploadConfigForClient(client, options.config);
   const kinds = [

@@ -259,6 +259,16 @@ test('a file that is gone is named', async () => {
   expect(await outcomeOf(uploadAssetFile(uploadClient().client, file, 'product'))).toContain('「主图.png」');
 });
 
+test.each([
+  ['a list of files', (client: ApiClient, file: File) => uploadFiles(client, [file])],
+  ['a single asset', (client: ApiClient, file: File) => uploadAssetFile(client, file, 'product')],
+])('%s: a JPEG picture that Windows has named .jfif is sent as .jpg', async (_, upload) => {
+  const { client } = uploadClient();
+  const prepare = vi.spyOn(client, 'prepareUpload');
+  await outcomeOf(upload(client, aFile('杯子.JFIF', 'image/jpeg')));
+  expect(prepare.mock.lastCall?.[0]).toMatchObject({ filename: '杯子.jpg', contentType: 'image/jpeg' });
+});
+
 test('a proof of payment uses its own route', async () => {
   const { client, steps } = uploadClient();
   expect(await uploadFiles(client, [aFile()], 'recharge_proof')).toEqual(['https://cdn.test/1.png']);

@@ -3,7 +3,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import type { ApiClient } from '../ApiClient';
 import { uploadedUrlFromResponse } from '../taskReply';
 import { compressImageWithinLimit } from './compressImage';
-import { type UploadClient, uploadAssetFile } from './uploadAssetFile';
+import { type UploadClient, uploadAssetFile, withKnownExtension } from './uploadAssetFile';
 import { fetchUploadConfigCached, readUploadConfig, type UploadConfig } from './uploadConfig';
 import { mergedReply } from './uploadFailures';
 
@@ -51,7 +51,7 @@ export async function uploadFiles(
   options: UploadOptions & { includeAssetIds?: boolean } = {},
 ): Promise<(string | UploadedFile)[]> {
   const uploaded: UploadedFile[] = [];
-  for (const file of files) {
+  for (const file of files.map(withKnownExtension)) {
     uploaded.push(
       kind === 'recharge_proof'
         ? await uploadProof(client, file)
