@@ -15,13 +15,19 @@ export const RechargeContext = createContext<RechargePlace | null>(null);
 /** Which points the work of an area costs. */
 export const WalletContext = createContext<Wallet>('image');
 
+interface RechargeLinkProps {
+  reason?: MessageReason;
+  /** That of the area without one. */
+  wallet?: Wallet;
+}
+
 /** Follows a message, and shows nothing unless the points don't suffice. */
-export function RechargeLink({ reason }: { reason?: MessageReason }) {
+export function RechargeLink({ reason, wallet }: RechargeLinkProps) {
   const place = use(RechargeContext);
-  const wallet = use(WalletContext);
+  const ofArea = use(WalletContext);
   if (!place || reason !== 'points') return null;
   return (
-    <button type="button" className={styles.link} onClick={() => place.open(wallet)}>
+    <button type="button" className={styles.link} onClick={() => place.open(wallet ?? ofArea)}>
       {place.label}
     </button>
   );

@@ -133,7 +133,8 @@ function ToolCard({ tool, save, isTurnOver, onReuse }: ToolCardProps) {
       ))}
       {error && (
         <p role="alert" className={styles.error}>
-          {error} <RechargeLink reason={tool.errorReason} />
+          {error}{' '}
+          <RechargeLink reason={tool.errorReason} wallet={name === 'video_generate' ? 'video' : 'image'} />
         </p>
       )}
       {save && (

@@ -1,7 +1,7 @@
 import { useSelector } from '../../base/useSelector';
 import { Button } from '../../ui/Button';
 import { classNames } from '../../ui/classNames';
-import { RechargeLink, WalletContext } from '../../ui/RechargeLink';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { useEditor } from '../editor/useEditor';
 import styles from './EditorStatus.module.css';
 
@@ -32,9 +32,7 @@ export function EditorStatus() {
       {message && (
         <div className={classNames(styles.line, Boolean(error || conflict) && styles.danger)}>
           <span>{message}</span>
-          <WalletContext value={wallet}>
-            {message === notice && <RechargeLink reason={noticeReason} />}
-          </WalletContext>
+          {message === notice && <RechargeLink reason={noticeReason} wallet={wallet} />}
           <Button look="quiet" size="small" onClick={dismiss}>
             知道了
           </Button>

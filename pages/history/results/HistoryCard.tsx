@@ -11,7 +11,7 @@ import { classNames } from '../../ui/classNames';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import { Picture } from '../../ui/Picture';
 import { Popover } from '../../ui/Popover';
-import { RechargeLink, WalletContext } from '../../ui/RechargeLink';
+import { RechargeLink } from '../../ui/RechargeLink';
 import { StatusChip } from '../../ui/StatusChip';
 import type { Message, Tone } from '../../ui/Tone';
 import styles from './HistoryCard.module.css';
@@ -130,9 +130,10 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
             {told.text && told.text !== status && (
               <p>
                 {told.text}{' '}
-                <WalletContext value={mediaKind(entry, '') === 'video' ? 'video' : 'image'}>
-                  <RechargeLink reason={told.reason} />
-                </WalletContext>
+                <RechargeLink
+                  reason={told.reason}
+                  wallet={mediaKind(entry, '') === 'video' ? 'video' : 'image'}
+                />
               </p>
             )}
           </div>
