@@ -95,3 +95,13 @@ test('clearing removes what the list shows, names the batch by its cloud id, and
     'cloud /client/hot-products',
   ]);
 });
+
+test('with both custom dates empty, clearing spares what is older than the list', async () => {
+  const { collector, deletions } = await opened({});
+  collector.changeFilter({ timeRange: 'custom', startDate: '', endDate: '' });
+  await collector.loadCollector();
+  await collector.clearFiltered();
+  expect(deletions).toEqual(
+    ['cloud', 'local'].map((side) => expect.stringMatching(`^${side} .*time_range=7d&`)),
+  );
+});
