@@ -9,6 +9,9 @@ import { noCapability, type RunnerCapability, runnerCapability } from './RunnerC
 /** Long enough for one press of the button; the service checks every request itself. */
 const LONGEST_AGE_MS = 30_000;
 
+/** Until there is an answer again, the form can't be used. A refusal lasts longer, and is asked about less often. */
+const LONGEST_OUTAGE_PAUSE_MS = 30_000;
+
 /**
  * Tracks the service's capabilities for one workflow. Retries while none is available, so one failed call doesn't
  * disable the form permanently.
@@ -51,8 +54,12 @@ export class CapabilityWatch {
   }
 
   async check(): Promise<boolean> {
+    let isAnswered = false;
     const capability = await this.read().then(
-      (document) => runnerCapability(document, this.workflowId),
+      (document) => {
+        isAnswered = true;
+        return runnerCapability(document, this.workflowId);
+      },
       (error) => noCapability(failureMessage(error).text),
     );
     this.tell(capability);
@@ -60,7 +67,9 @@ export class CapabilityWatch {
     this.refusals = capability.available ? 0 : this.refusals + 1;
     if (this.refusals > 0) this.latest = null;
     if (this.refusals > 0 && this.isWatching) {
-      this.callOff = surroundings.after(pauseAfterFailures(this.refusals), () => void this.check());
+      const pause = pauseAfterFailures(this.refusals);
+      const next = isAnswered ? pause : Math.min(pause, LONGEST_OUTAGE_PAUSE_MS);
+      this.callOff = surroundings.after(next, () => void this.check());
     }
     return capability.available;
   }

@@ -247,6 +247,17 @@ test('a hanging connection disables the form for a minute, not permanently', asy
   });
 });
 
+test('half a minute after a long outage the form can be used again', async () => {
+  const read = vi
+    .spyOn(api, 'getGenerationV2Capabilities')
+    .mockRejectedValue(transportError('network_error'));
+  const workflow = open();
+  await seconds(3600);
+  read.mockRestore();
+  await seconds(30);
+  expect(workflow.getState().capability.available).toBe(true);
+});
+
 test('priced requests that are held for the user outlive edits of the form, and leave when the user says so', async () => {
   const workflow = open();
   const hold = () =>
