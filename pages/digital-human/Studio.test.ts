@@ -104,20 +104,26 @@ test('after a script was changed and voiced again, no video is made of the earli
   expect(sent()).toBe('abcca');
 });
 
-test('voices from before a restart are not ordered again when they could not be listed at first', async () => {
-  const { client, sent } = service();
-  const made = { task_id: 'dhtts', status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' };
-  vi.spyOn(client, 'listDigitalHumanTtsTasks')
-    .mockRejectedValueOnce(new ApiRequestError(503, ''))
-    .mockResolvedValue({ items: [{ ...made, script_text: 'a', voice_id: 'v' }] });
-  const studio = openStudio(
-    { ...client, getDigitalHumanOptions: async () => ({ voices: [{ id: 'v' }] }) },
-    'ab',
-  );
-  await studio.loadDigitalHumanOptions();
-  await studio.submitTtsTasks();
-  expect(sent()).toBe('b');
-});
+test.each([
+  ['with status 503', () => Promise.reject(new ApiRequestError(503, ''))],
+  ['in an answer with status 200', async () => ({ code: 500, message: '系统繁忙' })],
+])(
+  'voices from before a restart are not ordered again when listing them failed at first, %s',
+  async (_, fail) => {
+    const { client, sent } = service();
+    const made = { task_id: 'dhtts', status: 'succeeded', audio_url: 'https://cdn.test/a.mp3' };
+    vi.spyOn(client, 'listDigitalHumanTtsTasks')
+      .mockImplementationOnce(fail)
+      .mockResolvedValue({ items: [{ ...made, script_text: 'a', voice_id: 'v' }] });
+    const studio = openStudio(
+      { ...client, getDigitalHumanOptions: async () => ({ voices: [{ id: 'v' }] }) },
+      'ab',
+    );
+    await studio.loadDigitalHumanOptions();
+    await studio.submitTtsTasks();
+    expect(sent()).toBe('b');
+  },
+);
 
 test('voices that are being made are not ordered again', async () => {
   const { client, sent } = service();

@@ -262,7 +262,7 @@ export class Studio {
     });
 
   loadDigitalHumanHistory = () =>
-    this.run('history', undefined, async () => {
+    this.run('history', '历史记录读取失败，请稍后重试。', async () => {
       await Promise.all([this.tracker.load('video'), this.tracker.reconcilePendingJournal()]);
       return this.getState().message;
     });

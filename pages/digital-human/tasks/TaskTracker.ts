@@ -1,4 +1,5 @@
 import { createStore } from 'zustand/vanilla';
+import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { textList } from '../../../contracts/values/fieldText';
 import { parseServerTime } from '../../../contracts/values/stamps';
 import type { ApiClient } from '../../api/ApiClient';
@@ -134,9 +135,10 @@ export class TaskTracker {
 
   /** Loads the newest records of a kind, and answers how many are shown. */
   async load(kind: TaskKind): Promise<number> {
-    const reply = await callsOf(this.client)[kind].list(kind === 'tts' ? PAGE_SIZE : 20, 0);
-    const tasks = historyItemsOf(kind, reply).filter(({ id }) => !this.hidden.has(id));
-    if (kind === 'video' && isTaskList(reply)) this.store.setState({ history: tasks });
+    const tasks = (await this.list(kind, kind === 'tts' ? PAGE_SIZE : 20, 0)).filter(
+      ({ id }) => !this.hidden.has(id),
+    );
+    if (kind === 'video') this.store.setState({ history: tasks });
     const named = tasks.filter(({ id }) => id);
     for (const task of named.toReversed()) this.upsertTask(task);
     return named.length;
@@ -198,9 +200,7 @@ export class TaskTracker {
     const open = new Set(entries);
     const begunAt = surroundings.now();
     for (let offset = 0; open.size > 0 && offset < SEARCHED_RECORDS; offset += PAGE_SIZE) {
-      const reply = await callsOf(this.client)[kind].list(PAGE_SIZE, offset);
-      if (!isTaskList(reply)) break;
-      const tasks = historyItemsOf(kind, reply);
+      const tasks = await this.list(kind, PAGE_SIZE, offset);
       for (const entry of open) {
         const task = findTaskByClientRequestId(tasks, entry.clientRequestId);
         if (!task) continue;
@@ -215,6 +215,12 @@ export class TaskTracker {
       if (isEnd) break;
     }
     return entries.length - open.size;
+  }
+
+  private async list(kind: TaskKind, limit: number, offset: number): Promise<DigitalHumanTask[]> {
+    const reply = await callsOf(this.client)[kind].list(limit, offset);
+    if (!isTaskList(reply)) throw new ApiRequestError(200, reply);
+    return historyItemsOf(kind, reply);
   }
 
   private repeat(pauseMs: number, step: () => Promise<unknown>): () => void {
