@@ -14,9 +14,11 @@ export function EditorStatus() {
   );
   const groupsError = useSelector(groups, (current) => current.error);
   const editorNotice = useSelector(state, (current) => current.notice);
-  const wallet = useSelector(document, ({ selectedId }) =>
-    document.findNode(selectedId)?.type === 'video' ? 'video' : 'image',
-  );
+  const wallet = useSelector(document, ({ selectedId }) => {
+    const node = document.findNode(selectedId);
+    // Pictures and texts that are made from a video cost the same points as videos.
+    return node?.type === 'video' || node?.editor_state.canvas_derivative_spec ? 'video' : 'image';
+  });
   const message = error || groupsError || notice || editorNotice;
 
   const dismiss = () => {
