@@ -157,3 +157,17 @@ it('a picture that could not be loaded is tried again, and the card does not ask
   act(() => void vi.advanceTimersByTime(15_000));
   expect(picture()).not.toBeNull();
 });
+
+it('a video that could not be loaded is tried again', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const current_payload = { type: 'video', download_url: 'https://files.test/paid.mp4' };
+  const { editor } = await openTestEditor({ nodes: [aNode('a', 0, 0, { type: 'video', current_payload })] });
+  const page = renderBoard(editor);
+  const video = page.querySelector('video') as HTMLVideoElement;
+  vi.spyOn(video, 'load').mockImplementation(() => void video.dispatchEvent(new Event('loadedmetadata')));
+  act(() => void video.dispatchEvent(new Event('error')));
+  expect(page.querySelector('[role="alert"]')).not.toBeNull();
+  act(() => void vi.advanceTimersByTime(15_000));
+  expect(page.querySelector('[role="alert"]')).toBeNull();
+});

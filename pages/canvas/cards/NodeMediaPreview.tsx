@@ -29,24 +29,24 @@ function useNaturalSize({ node, actions }: MediaPreviewProps) {
   return [size, setSize] as const;
 }
 
-/** Tries a picture again until it can be loaded. */
-function useRetry(url: string, isUnreachable: boolean, onLoaded: () => void) {
-  const show = useHandler(onLoaded);
+/** Repeats `load` for as long as the media can't be reached. */
+function useRetry(isUnreachable: boolean, load: () => void) {
+  const retry = useHandler(load);
   useEffect(() => {
     if (!isUnreachable) return;
-    const timer = setInterval(() => {
-      const image = new Image();
-      image.onload = show;
-      image.src = url;
-    }, RETRY_MS);
+    const timer = setInterval(retry, RETRY_MS);
     return () => clearInterval(timer);
-  }, [url, isUnreachable, show]);
+  }, [isUnreachable, retry]);
 }
 
 export function NodeImagePreview(props: MediaPreviewProps) {
   const [size, setSize] = useNaturalSize(props);
   const [failure, setFailure] = useState<'unreachable' | 'too large' | null>(null);
-  useRetry(props.url, failure === 'unreachable', () => setFailure(null));
+  useRetry(failure === 'unreachable', () => {
+    const image = new Image();
+    image.onload = () => setFailure(null);
+    image.src = props.url;
+  });
   if (!props.url || failure) return <EmptyMediaCard {...props} />;
   const isRemoved = (image: HTMLImageElement) => removeIfTooLarge(image, () => setFailure('too large'));
   return (
@@ -81,9 +81,11 @@ export function NodeVideoPreview(props: MediaPreviewProps) {
   const video = useRef<HTMLVideoElement>(null);
   const [, setSize] = useNaturalSize(props);
   const [status, setStatus] = useState<'paused' | 'playing' | 'failed'>('paused');
+  useRetry(status === 'failed', () => video.current?.load());
   if (!url) return <EmptyMediaCard {...props} />;
 
   const onLoadedMetadata = ({ currentTarget: player }: SyntheticEvent<HTMLVideoElement>) => {
+    setStatus((current) => (current === 'failed' ? 'paused' : current));
     setSize({ width: player.videoWidth, height: player.videoHeight });
     if (!Number.isFinite(player.duration) || player.duration <= 0) return;
     actions.onVideoDuration(node, player.duration);
@@ -93,7 +95,8 @@ export function NodeVideoPreview(props: MediaPreviewProps) {
   const play = () => {
     actions.onSelect();
     video.current?.focus();
-    video.current?.play().catch(() => setStatus('failed'));
+    // It also fails when the user pauses at once; other errors are reported through `onError`.
+    video.current?.play().catch(() => {});
   };
   const duration = durationText(node.current_payload?.duration_seconds, node.editor_state.duration_seconds);
 
