@@ -54,11 +54,31 @@ type Downloader = Pick<HostContext, 'cloud'>;
 
 const limiters = new WeakMap<Downloader, ReturnType<typeof createLimiter>>();
 
+/** A download that brings nothing for this long gives up its turn, and goes on beside the others. */
+const STANDSTILL_MS = 15_000;
+
 /** For all results of a host together. More would share a slow line until each ran out of time, again and again. */
-export function downloadInTurn<Result>(host: Downloader, download: () => Promise<Result>): Promise<Result> {
+export async function downloadInTurn<Result>(
+  host: Downloader,
+  download: (onProgress: () => void) => Promise<Result>,
+): Promise<Result> {
   const inTurn = limiters.get(host) ?? createLimiter(4);
   limiters.set(host, inTurn);
-  return inTurn(download);
+  const { result } = await inTurn(async () => {
+    let isMoving = true;
+    const result = download(() => {
+      isMoving = true;
+    });
+    const standstill = async () => {
+      while (isMoving) {
+        isMoving = false;
+        await wait(STANDSTILL_MS, undefined, { ref: false });
+      }
+    };
+    await Promise.race([result, standstill()]);
+    return { result };
+  });
+  return result;
 }
 
 /** Limits the wait on a stalled connection. */
@@ -75,7 +95,9 @@ export async function fetchAssetBuffer(host: Downloader, asset: string, attempts
   const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs: oneTryMs, attempts: 1 };
   for (let attempt = 1; ; attempt++) {
     try {
-      return await downloadInTurn(host, () => host.cloud.fetchPublicHttpAsset(asset, options));
+      return await downloadInTurn(host, (onProgress) =>
+        host.cloud.fetchPublicHttpAsset(asset, { ...options, onProgress }),
+      );
     } catch (error) {
       if (!(error instanceof PublicAssetError) || finalCodes.includes(error.code)) throw error;
       if (attempt >= attempts) throw error.status ? new Error(`download failed ${error.status}`) : error;

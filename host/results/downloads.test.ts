@@ -3,7 +3,7 @@ import { readFileSync } from 'node:fs';
 import type { RequestListener, ServerResponse } from 'node:http';
 import { brotliCompressSync, gzipSync } from 'node:zlib';
 import sharp from 'sharp';
-import { expect, it } from 'vitest';
+import { expect, it, vi } from 'vitest';
 import { channels } from '../../contracts/bridge/channels';
 import { testHost } from '../bridge/testing/testHost';
 import { registerCloudChannels } from '../cloud/registerCloudChannels';
@@ -12,6 +12,12 @@ import { contentFault } from '../files/contentFault';
 import { contentOfBytes } from '../files/FileContent';
 import { fetchAssetBuffer } from './assetSource';
 import { registerResultChannels } from './registerResultChannels';
+
+// A standstill is noticed sooner than in the client.
+vi.mock('node:timers/promises', async (load) => {
+  const { setTimeout } = await load<typeof import('node:timers/promises')>();
+  return { setTimeout: (milliseconds: number) => setTimeout(Math.min(milliseconds, 1_500)) };
+});
 
 const noise = (side: number) =>
   sharp(randomBytes(side * side * 3), { raw: { width: side, height: side, channels: 3 } });
@@ -113,6 +119,19 @@ it('a few results are downloaded at a time, however many are saved at once', asy
   });
   const saved = await Promise.all(Array.from({ length: 12 }, (_, index) => save(`${origin}/${index}.png`)));
   expect([saved.filter(Boolean).length, most]).toEqual([12, 4]);
+});
+
+it('downloads that stand still hold back no others, and are finished all the same', async () => {
+  const silent: ServerResponse[] = [];
+  const { origin, save } = await start(({ url }, response) => {
+    if (url === '/new.png') response.end(png);
+    else silent.push(response);
+  });
+  const old = Promise.all(Array.from({ length: 4 }, (_, index) => save(`${origin}/${index}.png`)));
+  await expect.poll(() => silent.length).toBe(4);
+  expect(await save(`${origin}/new.png`)).toEqual(png);
+  for (const response of silent) response.end(png);
+  expect((await old).every(Boolean)).toBe(true);
 });
 
 it('no download reaches a private address or reads beyond the limit, also after a redirect', async () => {

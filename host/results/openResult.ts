@@ -54,10 +54,10 @@ export async function openResult(
   return {
     stage: 'download',
     async writeInto(file) {
-      const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs };
-      const reply = await downloadInTurn(host, () =>
-        host.cloud.downloadPublicHttpAssetToFile(source.url, file, options),
-      );
+      const reply = await downloadInTurn(host, (onProgress) => {
+        const options = { maxBytes: MAX_RESULT_BYTES, timeoutMs, onProgress };
+        return host.cloud.downloadPublicHttpAssetToFile(source.url, file, options);
+      });
       return extensionFromAsset(source.url, reply.contentType, reply.bytes);
     },
   };
