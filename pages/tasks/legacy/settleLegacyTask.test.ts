@@ -97,6 +97,18 @@ test('a finished task whose pictures never come ends, so that they can be ordere
   expect(current()).toMatchObject({ status: '生成失败', message: '服务端已完成，但未返回结果链接' });
 });
 
+test('pictures that could not be saved yet are still saved when the service no longer names them', async () => {
+  host.refuse('/out');
+  expect(await settle(stored({}), done(1))).toBe('unsaved');
+  for (let minute = 0; minute < 11; minute++) {
+    vi.advanceTimersByTime(60_000);
+    expect(await settle(current(), done(0))).toBe('unsaved');
+  }
+  host.refuse();
+  vi.advanceTimersByTime(300_000);
+  expect(await settle(current(), done(0))).toBe('saved');
+});
+
 test('an incomplete save is continued until nothing is missing, also across a restart', async () => {
   host.refuse('https://r.test/1');
   const task = stored({ outputCount: 2 });

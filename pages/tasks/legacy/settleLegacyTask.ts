@@ -159,7 +159,9 @@ export async function settleLegacyTask(
 ): Promise<LegacyPageOutcome> {
   const { task } = underway;
   const chargedPoints = chargeOf(task, reply) || task.chargedPoints;
-  const results = resultsOfTask(task, reply);
+  const named = resultsOfTask(task, reply);
+  // The service may drop their addresses before they could be saved.
+  const results = named.length > 0 ? named : (task.generationOriginalResultImages ?? []);
   const end = endWithoutPictures(task, reply, results, options);
   if (end) {
     const { step, facts, ...words } = end;
