@@ -250,6 +250,20 @@ test('the page of the other market neither takes over a running analysis nor ove
   ]);
 });
 
+test('an analysis that a crash cut off in one market keeps neither from analysing for good', async () => {
+  beginAccountScope({ actor_user_id: 7 });
+  const cross = openPage(7, 'crossBorder');
+  const cutOff = storedRequest(cross, { status: 'submitting', businessMode: 'domestic' });
+  values.set(ECOMMERCE_SET_PENDING_KEY, JSON.stringify(cutOff));
+  changeSetCount(cross, 6);
+  void startSetAnalysis(cross);
+  await pass();
+  expect(sent(ANALYZE)).toHaveLength(1);
+  expect(listParkedSetRequests('7')).toHaveLength(1);
+  await pass(20 * 60_000);
+  expect(listParkedSetRequests('7')).toEqual([]);
+});
+
 test.each<[string, Partial<EcommerceSetPendingRequest>, [number, unknown], number]>([
   ['has finished', { taskId: 't1' }, [200, { ...FINISHED, status: 'running' }], 0],
   ['is gone', { taskId: 't1' }, [404, {}], 0],

@@ -96,4 +96,4 @@ export function lostRequestMessage({ startedAt }: EcommerceSetPendingRequest): s
 }
 
 export const isExpiredLostRequest = (request: EcommerceSetPendingRequest, now: number): boolean =>
-  ecommercePendingAction(request) === 'release' && !(now - request.startedAt < LOST_REQUEST_MS);
+  !taskIdOf(request) && !(now - request.startedAt < LOST_REQUEST_MS);

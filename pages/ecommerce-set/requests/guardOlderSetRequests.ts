@@ -1,3 +1,4 @@
+import { isTaskClaimed } from '../../tasks/records/taskClaims';
 import type { SetRequestKind } from '../replies/setFailureMessage';
 import type { SetDesigner } from '../state/SetDesigner';
 import { currentSetSpec, sameSpecRunning } from '../state/setDraft';
@@ -26,7 +27,7 @@ export function guardOlderSetRequests(designer: SetDesigner, kind: SetRequestKin
 
   // Both markets share one entry per account, and a new analysis would overwrite that of the other page.
   const stored = kind === 'analysis' ? readPendingSetRequest(ownerKey) : null;
-  if (stored?.status === 'submitting' && !designer.state.pending) return '任务提交中';
+  if (stored?.status === 'submitting' && isTaskClaimed(stored.clientRequestId)) return '任务提交中';
   const older = designer.state.pending ?? stored;
   if (!older) return '';
   if (!parkSetRequest(older)) return '本地无法保存旧任务，新任务暂未提交';
