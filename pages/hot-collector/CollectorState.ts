@@ -1,5 +1,6 @@
 import type { HotCollectorBridgeState } from '../../contracts/bridge/hotCollectorChannels';
 import type { HotProductFilter } from '../../contracts/hot-collector/HotProductFilter';
+import { localIsoWithOffset } from '../../contracts/values/stamps';
 import { type Message, noMessage } from '../ui/Tone';
 import type { Facets } from './readLibrary';
 import type { HotProduct } from './records/HotProduct';
@@ -26,7 +27,7 @@ export interface CollectorState {
 }
 
 export function initialCollectorState(): CollectorState {
-  const todayDateText = new Date().toISOString().slice(0, 10);
+  const todayDateText = localIsoWithOffset().slice(0, 10);
   return {
     filter: {
       timeRange: '7d',
