@@ -152,7 +152,11 @@ test('the run that was started last comes first, in numeric order, whichever cha
 
 test.each<[TaskStatus[], string?]>([
   [['已完成', '已完成'], '批量任务已全部完成，共 2 条'],
-  [['已完成', '提交失败', '保存部分失败'], '批量任务完成 1 条，失败 2 条'],
+  [['已完成', '提交失败'], '批量任务完成 1 条，失败 1 条'],
+  [
+    ['已完成', '提交失败', '保存部分失败'],
+    '批量任务完成 1 条，失败 2 条（其中 1 条已生成，系统会继续保存，无需重新生成）',
+  ],
   [['已完成', '等待恢复']],
 ])('lines %s: the notice is %s until it is acknowledged', (statuses, text) => {
   const group = statuses.map((status, index) => line(`g-${index}`, status));

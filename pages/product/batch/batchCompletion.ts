@@ -39,7 +39,9 @@ export function batchCompletionNotice(group: readonly GenerationTask[]): BatchNo
   if (readBatchCompletionAcks()[key]) return undefined;
   const done = steps.filter((step) => step === 'done').length;
   const failed = steps.length - done;
+  const unsaved = steps.filter((step) => step === 'unsaved').length;
+  const kept = unsaved > 0 ? `（其中 ${unsaved} 条已生成，系统会继续保存，无需重新生成）` : '';
   const text =
-    failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条` : `批量任务已全部完成，共 ${done} 条`;
+    failed > 0 ? `批量任务完成 ${done} 条，失败 ${failed} 条${kept}` : `批量任务已全部完成，共 ${done} 条`;
   return { key, text, outputDir: first.outputDir ?? '' };
 }
