@@ -11,7 +11,7 @@ import capabilities from '../../../service/capabilities/generation-v2.json';
 import { memoryStorage, openTestPage } from '../../api/testing/openTestPage';
 import { beginAccountScope, currentAccountScope } from '../../base/accountScope';
 import { wait } from '../../base/wait';
-import { loadGenerationTasks } from '../records/generationTaskStore';
+import { loadGenerationTasks, patchGenerationTask } from '../records/generationTaskStore';
 import { acquireBatchPollTask, claimTaskSave, releaseBatchPollTask } from '../records/taskClaims';
 import { aPendingRequest, POSTER } from '../testing/aPendingRequest';
 import { aLookup, aReceipt, aResult, imageCalls } from '../testing/imageCalls';
@@ -328,6 +328,18 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
   await seconds(60);
   expect(workflow.getState().pending).toEqual([]);
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成' }]);
+});
+
+test('a page no longer says that pictures are unsaved once the user has saved them elsewhere', async () => {
+  api.queryTask.mockResolvedValue(aResult(ID));
+  unsaved.add(`https://r.test/${ID}.png`);
+  const workflow = open();
+  await press(workflow).done;
+  await seconds(5);
+  patchGenerationTask(ID, { progress: 100 });
+  expect(workflow.getState().message.text).toContain('磁盘空间不足');
+  patchGenerationTask(ID, { status: '已完成' });
+  expect(workflow.getState().message.text).toBe('');
 });
 
 test('the service is asked for a new address when that of a picture can not be reached', async () => {

@@ -10,8 +10,14 @@ import { currentAccountScope } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
 import { surroundings } from '../../base/surroundings';
 import { type Message, noMessage } from '../../ui/Tone';
-import type { GenerationTask } from '../records/GenerationTask';
-import { loadGenerationTasks, mirrorPendingRecord, writeTogether } from '../records/generationTaskStore';
+import { type GenerationTask, isUnsaved } from '../records/GenerationTask';
+import {
+  loadGenerationTasks,
+  mirrorPendingRecord,
+  storedTask,
+  TASK_STORE_CHANGE_EVENT,
+  writeTogether,
+} from '../records/generationTaskStore';
 import { whileOrdered } from '../records/orderedPictures';
 import { isAt } from '../records/requestStage';
 import { advanceImageRequest } from './advanceImageRequest';
@@ -81,6 +87,8 @@ export class GenerationV2Workflow {
   private readonly preview: ResultPreview;
   /** Requests whose pictures the user wants saved now. */
   private readonly wanted = new Set<string>();
+  /** The last message about pictures that could not be saved. */
+  private unsaved: { id: string; message: Message } | null = null;
 
   constructor(options: {
     apiClient: ImageCalls;
@@ -113,6 +121,7 @@ export class GenerationV2Workflow {
   start(): void {
     this.isStarted = true;
     this.follower.resume();
+    surroundings.events.addEventListener(TASK_STORE_CHANGE_EVENT, this.forgetSaved);
     this.change({ busy: this.operation !== 'none' });
     void this.attempt(() => writeTogether(() => this.list.read().forEach(mirrorPendingRecord)));
     void this.takeUp();
@@ -121,6 +130,7 @@ export class GenerationV2Workflow {
 
   stop(): void {
     this.isStarted = false;
+    surroundings.events.removeEventListener(TASK_STORE_CHANGE_EVENT, this.forgetSaved);
     this.follower.stop();
     this.capabilities.stop();
   }
@@ -476,6 +486,16 @@ export class GenerationV2Workflow {
   private showResult = (task: GenerationTask, images: string[] = [], text = task.message ?? ''): void => {
     this.list.assertCurrent();
     this.preview.show(task, images);
-    if (!isAt(task, 'saving')) this.change({ message: { text, tone: resultTone(task), isAnnounced: true } });
+    if (isAt(task, 'saving')) return;
+    const message: Message = { text, tone: resultTone(task), isAnnounced: true };
+    this.unsaved = isUnsaved(task) ? { id: task.id, message } : null;
+    this.change({ message });
+  };
+
+  /** The user can save the pictures from a card or the history meanwhile. */
+  private forgetSaved = (): void => {
+    const { id = '', message } = this.unsaved ?? {};
+    const task = message && message === this.state.message ? storedTask(id) : undefined;
+    if (task && isAt(task, 'saved')) this.change({ message: noMessage });
   };
 }
