@@ -21,11 +21,13 @@ const accessTimeText = (time: string) => (parseServerTime(time) ? localDateTimeT
 export function ConnectionList({ access, state }: { access: AgentAccess; state: AccessState }) {
   const featureName = (key: string) =>
     state.capabilities?.features.find((feature) => feature.key === key)?.name ?? key;
+  // A failed load leaves no capabilities either.
+  const noneText = state.capabilities ? '还没有授权外部助手' : '未能读取已授权的连接，请刷新后重试';
   return (
     <section className={styles.connections} aria-label="已授权的连接">
       <h2>已授权的连接</h2>
       {state.grants.length === 0 && (
-        <p className={styles.note}>{state.loading ? '正在读取连接…' : '还没有授权外部助手'}</p>
+        <p className={styles.note}>{state.loading ? '正在读取连接…' : noneText}</p>
       )}
       {state.grants.map((grant) => {
         const ended = endedLabel(grant);

@@ -86,7 +86,7 @@ function AssetPickerDialog({ kind, onPick, onUploadLocal, onClose }: AssetPicker
 
   const footer = (
     <>
-      <span className={styles.count}>{!loading && `共 ${total} 个素材`}</span>
+      <span className={styles.count}>{!loading && (total > 0 || !error) && `共 ${total} 个素材`}</span>
       <Button onClick={onUploadLocal}>从本机直接添加</Button>
       <Button look="strong" disabled={!selected} onClick={() => selected && onPick(selected)}>
         使用这个素材
@@ -127,7 +127,7 @@ function AssetPickerDialog({ kind, onPick, onUploadLocal, onClose }: AssetPicker
             正在读取本地资产库…
           </PanelMessage>
         ) : items.length === 0 ? (
-          <PanelMessage>资产库还是空的 —— 点右上角「上传文件」加几个进来</PanelMessage>
+          !error && <PanelMessage>资产库还是空的 —— 点右上角「上传文件」加几个进来</PanelMessage>
         ) : (
           <ul className={styles.grid}>
             {items.map((item) => (
