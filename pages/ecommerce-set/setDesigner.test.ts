@@ -16,6 +16,7 @@ import { generateSet } from './generation/generateSet';
 import { redoSetImage } from './generation/redoSetImage';
 import { restoreSetRecord } from './records/followSetRecords';
 import { resaveSetRecords, saveWholeSetV2 } from './records/saveSetResults';
+import { removeTaskRecord } from './records/setRecords';
 import type { EcommerceSetPendingRequest } from './requests/EcommerceSetPendingRequest';
 import { stopForegroundWait } from './requests/followSetRequest';
 import {
@@ -422,4 +423,37 @@ test('only the image whose save failed is saved again, and a redo that fails is 
   await pass(2_000);
   expect([sent(SUBMIT).length, designer.state.statusLine]).toEqual([3, '画面不合规']);
   expect(designer.state.results[1]?.status).toBe('succeeded');
+});
+
+test('the redo of a failed image belongs to the set that is saved again', async () => {
+  const designer = signIn();
+  changeSetCount(designer, 2);
+  for (const index of [1, 2]) editSetItem(designer, index, `白底 ${index}`);
+  const answer = (index: number, status: string): [number, unknown] => [
+    200,
+    { task_id: `image_${index}`, status, ...(status === 'completed' && { result_urls: [url(index)] }) },
+  ];
+  service.answers[SUBMIT] = [answer(1, 'completed'), answer(2, 'failed'), answer(3, 'completed')];
+  void generateSet(designer);
+  await pass(2_000);
+  unwritable = url(3);
+  void redoSetImage(designer, 2);
+  await pass(2_000);
+  expect(designer.state.phase).toBe('save_failed');
+
+  unwritable = '';
+  await resaveSetRecords(designer);
+  expect(saves.at(-1)?.images).toEqual([url(3)]);
+  expect(designer.state.phase).toBe('all_success');
+
+  saves = [];
+  await resaveSetRecords(designer);
+  expect(saves.flatMap(({ images }) => images)).toEqual([url(1), url(3)]);
+
+  const child = designer.state.records.find(({ taskId }) => taskId === 'image_1');
+  removeTaskRecord(child?.id ?? '');
+  saves = [];
+  await resaveSetRecords(designer);
+  expect(saves).toMatchObject([{ images: [url(1), url(3)], imageNumbers: [1, 2] }]);
+  expect(designer.state).toMatchObject({ phase: 'all_success', saveNotice: { tone: 'success' } });
 });

@@ -17,14 +17,15 @@ import {
 import { saveOnce } from '../../tasks/saving/saveTaskResults';
 import type { SetDesigner } from '../state/SetDesigner';
 import {
-  childrenOf,
   hasSaveFailed,
   imagesToSave,
   SET_PAGE,
   SET_SAVED_MESSAGE,
   SET_UNSAVED_MESSAGE,
+  setMembers,
 } from './setRecords';
 import type { ShownSetImage } from './setRecordView';
+import { shownRequests } from './summariseSet';
 
 /**
  * Saves a record that holds a whole set, once unless forced. The images of children are saved by the route that sent
@@ -84,14 +85,16 @@ export async function resaveSetRecords(designer: SetDesigner): Promise<void> {
   const { records, currentSetId, isResaving } = designer.state;
   const parent = records.find(({ id }) => id === currentSetId);
   if (!parent || isResaving) return;
-  const children = childrenOf(parent.id, records);
-  const unsaved = children.filter(hasSaveFailed);
-  const chosen = [unsaved, children].find((list) => list.length > 0) ?? [parent];
-  const saved = chosen.filter((record) => imagesToSave(record).length > 0);
+  const requests = shownRequests(parent, setMembers(parent.id, records));
+  const made = requests.filter((record) => imagesToSave(record).length > 0);
+  const unsaved = made.filter(hasSaveFailed);
+  // Images whose requests have left the task list are known only to the parent.
+  const whole = made.length < imagesToSave(parent).length ? [parent] : made;
+  const chosen = unsaved.length > 0 ? unsaved : whole;
   const isCurrent = makeScopeGuard(designer.scope.accountScope);
   designer.set({ isResaving: true, saveNotice: null });
   let failure = '';
-  for (const record of saved) if (isCurrent()) failure = (await resave(designer, record)) || failure;
+  for (const record of chosen) if (isCurrent()) failure = (await resave(designer, record)) || failure;
   designer.set({
     isResaving: false,
     saveNotice: { setId: parent.id, text: failure || SET_SAVED_MESSAGE, tone: failure ? 'error' : 'success' },

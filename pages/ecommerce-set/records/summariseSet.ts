@@ -116,6 +116,10 @@ function slotsOf(parent: GenerationTask, members: readonly GenerationTask[]): Sl
   });
 }
 
+/** The requests whose images the set shows, given its `setMembers`. */
+export const shownRequests = (parent: GenerationTask, members: readonly GenerationTask[]): GenerationTask[] =>
+  slotsOf(parent, members).flatMap(({ child }) => child ?? []);
+
 function outcomeOf(made: number, failed: number, isUnsaved: boolean): keyof typeof OUTCOME_STATUS {
   if (failed === 0) return isUnsaved ? 'save_failed' : 'all_success';
   return made > 0 ? 'partial_success' : 'generation_failed';
