@@ -81,7 +81,10 @@ export function NodeVideoPreview(props: MediaPreviewProps) {
   const video = useRef<HTMLVideoElement>(null);
   const [, setSize] = useNaturalSize(props);
   const [status, setStatus] = useState<'paused' | 'playing' | 'failed'>('paused');
-  useRetry(status === 'failed', () => video.current?.load());
+  useRetry(status === 'failed', () => {
+    // An unknown encoding stays unknown.
+    if (!video.current?.error?.message.includes('NO_SUPPORTED_STREAMS')) video.current?.load();
+  });
   if (!url) return <EmptyMediaCard {...props} />;
 
   const onLoadedMetadata = ({ currentTarget: player }: SyntheticEvent<HTMLVideoElement>) => {
