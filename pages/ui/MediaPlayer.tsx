@@ -21,8 +21,13 @@ export function MediaPlayer({ kind: Media, label, className, ...source }: MediaP
   const [{ paused, time, duration }, setPlayback] = useState({ paused: true, time: 0, duration: 0 });
   const read = ({ currentTarget: { paused, currentTime, duration } }: SyntheticEvent<HTMLMediaElement>) =>
     setPlayback({ paused, time: currentTime, duration: Number.isFinite(duration) ? duration : 0 });
-  // Playback errors are reported through `onError`.
-  const toggle = () => (paused ? media.current?.play().catch(() => {}) : media.current?.pause());
+  const toggle = () => {
+    if (!paused) return media.current?.pause();
+    // The browser never tries a source again by itself.
+    if (media.current?.error) media.current.load();
+    // Playback errors are reported through `onError`.
+    media.current?.play().catch(() => {});
+  };
   const seek = (seconds: number) => {
     if (media.current) media.current.currentTime = seconds;
     setPlayback({ paused, time: seconds, duration });

@@ -5,6 +5,7 @@ import { afterEach, expect, it, vi } from 'vitest';
 import { acceptedImageFiles } from './acceptedImageFiles';
 import { Button } from './Button';
 import { FeedbackButton } from './FeedbackButton';
+import { MediaPlayer } from './MediaPlayer';
 import { Picture } from './Picture';
 import { visiblePageNumbers } from './visiblePageNumbers';
 
@@ -112,4 +113,16 @@ it.each([
   });
   act(() => void image.dispatchEvent(new Event('load')));
   expect(document.querySelectorAll('img')).toHaveLength(left);
+});
+
+it('pressing play loads a video again that could not be reached before', () => {
+  const page = show(<MediaPlayer kind="video" src="https://files.test/paid.mp4" label="口播" />);
+  const video = document.querySelector('video') as HTMLVideoElement;
+  const steps: string[] = [];
+  vi.spyOn(video, 'load').mockImplementation(() => void steps.push('load'));
+  vi.spyOn(video, 'play').mockImplementation(async () => void steps.push('play'));
+  act(() => page.button().click());
+  vi.spyOn(video, 'error', 'get').mockReturnValue({ code: 4 } as MediaError);
+  act(() => page.button().click());
+  expect(steps).toEqual(['play', 'load', 'play']);
 });
