@@ -123,7 +123,7 @@ export function usePictureBatch<Source>(options: PictureBatchOptions<Source>) {
     /** False when nothing was left. */
     continueLeft: () => batch.continueLeft(next, runner),
     cancelUnsent: answered(runner.cancelPending),
-    resave: shown ? answered(runner.saveSelected) : undefined,
+    resave: shown ? answered(() => runner.saveSelected(options.outputDir)) : undefined,
     restore: useHandler((task: GenerationTask, images: string[]) => {
       runner.selectTask(task, images);
       showResult(task, images);

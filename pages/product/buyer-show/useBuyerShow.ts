@@ -165,7 +165,7 @@ export function useBuyerShow({ businessMode, apiClient, session }: ProductPagePr
       runner.selectTask(task, images);
       // Selecting reports the task's earlier save in a microtask, which must not pass for this one.
       queueMicrotask(clearNotice);
-      return runner.saveSelected();
+      return runner.saveSelected(outputDir);
     },
   };
 }

@@ -160,7 +160,10 @@ export function useSkuImages({ businessMode, apiClient, session }: ProductPagePr
       void press(isV2 ? sendV2 : () => sendLegacy(order));
     },
     cancelUnsent: byRunner(runner.cancelPending),
-    resave: results.isV2Selected && results.hasPreviews ? byRunner(runner.saveSelected) : undefined,
+    resave:
+      results.isV2Selected && results.hasPreviews
+        ? byRunner(() => runner.saveSelected(form.outputDir))
+        : undefined,
     isRunnerBusy: runner.busy,
     restore: useHandler((task: GenerationTask, images: string[]) => {
       runner.selectTask(task, images);

@@ -330,6 +330,19 @@ test('an incomplete save keeps the request open, and its reason on the card, unt
   expect(loadGenerationTasks()).toMatchObject([{ status: '已完成' }]);
 });
 
+test('pictures that their folder did not take are saved into the one that the form shows now', async () => {
+  api.queryTask.mockResolvedValue(aResult(ID));
+  unsaved.add(`https://r.test/${ID}.png`);
+  const workflow = open();
+  await press(workflow).done;
+  await seconds(5);
+  unsaved.clear();
+  await workflow.saveSelected('/other');
+  await seconds(1);
+  expect(saved.at(-1)).toBe(`/other https://r.test/${ID}.png`);
+  expect(loadGenerationTasks()).toMatchObject([{ status: '已完成', outputDir: '/other' }]);
+});
+
 test('a page no longer says that pictures are unsaved once the user has saved them elsewhere', async () => {
   api.queryTask.mockResolvedValue(aResult(ID));
   unsaved.add(`https://r.test/${ID}.png`);

@@ -5,6 +5,7 @@ import { UserRefusal } from '../../../contracts/errors/customerMessage';
 import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { pageLabel } from '../../../contracts/values/workNames';
+import { outputFolderRefusal } from '../../api/outputFolders';
 import { announceQuotaChange } from '../../api/quotaChange';
 import { currentAccountScope } from '../../base/accountScope';
 import { announce, announced } from '../../base/announce';
@@ -235,8 +236,17 @@ export class GenerationV2Workflow {
     this.preview.show(task, images);
   };
 
-  /** Saves the pictures of the selected task: all of them, whatever was saved before. */
-  saveSelected = (): Promise<void> => this.save(this.preview.selected);
+  /**
+   * Saves the pictures of the selected task: all of them, whatever was saved before. Those that its own folder didn't
+   * take go into the one that the form shows.
+   */
+  saveSelected = (formFolder = ''): Promise<void> => {
+    const { selected } = this.preview;
+    const folder = outputFolderRefusal(formFolder) ? '' : formFolder.trim();
+    return selected && isUnsaved(selected) && folder
+      ? this.save({ ...selected, outputDir: folder }, folder)
+      : this.save(selected);
+  };
 
   /** The same for a task whose `outputDir` the user has just chosen. */
   saveTask = (task: GenerationTask): Promise<void> => this.save(task, task.outputDir);
