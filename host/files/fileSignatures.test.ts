@@ -19,6 +19,11 @@ it.each([
   ['QuickTime', box('qt  \0\0\0\0qt  '), '', 'mov', 'mp4'],
   ['WebM', bytes('\x1aE\xdf\xa3.......B\x82\x84webm'), '', 'webm', 'bin'],
   ['an unknown brand', box('3gp4\0\0\0\0'), '', '', 'mp4'],
+  ['M4A', box('M4A \0\0\0\0'), '', '', 'm4a'],
+  ['WAV', bytes('RIFF....WAVEfmt '), '', '', 'wav'],
+  ['MP3', bytes('\xff\xfb\x90\x64'), '', '', 'mp3'],
+  ['AAC', bytes('\xff\xf1\x50\x80'), '', '', 'aac'],
+  ['UTF-16 text', bytes('\xff\xfea\0b\0'), '', '', 'bin'],
 ])('%s: as a picture, as a video, as a result', (_, content, picture, video, result) => {
   expect([
     detectImageExtension(content),
@@ -30,6 +35,7 @@ it.each([
 it.each([
   ['https://x.test/a/result.JPEG?x=1.png', '', 'jpeg'],
   ['https://x.test/a/result', 'Video/QuickTime; charset=x', 'mov'],
+  ['https://x.test/a/sound', 'audio/mp4', 'm4a'],
   ['https://x.test/a.b/result', '', 'bin'],
   ['https://x.test/setup.exe', 'application/octet-stream', 'bin'],
   ['/图片/a.svg', '', 'bin'],

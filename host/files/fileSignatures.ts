@@ -72,6 +72,13 @@ const resultExtensions: Record<string, string> = {
   'video/mp4': 'mp4',
   'video/webm': 'webm',
   'video/quicktime': 'mov',
+  'audio/mpeg': 'mp3',
+  'audio/wav': 'wav',
+  'audio/mp4': 'm4a',
+  'audio/x-m4a': 'm4a',
+  'audio/aac': 'aac',
+  'audio/ogg': 'ogg',
+  'audio/flac': 'flac',
 };
 
 /** A type without what follows its ";", such as a character set. */
@@ -81,10 +88,20 @@ export const plainContentType = (contentType: string): string =>
 const extensionFromContentType = (contentType: string): string =>
   resultExtensions[plainContentType(contentType)] ?? '';
 
+/** MP3 and AAC files may start with any frame: the second byte tells them apart. */
+const sounds: typeof plainImages = [
+  [(bytes) => startsWith(bytes, 'RIFF') && startsWith(bytes, 'WAVE', 8), 'wav'],
+  [(bytes) => startsWith(bytes, 'OggS'), 'ogg'],
+  [(bytes) => startsWith(bytes, 'fLaC'), 'flac'],
+  [(bytes) => /^(?:ID3|\xff[\xe2\xe3\xf2\xf3\xfa\xfb])/.test(latin(bytes, 0, 3)), 'mp3'],
+  [(bytes) => /^\xff[\xf0\xf1\xf8\xf9]/.test(latin(bytes, 0, 2)), 'aac'],
+];
+
 /** For results: any other box file is taken for the video that it most likely is. */
 function extensionFromBytes(bytes: Uint8Array): string {
   if (bytes.length < 12) return '';
-  if (!isBoxFile(bytes)) return findExtension(plainImages, bytes);
+  if (!isBoxFile(bytes)) return findExtension([...plainImages, ...sounds], bytes);
+  if (startsWith(bytes, 'M4A ', 8)) return 'm4a';
   return latin(bytes, 8, 16).toLowerCase().includes('avif') ? 'avif' : 'mp4';
 }
 

@@ -11,7 +11,7 @@ import { signIn } from './signIn';
 
 let client: TestClient;
 let ids: string[];
-const { button, order, requests, axeViolations, screenshots } = drive(() => client);
+const { button, order, requests, savedFiles, axeViolations, screenshots } = drive(() => client);
 const { card, seedCanvas, storedCanvas, openCanvas } = driveBoard(() => client);
 
 beforeAll(async () => {
@@ -119,6 +119,12 @@ test('each derivative gives linked cards and is paid once; a refused edge leaves
   expect(await probe(titled('画面裁剪'))).toMatchObject({ width: 160, height: 180 });
   expect(await probe(titled('取帧'))).toMatchObject({ width: 320, height: 180 });
   expect(titled('脚本拆解')?.current_payload?.markdown).toContain('镜头 2');
+
+  await card('分离音轨').press('Enter');
+  await button('下载产出').click();
+  await client.page.getByText('已保存 1 项到本地输出目录').waitFor();
+  const [sound = ''] = savedFiles(/分离音轨.*\.mp3$/);
+  expect(await probeMedia(join(client.home, 'Pictures', sound))).toMatchObject({ width: 0, hasSound: true });
 });
 
 test('keyframe cards are charged once a run and keep their own pictures after a refusal, a rerun and an undo', async () => {

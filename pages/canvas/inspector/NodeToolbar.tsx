@@ -12,7 +12,7 @@ import { canvasErrorMessage } from '../document/canvasProtocol';
 import floating from '../editor/floating.module.css';
 import { useEditor } from '../editor/useEditor';
 import { MediaPreviewDialog } from '../media/MediaPreviewDialog';
-import { nodeAssetRecord } from '../media/nodeMedia';
+import { nodeAssetRecord, nodeDownloadRecord } from '../media/nodeMedia';
 import styles from './NodeToolbar.module.css';
 import type { RunPhase, SelectedNode } from './useSelectedNode';
 import { VideoActions, type VideoActionsProps } from './VideoActions';
@@ -65,7 +65,7 @@ export function NodeToolbar({ selected, modelPicker, ...videoProps }: NodeToolba
         size="small"
         icon={Download}
         label="下载产出"
-        disabled={isMediaBlocked}
+        disabled={!nodeDownloadRecord(node) || isSaving}
         onClick={() => void media.saveNodesMedia([node], 'download')}
       />
       <IconButton

@@ -22,9 +22,13 @@ interface NamedMedia {
 }
 
 /** A card's picture or video in the form of the asset library. */
-export function nodeAssetRecord(node: CanvasNode): LocalAssetItem | null {
+export const nodeAssetRecord = (node: CanvasNode): LocalAssetItem | null =>
+  isVisualNode(node) ? nodeDownloadRecord(node) : null;
+
+/** The same for a download, which also takes sounds. */
+export function nodeDownloadRecord(node: CanvasNode): LocalAssetItem | null {
   const url = nodeDownloadUrl(node);
-  if (!isVisualNode(node) || !url) return null;
+  if (node.type === 'markdown' || !url) return null;
   const name = node.title || '画布素材';
   const previewUrl = node.current_payload?.preview_url || url;
   return {

@@ -8,7 +8,7 @@ import { nodeBoxOf } from '../geometry/boardGeometry';
 import { chooseFile } from '../media/chooseFile';
 import { downloadNodeMedia } from '../media/downloadNodeMedia';
 import { acceptedMediaKind, expectedMediaKind } from '../media/mediaKinds';
-import { assetToFile, nodeAssetRecord } from '../media/nodeMedia';
+import { assetToFile, nodeAssetRecord, nodeDownloadRecord } from '../media/nodeMedia';
 import { saveAssets } from '../media/saveAssets';
 import { type MediaKind, uploadCanvasMedia, uploadedPayload } from '../media/uploadCanvasMedia';
 import type { CanvasDocumentStore } from './createCanvasDocument';
@@ -153,7 +153,8 @@ export function createNodeMedia({ document, notify, reveal, outputDir }: NodeMed
 
     async saveNodesMedia(nodes: readonly CanvasNode[], mode: 'download' | 'library'): Promise<void> {
       if (store.getState().saving) return;
-      const assets = nodes.flatMap((node) => nodeAssetRecord(node) ?? []);
+      const recordOf = mode === 'download' ? nodeDownloadRecord : nodeAssetRecord;
+      const assets = nodes.flatMap((node) => recordOf(node) ?? []);
       if (assets.length === 0) return notify('请选择已有结果的图片或视频节点');
       store.setState({ saving: true });
       try {
