@@ -413,9 +413,12 @@ test('only the image whose save failed is saved again, and a redo that fails is 
   expect(sent(SUBMIT).map(({ body }) => body.model)).toEqual(['image_vessa2_5', 'image_vessa2_5']);
 
   unwritable = '';
+  designer.set({ outputDir: '/other' });
   await resaveSetRecords(designer);
   const { currentSetId, phase } = designer.state;
-  expect(saves.slice(2)).toMatchObject([{ subDirs: [`p_商品套图_${currentSetId}`], imageNumbers: [2] }]);
+  expect(saves.slice(2)).toMatchObject([
+    { outputDir: '/other', subDirs: [`p_商品套图_${currentSetId}`], imageNumbers: [2] },
+  ]);
   expect([phase, storedTask(currentSetId)?.status]).toEqual(['all_success', '已完成']);
 
   void redoSetImage(designer, 1);

@@ -27,6 +27,10 @@ import {
 import type { ShownSetImage } from './setRecordView';
 import { shownRequests } from './summariseSet';
 
+/** Images that their own folder didn't take go into the one that the page shows. */
+const folderFor = ({ state }: SetDesigner, record: GenerationTask): string =>
+  (hasSaveFailed(record) && state.outputDir) || record.outputDir || state.outputDir;
+
 /**
  * Saves a record that holds a whole set, once unless forced. The images of children are saved by the route that sent
  * them. False when a file could not be written.
@@ -41,7 +45,7 @@ export async function autoSaveSetRecord(
   if (!record || images.length === 0 || (record.details?.自动保存 && !force)) return true;
   const release = claimTaskSave(designer.scope.accountScope, record);
   if (!release) return true;
-  const outputDir = record.outputDir || designer.state.outputDir;
+  const outputDir = folderFor(designer, record);
   patchGenerationTask(id, { outputDir, details: { ...record.details, ...SET_SAVE.saving } });
   const baseName = `ecommerce_set_${id.replace(/[^\w-]/g, '_')}`;
   const outcome = await saveOnce(record, images, { outputDir, baseName, byUser: force }).finally(release);
@@ -76,7 +80,12 @@ async function resave(designer: SetDesigner, task: GenerationTask): Promise<stri
   if (!isOwnRequest) {
     return (await autoSaveSetRecord(designer, task.id, images, true)) ? '' : SET_UNSAVED_MESSAGE;
   }
-  const { text, tone } = await saveCardResults({ task, images, target: 'own folder', isPartial: false });
+  const { text, tone } = await saveCardResults({
+    task: { ...task, outputDir: folderFor(designer, task) },
+    images,
+    target: 'own folder',
+    isPartial: false,
+  });
   return tone === 'error' ? text : '';
 }
 
