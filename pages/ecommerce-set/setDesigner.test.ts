@@ -460,3 +460,27 @@ test('the redo of a failed image belongs to the set that is saved again', async 
   expect(saves).toMatchObject([{ images: [url(1), url(3)], imageNumbers: [1, 2] }]);
   expect(designer.state).toMatchObject({ phase: 'all_success', saveNotice: { tone: 'success' } });
 });
+
+test('an image that is added to a set joins the redo of its first one', async () => {
+  const designer = signIn();
+  changeSetCount(designer, 1);
+  editSetItem(designer, 1, '白底 1');
+  const answer = (index: number, status: string): [number, unknown] => [
+    200,
+    { task_id: `image_${index}`, status, ...(status === 'completed' && { result_urls: [url(index)] }) },
+  ];
+  service.answers[SUBMIT] = [answer(1, 'failed'), answer(2, 'completed'), answer(3, 'completed')];
+  void generateSet(designer);
+  await pass(2_000);
+  void redoSetImage(designer, 1);
+  await pass(20_000);
+  changeSetCount(designer, 2);
+  editSetItem(designer, 2, '白底 2');
+  void generateSet(designer);
+  await pass(2_000);
+  expect(sent(SUBMIT)).toHaveLength(3);
+  expect(designer.state).toMatchObject({
+    statusLine: '全部生成完成',
+    results: { 1: { status: 'succeeded' }, 2: { status: 'succeeded' } },
+  });
+});

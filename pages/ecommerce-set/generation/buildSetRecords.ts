@@ -9,10 +9,16 @@ import { imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 
 /** The sets whose missing images the press asks for; none when it asks for all of them anew. */
-function startedSetIds({ pictures, asked, isContinued }: OrderPlan): string[] {
+function startedSetIds(
+  { pictures, asked, isContinued }: OrderPlan,
+  records: readonly GenerationTask[],
+): string[] {
   if (asked.length === pictures.length && !isContinued) return [];
+  /** A regenerated image belongs to the set of the one that it replaces. */
+  const setIdOf = (task: GenerationTask) =>
+    parentIdOf(records.find(({ id }) => id === task.details?.replaySourceTaskId) ?? task);
   return pictures
-    .map(({ task }, place) => (task && imageNumberOf(task) === place + 1 ? parentIdOf(task) : ''))
+    .map(({ task }, place) => (task && imageNumberOf(task) === place + 1 ? setIdOf(task) : ''))
     .filter(Boolean);
 }
 
@@ -29,7 +35,7 @@ function productDetail(designer: SetDesigner, started: GenerationTask | undefine
 /** The fields that a set's records have on both routes. Each route adds its status and its request. */
 export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: string, modelLabel: string) {
   const { mode, count, ratio, resolution, format, outputDir, analysisId } = designer.state;
-  const startedIds = startedSetIds(plan);
+  const startedIds = startedSetIds(plan, designer.state.records);
   const started = designer.state.records.find(({ id }) => startedIds.includes(id));
   // A set that was deleted comes back with its images.
   const setId = started?.id ?? startedIds[0] ?? newId;
