@@ -484,3 +484,29 @@ test('an image that is added to a set joins the redo of its first one', async ()
     results: { 1: { status: 'succeeded' }, 2: { status: 'succeeded' } },
   });
 });
+
+test('a set keeps its images when the missing one is ordered with a smaller count', async () => {
+  const designer = signIn();
+  changeSetCount(designer, 4);
+  for (const index of [1, 2, 3, 4]) editSetItem(designer, index, `白底 ${index}`);
+  const answer = (index: number, status = 'completed'): [number, unknown] => [
+    200,
+    { task_id: `image_${index}`, status, ...(status === 'completed' && { result_urls: [url(index)] }) },
+  ];
+  service.answers[SUBMIT] = [answer(1), answer(2, 'failed'), answer(3), answer(4), answer(5)];
+  void generateSet(designer);
+  await pass(20_000);
+  changeSetCount(designer, 3);
+  void generateSet(designer);
+  await pass(2_000);
+  expect(sent(SUBMIT)).toHaveLength(5);
+  expect(designer.state).toMatchObject({
+    statusLine: '全部生成完成',
+    results: {
+      1: { taskId: 'image_1' },
+      2: { taskId: 'image_5' },
+      3: { taskId: 'image_3' },
+      4: { taskId: 'image_4' },
+    },
+  });
+});

@@ -5,7 +5,7 @@ import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
+import { childrenOf, imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 
 /** The sets whose missing images the press asks for; none when it asks for all of them anew. */
@@ -39,6 +39,9 @@ export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: s
   const started = designer.state.records.find(({ id }) => startedIds.includes(id));
   // A set that was deleted comes back with its images.
   const setId = started?.id ?? startedIds[0] ?? newId;
+  // A smaller count leaves out images that the set already has.
+  const known = childrenOf(setId, designer.state.records).map(imageNumberOf);
+  const total = Math.max(count, Number(started?.outputCount) || 0, ...known);
   const now = isoNow();
   const modeLabel = imageSetModeLabel(mode);
   const details = {
@@ -61,7 +64,7 @@ export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: s
     createdAt: now,
     updatedAt: now,
   } as const;
-  const size = { title: `${modeLabel} · ${count} 张`, outputCount: String(count) };
+  const size = { title: `${modeLabel} · ${total} 张`, outputCount: String(total) };
   const parent: GenerationTask = started
     ? { ...started, ...size }
     : {
@@ -74,11 +77,11 @@ export function buildSetRecords(designer: SetDesigner, plan: OrderPlan, newId: s
     ({
       ...family,
       id: `${newId}-${item.index}`,
-      title: `${modeLabel} · 第 ${item.index}/${count} 张`,
+      title: `${modeLabel} · 第 ${item.index}/${total} 张`,
       outputCount: '1',
       resultIndex: 0,
       generationSubmissionState: 'unconfirmed',
-      details: { ...details, 比例: item.ratio, 结果序号: `${item.index}/${count}`, pictureKey },
+      details: { ...details, 比例: item.ratio, 结果序号: `${item.index}/${total}`, pictureKey },
     }) as const;
   return { parent, childOf, isNew: !started };
 }
