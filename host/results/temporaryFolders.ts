@@ -31,7 +31,10 @@ export async function makeTemporaryFolder(owner: Owner, parent: string): Promise
   } catch {
     // The user-data disk may be full while the target isn't; saving matters more than the note.
   }
-  await mkdir(path);
+  await mkdir(path).catch(async (error) => {
+    await rm(note, { force: true }).catch(() => {});
+    throw error;
+  });
   return { path, remove: () => removeNoted(path, note).catch(() => {}) };
 }
 
@@ -43,8 +46,6 @@ export async function removeAbandonedFolders(owner: Owner): Promise<void> {
     const note = join(notesFolder(owner), name);
     const path = await readFile(note, 'utf8').catch(() => '');
     const isWhole = basename(path).startsWith(prefix);
-    // A drive that is not there now may come back with the folder on it.
-    if (isWhole && !(await exists(dirname(path)))) continue;
     if (isWhole) await releaseReservedNames(path).catch(() => {});
     await removeNoted(isWhole ? path : note, note).catch(() => {});
   }
@@ -52,6 +53,8 @@ export async function removeAbandonedFolders(owner: Owner): Promise<void> {
 
 /** The note is removed last, so that a failure is retried. A virus scanner may hold a file for seconds. */
 async function removeNoted(path: string, note: string): Promise<void> {
+  // A drive that is not there now may come back with the folder on it.
+  if (!(await exists(dirname(path)))) return;
   await rm(path, { recursive: true, force: true, maxRetries: 10 });
   await rm(note, { force: true });
 }
