@@ -117,6 +117,16 @@ it('a moved file leaves its name to no other picture, which its card would show'
   await saveFor('a');
   rmSync(join(outputDir, '裙_01.png'));
   expect([await saveFor('b'), await saveFor('a')]).toEqual(['裙_01_1.png', '裙_01.png']);
+
+  // Saved at the same time, they have asked for the same names.
+  const keys = ['c', 'd', 'e'];
+  const three = { images: keys.map(() => inline('', png)), imageBaseNames: keys.map(() => '衣') };
+  const { savedPaths } = await save({ ...three, resultKeys: keys });
+  for (const path of savedPaths) rmSync(path);
+  for (const key of keys.toReversed()) {
+    const again = await save({ images: [inline('', png)], imageBaseNames: ['衣'], resultKeys: [key] });
+    expect(again.savedPaths).toEqual([savedPaths[keys.indexOf(key)]]);
+  }
 });
 
 it('a result is saved once also when its receipt cannot be written', async () => {
@@ -282,7 +292,10 @@ it('the next start removes only the temporary files of dead processes', async ()
   const onUnpluggedDrive = join(host.userData, 'drive');
   mkdirSync(onUnpluggedDrive);
   const unplugged = await makeTemporaryFolder(host, onUnpluggedDrive);
+  const unpluggedWhileSaving = await makeTemporaryFolder(host, onUnpluggedDrive);
   renameSync(onUnpluggedDrive, `${onUnpluggedDrive}-away`);
+  await unpluggedWhileSaving.remove();
+  await expect(makeTemporaryFolder(host, onUnpluggedDrive)).rejects.toThrow('ENOENT');
 
   // A note that was cut off names the user's own folder.
   writeFileSync(join(host.userData, 'unfinished-saves', 'torn'), outputDir);
@@ -291,6 +304,6 @@ it('the next start removes only the temporary files of dead processes', async ()
   expect(readdirSync(outputDir).sort()).toEqual([basename(ofAnother.path), '2.png']);
   renameSync(`${onUnpluggedDrive}-away`, onUnpluggedDrive);
   await removeAbandonedFolders(host);
-  expect(existsSync(unplugged.path)).toBe(false);
+  expect([unplugged, unpluggedWhileSaving].map(({ path }) => existsSync(path))).toEqual([false, false]);
   expect(readdirSync(join(host.userData, 'unfinished-saves'))).toEqual([]);
 });

@@ -15,7 +15,7 @@ import { openResult } from './openResult';
 import { publishFile, unfinished } from './publishFile';
 import { resolveOutputFolder } from './resolveOutputFolder';
 import { type SaveStage, saveFailure } from './saveFailure';
-import { isNameOfOther, publishedPath, receiptPath, writeReceipt } from './saveReceipts';
+import { holdName, isNameOfOther, publishedPath, receiptPath, writeReceipt } from './saveReceipts';
 import { makeTemporaryFolder, type TemporaryFolder } from './temporaryFolders';
 
 type Host = Pick<HostContext, 'cloud' | 'desktop' | 'userData'>;
@@ -129,6 +129,7 @@ async function saveOne(host: Host, asset: string, index: number, place: Place): 
       await writeReceipt(host, receipt, file, chosen);
       return true;
     });
+    if (receipt) await holdName(host, receipt, path);
     return { index, ok: true, path, error: '' };
   } catch (error) {
     return saveFailure(index, stage, error);

@@ -57,11 +57,14 @@ export async function writeReceipt(
     await mkdir(dirname(receipt), { recursive: true });
     await writeFile(receipt, text, { flush: true });
     held.delete(receipt);
-    await writeFile(namePath(owner, path), `${basename(receipt)} ${Date.now()}`);
   } catch {
     // A paid result is saved even when the host's own disk is full.
   }
 }
+
+/** Called once `path` is published: until then, another picture may still get the name. */
+export const holdName = (owner: Owner, receipt: string, path: string): Promise<void> =>
+  writeFile(namePath(owner, path), `${basename(receipt)} ${Date.now()}`).catch(() => {});
 
 /** The file of a receipt. Empty if it was never published, is gone, or another file has its name. */
 export async function publishedPath(owner: Owner, receipt: string): Promise<string> {
