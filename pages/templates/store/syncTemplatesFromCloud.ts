@@ -34,8 +34,10 @@ export async function syncTemplatesFromCloud(client: TemplateClient): Promise<Sa
   if (!isCurrent()) return [];
 
   for (const tombstone of readPendingTemplateDeletes()) {
-    if (!tombstone.id || tombstone.id === tombstone.clientTemplateId) continue;
-    const deleted = await client.deleteTemplate(tombstone.id).then(
+    const { id, clientTemplateId, revision } = tombstone;
+    // The service never had it.
+    if (!id || (id === clientTemplateId && revision === undefined)) continue;
+    const deleted = await client.deleteTemplate(id).then(
       () => true,
       () => false,
     );

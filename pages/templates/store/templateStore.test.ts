@@ -113,6 +113,16 @@ test('a deletion that the service missed is replayed, and hides the template for
   expect(await syncTemplatesFromCloud(service)).toHaveLength(1);
 });
 
+test('a missed deletion is replayed also for a template that the service lists by one id only', async () => {
+  const listed = template({ id: 's1', revision: 1 });
+  const service = serviceWith([listed]);
+  service.deleteTemplate.mockImplementationOnce(offline);
+  writeSavedTemplates([listed]);
+  await deleteSavedTemplate(service, listed);
+  await syncTemplatesFromCloud(service);
+  expect(service.deleteTemplate).toHaveBeenCalledTimes(2);
+});
+
 test('synchronisation restores the mirror, creates what the service lacks and adds its list', async () => {
   files['actor-1'] = [{ ...local, businessMode: 'crossBorder' }];
   const service = serviceWith([template({ id: 's2', name: '云端', revision: 3 })]);
