@@ -23,6 +23,24 @@ test("a login reply without a token fails with the service's message", async () 
   );
 });
 
+test.each([
+  ['a new sub-account', () => client.createSubaccount({} as never)],
+  ["a sub-account's limit", () => client.updateSubaccount(1, {})],
+  ['a deletion', () => client.deleteSubaccount(1)],
+  ['a ticket', () => client.createTicket(ticket('字'))],
+  ['a reply to a ticket', () => client.replyTicket(1, { content: '字', attachments: [] })],
+])('%s that is refused with status 200 fails, also beside empty data', async (_, change) => {
+  const refused = [200, { success: false, message: '账号已停用', data: {} }] as [number, object];
+  const calls = [
+    'POST /account/subaccounts',
+    'PATCH /account/subaccounts/1',
+    'DELETE /account/subaccounts/1',
+  ];
+  const support = ['POST /client/tickets', 'POST /client/tickets/1/messages'];
+  fakeService(Object.fromEntries([...calls, ...support].map((call) => [call, refused])));
+  await expect(change()).rejects.toThrow('账号已停用。');
+});
+
 test.each([404, 405, 501])(
   'a route missing with %i leads to the next, a refusal ends the search',
   async (missing) => {

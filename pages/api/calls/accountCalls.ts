@@ -3,6 +3,7 @@ import { recordText } from '../../../contracts/values/fieldText';
 import type { AccountSession } from '../AccountSession';
 import { firstAvailableRoute } from '../transport/firstAvailableRoute';
 import type { ServiceConnection } from '../transport/ServiceConnection';
+import { sendChange } from '../transport/sendChange';
 import { type AppVersionInfo, normalizeAppVersionInfo } from './appVersion';
 
 interface LoginRequest {
@@ -51,16 +52,16 @@ export const accountCalls = (service: ServiceConnection) => {
 
     listSubaccounts: () => service.get('/account/subaccounts'),
     createSubaccount: (account: NewSubaccount) =>
-      service.post('/account/subaccounts', { ...account, phone: account.phone || undefined }),
+      sendChange(service, 'POST', '/account/subaccounts', { ...account, phone: account.phone || undefined }),
     updateSubaccount: (id: string | number, changes: Partial<NewSubaccount>) =>
       firstAvailableRoute(
-        ['PATCH', 'PUT'].map((method) => () => service.send(method, subaccountPath(id), changes)),
+        ['PATCH', 'PUT'].map((method) => () => sendChange(service, method, subaccountPath(id), changes)),
       ),
     deleteSubaccount: (id: string | number) =>
       firstAvailableRoute([
-        () => service.send('DELETE', subaccountPath(id)),
-        () => service.post(`${subaccountPath(id)}/delete`),
-        () => service.post(`${subaccountPath(id)}/disable`),
+        () => sendChange(service, 'DELETE', subaccountPath(id)),
+        () => sendChange(service, 'POST', `${subaccountPath(id)}/delete`),
+        () => sendChange(service, 'POST', `${subaccountPath(id)}/disable`),
       ]),
   };
 };

@@ -3,6 +3,7 @@ import { isTicketTooLongError, TICKET_CONTENT_LIMIT, truncateTicketContent } fro
 import { firstAvailableRoute } from '../transport/firstAvailableRoute';
 import { postMultipartFile } from '../transport/postMultipartFile';
 import type { ServiceConnection } from '../transport/ServiceConnection';
+import { sendChange } from '../transport/sendChange';
 
 /** "generation_failed", "recharge" or another type of the ticket centre. */
 export interface Ticket {
@@ -32,21 +33,19 @@ export const supportCalls = (service: ServiceConnection) => ({
   listTickets: () => service.get('/client/tickets'),
   getTicket: (id: string | number) => service.get(`/client/tickets/${encodeURIComponent(String(id))}`),
   replyTicket: (id: string | number, reply: { content: string; attachments: string[] }) =>
-    service.post(`/client/tickets/${encodeURIComponent(String(id))}/messages`, reply),
+    sendChange(service, 'POST', `/client/tickets/${encodeURIComponent(String(id))}/messages`, reply),
 
   /** A ticket that is refused as too long is retried once, shortened. */
   async createTicket(request: Ticket) {
     const { balance, charged_points, commission, charged, ...ticket } = request as Ticket &
       Record<string, unknown>;
+    const send = (shortened: typeof ticket) => sendChange(service, 'POST', '/client/tickets', shortened);
     try {
-      return await service.post('/client/tickets', truncateTicketContent(ticket, TICKET_CONTENT_LIMIT));
+      return await send(truncateTicketContent(ticket, TICKET_CONTENT_LIMIT));
     } catch (error) {
       if (!isTicketTooLongError(error)) throw error;
       const content = contentFieldText(ticket.content) + RETRY_NOTE;
-      return service.post(
-        '/client/tickets',
-        truncateTicketContent({ ...ticket, content }, TICKET_CONTENT_RETRY_LIMIT),
-      );
+      return send(truncateTicketContent({ ...ticket, content }, TICKET_CONTENT_RETRY_LIMIT));
     }
   },
 
