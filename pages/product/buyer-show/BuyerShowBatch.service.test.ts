@@ -87,3 +87,11 @@ test('what a refused start asked for is forgotten once the form has changed', ()
     expect(batch.getState().notice.text).toBe('');
   }
 });
+
+test("pictures that their folder did not take are saved into their batch's folder in the one that the form shows", () => {
+  practice.openPage(memoryStorage());
+  const batch = new BuyerShowBatch('domestic');
+  batch.changeOptions({ outputDir: '/home/out ' });
+  const task = aTask({ outputDir: '/media/stick/buyer_show_batch_1' });
+  expect(batch.folderOf(task)).toBe('/home/out/buyer_show_batch_1');
+});

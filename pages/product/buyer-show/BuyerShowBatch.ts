@@ -292,6 +292,11 @@ export class BuyerShowBatch {
     }
   }
 
+  /** Its batch's folder within the one that the form shows. */
+  folderOf({ outputDir = '' }: GenerationTask): string {
+    return joinPath(this.getState().options.outputDir.trim(), outputDir.split(/[\\/]/).at(-1) ?? '');
+  }
+
   private async prepare(context: BatchContext, rows: BuyerShowRow[]): Promise<PendingImageRequest[]> {
     const { businessMode } = this;
     const { options } = this.getState();

@@ -198,7 +198,7 @@ export function BuyerShowBatchPage({ title, businessMode, apiClient, session }: 
         onSaveOriginal={(task, images) => {
           batch.tell('', 'neutral');
           runner.selectTask(task, images);
-          return runner.saveSelected();
+          return runner.saveSelected(batch.folderOf(task));
         }}
       />
     </ProductComposerPage>
