@@ -31,9 +31,11 @@ test.each([
   [' 2025-01-31T09:05:07Z ', '2025-01-31'],
   ['有效期至 2025-01-31', '2025-01-31'],
   ['Fri, 31 Jan 2025 01:05:07 GMT', '2025-01-31'],
+  ['2025/1/31', '2025-01-31'],
   ['长期有效', '长期有效'],
   ['  ', ''],
 ])('the day of %j', (text, day) => {
+  vi.stubEnv('TZ', 'Asia/Shanghai');
   expect(formatDateOnly(text)).toBe(day);
 });
 

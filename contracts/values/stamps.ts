@@ -44,7 +44,7 @@ export function formatDateOnly(text: string): string {
   const day = /\d{4}-\d{2}-\d{2}/.exec(trimmed)?.[0];
   if (day) return day;
   const time = new Date(trimmed);
-  return Number.isNaN(time.getTime()) ? trimmed : time.toISOString().slice(0, 10);
+  return Number.isNaN(time.getTime()) ? trimmed : dateParts(time).join('-');
 }
 
 /** Milliseconds, or 0 for an unreadable text. A time of the service without a zone is China Standard Time. */
