@@ -161,6 +161,18 @@ test('an image with a changed prompt shows how its new order goes, beside the pi
   });
 });
 
+test('why all images of a set failed is said once, and no longer after they were made', async () => {
+  const { api, sent } = service(() => (sent.length <= 1 ? 'failed' : 'made'));
+  const designer = openPage(api);
+  await fillIn(designer, 1);
+  void generateSet(designer);
+  await seconds(60);
+  expect(designer.state).toMatchObject({ statusLine: '服务端已明确生成失败', quoteFailure: { text: '' } });
+  void redoSetImage(designer, 1);
+  await seconds(60);
+  expect(designer.state).toMatchObject({ phase: 'all_success', quoteFailure: { text: '' } });
+});
+
 test('a deleted set leaves the page and its history, and comes back when one of its images is ordered again', async () => {
   const { api, sent } = service();
   const designer = openPage(api);

@@ -54,10 +54,12 @@ export async function startSetV2Generation(
   await designer.poster.beginQuote(build, { asked: plan.asked, outputDir: state.outputDir });
   if (!isCurrent()) return;
   const { message, pending } = designer.state.poster;
+  const isSaid = message.text === designer.state.statusLine;
   if (childrenOf(parent.id, designer.state.records).length === 0) {
     endChildlessParents(designer, message);
     designer.say(message, 'generation_failed');
-  } else if (message.tone === 'error' || pending.some(isUnsent)) designer.set({ quoteFailure: message });
+  } else if (!isSaid && (message.tone === 'error' || pending.some(isUnsent)))
+    designer.set({ quoteFailure: message });
 }
 
 /** Gives up what was never sent. Requests that were sent are followed to their end. */
