@@ -120,7 +120,7 @@ export function AssetLibraryPage() {
           text="没有资产符合当前的搜索和筛选。"
           action={<Button onClick={library.showAll}>显示全部资产</Button>}
         />
-      ) : (
+      ) : library.total === undefined ? null : (
         <EmptyState
           alone
           icon={FolderOpen}

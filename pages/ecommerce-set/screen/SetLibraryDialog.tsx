@@ -77,7 +77,9 @@ export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner;
       />
       <div className={styles.assets}>
         {library.assets.length === 0 ? (
-          <p className={styles.none}>{library.loading ? '正在读取资产库' : '资产库暂无可选图片'}</p>
+          <p className={styles.none}>
+            {library.loading ? '正在读取资产库' : !library.error && '资产库暂无可选图片'}
+          </p>
         ) : (
           <PictureWall
             label="资产库图片"

@@ -130,7 +130,7 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
           </Button>
         )}
         {isLoading && <p role="status">正在同步我的姿势…</p>}
-        {!isLoading && items.length + tiles.length === 0 && (
+        {!isLoading && !dialog?.uploadsError && items.length + tiles.length === 0 && (
           <p>还没有自己的姿势图。上传后会一直保存在账号中。</p>
         )}
       </div>
