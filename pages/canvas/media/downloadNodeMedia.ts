@@ -1,6 +1,7 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { failureMessage } from '../../../contracts/errors/failureMessage';
 import type { LocalAssetItem } from '../../library/localAssets';
-import { canvasErrorMessage } from '../document/canvasProtocol';
+import { needsOtherFolder } from '../../tasks/saving/saveResults';
 import type { MediaContext } from './nodeMedia';
 
 export interface DownloadOutcome {
@@ -10,7 +11,10 @@ export interface DownloadOutcome {
   message: string;
 }
 
-/** Saves each asset once into the output folder. One failure, also of `checkAsset`, does not stop the others. */
+/**
+ * Saves each asset once into the output folder, or into another one that the user names when it takes no files. One
+ * failure, also of `checkAsset`, does not stop the others.
+ */
 export async function downloadNodeMedia(
   assets: readonly LocalAssetItem[],
   context: MediaContext & { outputDir: string },
@@ -19,15 +23,25 @@ export async function downloadNodeMedia(
   const failedAssetIds: string[] = [];
   const failures: string[] = [];
   const canceled = { failedAssetIds, canceled: true, message: '下载已取消' };
+  let { outputDir } = context;
+  let hasAsked = false;
+  const save = (asset: LocalAssetItem) =>
+    saveFile(asset, outputDir, checkAsset).catch((error) => failureMessage(error, '保存失败'));
   for (const asset of new Map(assets.map((item) => [item.id, item])).values()) {
     if (!context.isCurrent()) return canceled;
-    const reason = await saveFile(asset, context.outputDir, checkAsset).catch((error) =>
-      canvasErrorMessage(error, '保存失败'),
-    );
+    let failure = await save(asset);
+    if (failure && needsOtherFolder(failure) && !hasAsked && context.isCurrent()) {
+      hasAsked = true;
+      const chosen = await orvanta.selectDirectory(outputDir).catch(() => '');
+      if (chosen && context.isCurrent()) {
+        outputDir = chosen;
+        failure = await save(asset);
+      }
+    }
     if (!context.isCurrent()) return canceled;
-    if (!reason) continue;
+    if (!failure) continue;
     failedAssetIds.push(asset.id);
-    failures.push(`${asset.name || '资产'}：${reason}`);
+    failures.push(`${asset.name || '资产'}：${failure.text}`);
   }
   return { failedAssetIds, canceled: false, message: failures.join('；') };
 }

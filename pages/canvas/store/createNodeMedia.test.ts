@@ -95,6 +95,19 @@ test('a failed download does not stop the others, and a local address is never c
   expect(saveGeneratedImages).toHaveBeenCalledTimes(2);
 });
 
+test('when the output folder takes no files, the downloads go into one that the user names', async () => {
+  const saveGeneratedImages = vi.fn(async ({ outputDir }) =>
+    outputDir === '/out'
+      ? { savedCount: 0, savedPaths: [''], results: [{ ok: false }], failures: ['无法创建保存目录'] }
+      : { savedCount: 1, savedPaths: ['/usb/1.png'], results: [{ ok: true }], failures: [] },
+  );
+  const selectDirectory = vi.fn(async () => '/usb');
+  const { media } = await openMedia({ saveGeneratedImages, selectDirectory });
+  const assets = ['甲', '乙'].map((id) => ({ id, url: `https://cdn.test/${id}.png` }) as LocalAssetItem);
+  expect(await media.downloadAssets(assets)).toMatchObject({ failedAssetIds: [], message: '' });
+  expect(selectDirectory).toHaveBeenCalledOnce();
+});
+
 test.each(['file:///etc/passwd', 'https://user:secret@cdn.test/a.png', 'not an address'])(
   '%s is no public media',
   (url) => {
