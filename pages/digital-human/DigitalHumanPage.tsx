@@ -2,6 +2,7 @@ import { ChevronRight, RefreshCw } from 'lucide-react';
 import { Fragment, useEffect, useMemo, useState } from 'react';
 import type { AccountSession } from '../api/AccountSession';
 import type { ApiClient } from '../api/ApiClient';
+import { useLoadWhenShown } from '../base/useLoadWhenShown';
 import { useSelector } from '../base/useSelector';
 import { Button } from '../ui/Button';
 import { ConfirmDialog } from '../ui/ConfirmDialog';
@@ -37,20 +38,17 @@ interface DigitalHumanPageProps {
   title: string;
   apiClient: ApiClient;
   session: AccountSession;
-  active: boolean;
 }
 
 /** Turns a script, a voice and a photo into a talking video. */
-export function DigitalHumanPage({ title, apiClient, session, active }: DigitalHumanPageProps) {
+export function DigitalHumanPage({ title, apiClient, session }: DigitalHumanPageProps) {
   const [studio] = useState(() => new Studio(apiClient));
   const [mediaFailed, setMediaFailed] = useState(false);
   const { step, options, loadingOptions, optionsError } = useSelector(studio);
   const accessToken = session.access_token;
   const media = useMemo(() => ({ accessToken, onFailure: () => setMediaFailed(true) }), [accessToken]);
   useEffect(() => studio.tracker.start(), [studio]);
-  useEffect(() => {
-    if (active) void studio.loadDigitalHumanOptions();
-  }, [studio, active]);
+  useLoadWhenShown(studio.loadDigitalHumanOptions);
 
   const acknowledge = () => setMediaFailed(false);
   return (

@@ -188,3 +188,10 @@ test('a script that arrives after another account has signed in stays with its o
   };
   expect([scriptOf(1), scriptOf(2)]).toEqual(['改写', '']);
 });
+
+test('options that failed to load with status 200 leave the chosen voice', async () => {
+  const getDigitalHumanOptions = async () => ({ code: 500, message: '系统繁忙' });
+  const studio = openStudio({ getDigitalHumanOptions } as unknown as ApiClient, '');
+  expect(await studio.loadDigitalHumanOptions()).toBe(false);
+  expect(studio.getState()).toMatchObject({ form: { voiceId: 'v' }, options: { received: false } });
+});

@@ -3,6 +3,7 @@ import { UserRefusal } from '../../contracts/errors/customerMessage';
 import { hasHttpScheme } from '../../contracts/values/addresses';
 import { formatExactPoints } from '../../contracts/values/points';
 import type { ApiClient } from '../api/ApiClient';
+import { unwrapEnvelope } from '../api/transport/requestJson';
 import { uploadFiles } from '../api/uploads/uploads';
 import { isCurrentAccountScope } from '../base/accountScope';
 import { announce, announced } from '../base/announce';
@@ -57,6 +58,12 @@ const CHARGE_FIELDS = ['charged_points', 'chargedPoints'];
 const JUST_WRITTEN: Message = { text: '文案刚刚写好；要再次生成，请稍后再点', tone: 'neutral' };
 const JUST_VOICED: Message = { text: '这些文案已有音频；要再次生成，请稍后再点', tone: 'neutral' };
 const WRITING = '数字人口播：正在生成文案';
+
+/** The reply, unless it is a failure with status 200. */
+function answered(reply: unknown): unknown {
+  unwrapEnvelope(reply);
+  return reply;
+}
 
 const success = (text: string): Message => ({ text, tone: 'success' });
 const refusal = (text: string): Message => ({ text, tone: 'error' });
@@ -124,16 +131,19 @@ export class Studio {
       form: withOfferedChoices({ ...form, ...changes }, options),
     }));
 
-  loadDigitalHumanOptions = async (): Promise<void> => {
+  /** False when it failed. */
+  loadDigitalHumanOptions = async (): Promise<boolean> => {
     this.store.setState({ loadingOptions: true, optionsError: '' });
+    let isLoaded = true;
     try {
-      this.store.setState({ options: readOptions(await this.client.getDigitalHumanOptions()) });
+      this.store.setState({ options: readOptions(answered(await this.client.getDigitalHumanOptions())) });
       this.change({});
       const { options, message } = this.getState();
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
       this.lists = Promise.allSettled([this.loadVoices(), this.tracker.load('video')]);
       void this.lists.then(this.showRunningVideo);
     } catch (error) {
+      isLoaded = false;
       const { text, reason } = digitalHumanFailure(error, SERVICE_OFF);
       this.store.setState({
         options: readOptions(null),
@@ -141,6 +151,7 @@ export class Studio {
       });
     }
     this.store.setState({ loadingOptions: false });
+    return isLoaded;
   };
 
   private async loadVoices(): Promise<number> {
@@ -195,7 +206,10 @@ export class Studio {
         }),
       );
       const rewritten = readReplyText(reply, SCRIPT_FIELDS);
-      if (!rewritten) return refusal('服务端未返回改写后的完整文案。');
+      if (!rewritten) {
+        answered(reply);
+        return refusal('服务端未返回改写后的完整文案。');
+      }
       this.keepScripts([rewritten], script);
       const charged = readReplyText(reply, CHARGE_FIELDS);
       return success(charged ? `文案已改写，本次消耗 ${formatExactPoints(charged)} 点。` : '文案已改写。');
@@ -215,7 +229,7 @@ export class Studio {
 
   runAvatarCheck = () =>
     this.run('avatar_check', undefined, async () => {
-      const reply = await this.client.checkDigitalHumanAvatar({ image_url: this.form.photo.url });
+      const reply = answered(await this.client.checkDigitalHumanAvatar({ image_url: this.form.photo.url }));
       const photoPassed = readReplyBool(reply, ['passed']);
       this.change({ photoPassed });
       const text = readReplyText(reply, ['message']);
@@ -337,7 +351,10 @@ export class Studio {
         client_request_id: makeClientRequestId('dh-script'),
       });
       const script = readReplyText(reply, SCRIPT_FIELDS);
-      if (!script) return refusal('服务端未返回口播文案。');
+      if (!script) {
+        answered(reply);
+        return refusal('服务端未返回口播文案。');
+      }
       scripts.push(script);
       charged += readReplyNumber(reply, CHARGE_FIELDS);
       // Kept at once: it is paid for, whatever becomes of the next call.
