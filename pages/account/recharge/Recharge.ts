@@ -4,6 +4,7 @@ import { asPlainObject } from '../../../contracts/values/records';
 import type { ApiClient } from '../../api/ApiClient';
 import { openExternalLink } from '../../api/openExternalLink';
 import { nestedRecord } from '../../api/taskReply';
+import { unwrapEnvelope } from '../../api/transport/requestJson';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { currentAccountScope } from '../../base/accountScope';
 import { withMinimumDuration } from '../../base/withMinimumDuration';
@@ -61,6 +62,7 @@ export class Recharge {
   private readonly scope = currentAccountScope();
   private readonly client: ApiClient;
   private readonly lostReplies = new LostReplies();
+  private loading: Promise<boolean> | null = null;
   /** By package and screenshots: the same screenshot is the same payment, also when the dialog was closed meanwhile. */
   private readonly submissions = new Map<string, Promise<PendingRechargeTicketNotice>>();
 
@@ -71,10 +73,20 @@ export class Recharge {
   subscribe = this.store.subscribe;
   getState = this.store.getState;
 
-  /** False when it failed. */
-  loadRechargePackages = async (): Promise<boolean> => {
+  /** False when it failed. Calls during a load share it: a slow one that fails can't undo a later one. */
+  loadRechargePackages = (): Promise<boolean> => {
+    this.loading ??= this.load().finally(() => {
+      this.loading = null;
+    });
+    return this.loading;
+  };
+
+  private async load(): Promise<boolean> {
     this.store.setState({ loading: true });
-    const reply = await this.client.fetchRechargePackages().catch(() => ({ success: false }));
+    const reply = await this.client
+      .fetchRechargePackages()
+      .then((answer) => unwrapEnvelope(answer) && answer)
+      .catch(() => ({ success: false }));
     const failed = [asPlainObject(reply), nestedRecord(reply, 'data')].some(
       ({ success }) => success === false,
     );
@@ -88,7 +100,7 @@ export class Recharge {
     });
     if (!failed) this.updatePayment();
     return !failed;
-  };
+  }
 
   /** Prices and payment codes may have changed since the packages were loaded, so they are loaded again first. */
   openPayment = async (offer: RechargePackage): Promise<void> => {
