@@ -13,7 +13,12 @@ function decode(request: PreviewRequest): Promise<ImageBitmap | null> {
   const decoder = worker ?? new Worker(workerUrl, { type: 'module' });
   worker = decoder;
   return new Promise((resolve) => {
-    decoder.onerror = () => resolve(null);
+    decoder.onerror = () => {
+      // It may never answer again, and the next drawings would wait for ever.
+      decoder.terminate();
+      worker = undefined;
+      resolve(null);
+    };
     decoder.onmessage = ({ data }: MessageEvent<ImageBitmap | null>) => resolve(data);
     decoder.postMessage(request);
   });
