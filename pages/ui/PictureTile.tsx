@@ -16,6 +16,8 @@ export interface TileAction {
   tooltip?: string;
   disabled?: boolean | string;
   onClick?: () => void;
+  /** Also called for clicks on the disabled button. */
+  onClickCapture?: () => unknown;
   /** Wraps the button, for example in the popover that it opens. */
   around?: (button: ReactElement) => ReactNode;
 }
@@ -96,7 +98,7 @@ export function PictureTile({
       )}
       {actions.length > 0 && (
         <span className={classNames(styles.actions, busy && styles.covered)}>
-          {actions.map(({ label, kind = label, tooltip, disabled, onClick, around = (button) => button }) => (
+          {actions.map(({ label, kind = label, around = (button) => button, ...action }) => (
             <Fragment key={kind}>
               {around(
                 <Button
@@ -104,9 +106,10 @@ export function PictureTile({
                   size="small"
                   className={styles.action}
                   aria-description={alt}
-                  tooltip={tooltip}
-                  disabled={Boolean(busy) || disabled}
-                  onClick={onClick}
+                  disabled={Boolean(busy) || action.disabled}
+                  tooltip={action.tooltip}
+                  onClickCapture={action.onClickCapture}
+                  onClick={action.onClick}
                 >
                   {label}
                 </Button>,
