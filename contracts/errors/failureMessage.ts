@@ -46,3 +46,6 @@ export function failureMessage(error: unknown, otherwise = GENERIC_FAILURE_MESSA
   const saysNothing = text === '' || text === GENERIC_FAILURE_MESSAGE;
   return { text: saysNothing ? otherwise : text, tone: TONES[reason] ?? 'error', reason };
 }
+
+/** For a sentence that goes on after `text`. */
+export const withoutFullStop = (text: string): string => text.replace(/。$/, '');

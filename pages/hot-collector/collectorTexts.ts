@@ -1,3 +1,4 @@
+import { withoutFullStop } from '../../contracts/errors/failureMessage';
 import { safeUserMessage } from '../../contracts/errors/safeUserMessage';
 import { recordText } from '../../contracts/values/fieldText';
 import { asPlainObject } from '../../contracts/values/records';
@@ -47,7 +48,9 @@ export function loadedText(total: number, outcome?: Message): Message {
       : '本地爆款库已读取';
   if (total === 0)
     text = outcome ? '暂无本地爆款商品数据' : '暂无数据，请使用 Chrome 插件采集并同步到本机软件';
-  return outcome ? { text: `${outcome.text}；${text}`, tone: outcome.tone } : { text, tone: 'neutral' };
+  return outcome
+    ? { text: `${withoutFullStop(outcome.text)}；${text}`, tone: outcome.tone }
+    : { text, tone: 'neutral' };
 }
 
 const syncStates: Record<string, string> = { success: '成功', failed: '失败' };

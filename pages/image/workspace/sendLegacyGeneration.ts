@@ -1,4 +1,4 @@
-import { failureMessage } from '../../../contracts/errors/failureMessage';
+import { failureMessage, withoutFullStop } from '../../../contracts/errors/failureMessage';
 import type { ApiClient } from '../../api/ApiClient';
 import { uploadFiles } from '../../api/uploads/uploads';
 import { submitLegacyPageRequest } from '../../tasks/legacy/legacyPageRequest';
@@ -26,7 +26,7 @@ async function uploadMaterials(api: ApiClient, files: Materials<File>) {
     files[role].length > 0 ? uploadFiles(api, files[role], role) : [];
   const uploadOptional = (role: MaterialRole, label: string) =>
     upload(role).catch((error) => {
-      warnings.push(`${label}上传失败，已跳过：${failureMessage(error).text}`);
+      warnings.push(`${label}上传失败，已跳过：${withoutFullStop(failureMessage(error).text)}`);
       return [];
     });
   const reference = await upload('reference');

@@ -1,3 +1,4 @@
+import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { awaitsSettlement } from '../legacy/needsLegacyRecovery';
 import { type GenerationTask, isCancelledUnsent, isSplitSummary } from '../records/GenerationTask';
 import { isAt } from '../records/requestStage';
@@ -45,5 +46,5 @@ export function chargedSoFar({ status, chargedPoints = '' }: GenerationTask): st
 /** A seller's first question after a failure is whether it was charged. */
 export function withPointsNote(message: string, task: GenerationTask): string {
   if (pointsText(task) !== '未扣点' || /扣点|退款|返还/.test(message)) return message;
-  return message ? `${message.replace(/。$/, '')}，未扣点` : '未扣点';
+  return message ? `${withoutFullStop(message)}，未扣点` : '未扣点';
 }

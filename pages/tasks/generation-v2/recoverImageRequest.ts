@@ -1,4 +1,5 @@
 import { apiErrorStatus } from '../../../contracts/errors/ApiRequestError';
+import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { generationV2ErrorCode, generationV2QueryPath } from '../../../contracts/generation-v2/taskReceipts';
 import { surroundings } from '../../base/surroundings';
 import type { MessageReason } from '../../ui/Tone';
@@ -131,7 +132,7 @@ async function lookUp(
     report('accepted', found);
     return queryTask(context, found, taskId);
   }
-  const refusal = entry.details?.[REFUSAL]?.replace(/。$/, '');
+  const refusal = withoutFullStop(entry.details?.[REFUSAL] ?? '');
   const rejected = context.texts?.rejected ?? '服务端确认请求未受理、未扣点；可重新发起任务';
   const refused = list.update(id, {
     ...REFUSED,

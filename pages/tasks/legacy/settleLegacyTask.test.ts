@@ -44,7 +44,7 @@ function stored(fields: Partial<GenerationTask>) {
 const settle = async (task: GenerationTask, reply: unknown, options?: SettleOptions) =>
   (await settleLegacyTask(new TaskUnderway(task), reply, options)).step;
 
-const failed = { data: { status: 3, message: '生成失败', result_urls: links(1) } };
+const failed = { data: { status: 3, message: '生成失败或超时，预扣积分已返还。', result_urls: links(1) } };
 
 test.each<[string, Partial<GenerationTask>, unknown, Partial<GenerationTask>, SettleOptions?]>([
   [
@@ -65,7 +65,7 @@ test.each<[string, Partial<GenerationTask>, unknown, Partial<GenerationTask>, Se
     'keeps what a failure left, when the user asks for it',
     {},
     failed,
-    { status: '生成失败', message: '生成失败；已自动保存 1 张图片' },
+    { status: '生成失败', message: '生成失败，预扣积分已返还；已自动保存 1 张图片' },
     { byUser: true },
   ],
   ['is cut', { page: 'product' }, done(1), { status: '已完成', message: '已自动保存 4 张图片' }],

@@ -1,3 +1,4 @@
+import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { isTaskFailed } from '../../../contracts/errors/taskStatusWords';
 import { pointValueOrFallback } from '../../../contracts/values/points';
 import { pointFromResponse, resultUrlsFromResponse, taskStatusFromResponse } from '../../api/taskReply';
@@ -41,9 +42,9 @@ function restoredStatus(
   const isVideo = task.page === 'video' || task.regenerateRequest?.payload.workspace === 'video';
   const saved = saveOutcomeMessage(outcome, isVideo ? '个结果' : '张图片');
   const failure = keptFailure(task, reply);
-  if (failure) return { status: failure, message: `${task.message || failure}；${saved}` };
+  if (failure) return { status: failure, message: `${withoutFullStop(task.message || failure)}；${saved}` };
   if (isTaskFailed(taskStatusFromResponse(reply, ''))) {
-    return { status: '生成失败', message: `${publicTaskFailureMessage(reply)}；${saved}` };
+    return { status: '生成失败', message: `${withoutFullStop(publicTaskFailureMessage(reply))}；${saved}` };
   }
   if (!outcome.complete)
     return { status: outcome.savedCount > 0 ? '保存部分失败' : '保存失败', message: saved };
