@@ -14,7 +14,7 @@ import { timeLimit } from './timeLimit';
 
 const GENERATION_REQUEST_TIMEOUT_MS = 1_200_000;
 
-const UNTRUSTED = '服务器证书不受信任：安全软件或代理可能在检查加密连接，或者电脑的时间不对';
+const UNTRUSTED = '服务器证书不受信任：请校准电脑的日期和时间，或关闭代理、安全软件的加密连接检查后重试';
 
 /** Paths on which the service may take minutes to answer. */
 const slowPaths = ['/client/generation/', '/client/digital-human/tasks', '/client/digital-human/tts/tasks'];

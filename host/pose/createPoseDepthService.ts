@@ -23,7 +23,7 @@ export function createPoseDepthService(modelPath: string) {
   async function modelSha256(): Promise<string> {
     if (digest) return digest;
     const model = await readFile(modelPath).catch((cause) => {
-      throw new Error('本机未安装深度模型，暂时无法进行端侧深度转换', { cause });
+      throw new Error('本机未安装深度模型，无法处理姿势图，请重新安装客户端后重试', { cause });
     });
     digest = createHash('sha256').update(model).digest('hex');
     return digest;
@@ -55,7 +55,7 @@ export function createPoseDepthService(modelPath: string) {
       });
       thread.postMessage(request);
     });
-    if ('error' in reply) throw new Error('深度模型无法运行，请重新安装后重试', { cause: reply.error });
+    if ('error' in reply) throw new Error('深度模型无法运行，请重新安装客户端后重试', { cause: reply.error });
     return reply.plane;
   }
 

@@ -112,5 +112,5 @@ export function outputFolderRefusal(folder = ''): string {
   const isWindowsPath = /^(?:[a-z]:[\\/]|\\\\|\/\/)/i.test(path);
   const isAbsolute =
     platform === 'win32' ? isWindowsPath : path.startsWith('/') || (!platform && isWindowsPath);
-  return !path || isAbsolute ? '' : '输出目录需要填写完整路径，请重新选择保存目录';
+  return !path || isAbsolute ? '' : '输出目录需要填写完整路径，请重新选择';
 }

@@ -19,7 +19,7 @@ beforeAll(async () => {
   await sharp(join(projectRoot, 'service/pictures/poses/model-stand.webp')).toFile(figure());
   await signIn(client);
   // The region itself keeps only the last texts.
-  await client.page.getByLabel('订单动态').evaluate((region) => {
+  await client.page.getByLabel('任务动态').evaluate((region) => {
     const heard: string[] = [];
     Object.assign(globalThis, { heard });
     new MutationObserver((changes) => {

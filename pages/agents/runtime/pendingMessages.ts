@@ -27,8 +27,8 @@ export const pendingMessages = createJournal<AgentPendingMessage>({
     [conversationId, body.client_request_id, body.text].every((value) => typeof value === 'string'),
   limit: { characters: 500_000 },
   messages: {
-    unreadable: '待确认的消息记录无法读取，消息未发送',
-    full: '待确认的消息过多，消息未发送',
+    unreadable: '待确认的消息记录无法读取，消息未发送；请联系客服',
+    full: '待确认的消息过多，消息未发送；请稍后再试',
     notSaved: '消息记录保存失败，请释放本地空间后重试；消息未发送',
     accountSwitched: '登录状态已改变，请重新打开 Agent',
   },

@@ -74,7 +74,7 @@ export function ProductTable({ collector, state, onRemove }: RemovingProps) {
   const askToDelete = (product: HotProduct) =>
     onRemove({
       question: '确定要删除这条本地爆款商品记录吗？',
-      consequence: `「${titleOf(product)}」云端数据不受影响。`,
+      consequence: `「${titleOf(product)}」只从本机删除，云端数据不受影响。`,
       confirmLabel: '确认删除',
       run: () => collector.deleteProductRecord(product),
     });

@@ -6,7 +6,7 @@ import hidden from '../../ui/HiddenHeading.module.css';
 export function Announcements() {
   const texts = useSelector(announcements());
   return (
-    <div className={hidden.hidden} role="log" aria-live="polite" aria-label="订单动态">
+    <div className={hidden.hidden} role="log" aria-live="polite" aria-label="任务动态">
       {texts.map(({ id, text }) => (
         <p key={id}>{text}</p>
       ))}
