@@ -105,3 +105,10 @@ test('with both custom dates empty, clearing spares what is older than the list'
     ['cloud', 'local'].map((side) => expect.stringMatching(`^${side} .*time_range=7d&`)),
   );
 });
+
+test('a deletion that the service refuses with status 200 spares the local library', async () => {
+  const { collector, deletions } = await opened({ cloudReply: reply(200, { code: 500, message: '维护中' }) });
+  await collector.clearAll();
+  expect(deletions).toEqual([expect.stringMatching('^cloud ')]);
+  expect(collector.getState().status).toMatchObject({ text: '维护中', tone: 'error' });
+});

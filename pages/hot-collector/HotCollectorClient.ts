@@ -1,5 +1,5 @@
 import type { BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
-import { collectorPayload, listFromPayload } from '../../contracts/hot-collector/collectorPayload';
+import { collectorPayload, isRefusal, listFromPayload } from '../../contracts/hot-collector/collectorPayload';
 import { HOT_PRODUCT_FIELD_NAMES } from '../../contracts/hot-collector/fieldNames';
 import {
   type HotProductFilter,
@@ -101,7 +101,7 @@ export class HotCollectorClient {
       );
     }
     const payload = parseBody(result.body);
-    if (result.ok) return payload;
+    if (result.ok && (localOnly || !isRefusal(payload))) return payload;
     throw new Error(
       recordText(
         payload,

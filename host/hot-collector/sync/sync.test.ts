@@ -44,6 +44,13 @@ test('a failed batch stays failed until one transfer covers all its rows', async
   expect(await state()).toEqual([['success', '云端同步成功']]);
 });
 
+test('a batch that the service refuses with status 200 is not marked as synced', async () => {
+  const { cloud, bridge, store } = await testCollector();
+  cloud.answer = () => [200, { code: 500, message: '维护中' }];
+  await bridge('batches', { batch_id: 'b', products: rows(3) });
+  expect((await store()).batches).toMatchObject([{ cloud_sync_status: 'failed' }]);
+});
+
 test('a batch is synced once the service has accepted each of its captures', async () => {
   const { bridge, store } = await testCollector();
   const post = (from: number) => bridge('batches', { batch_id: 'b', products: rows(3, from) });

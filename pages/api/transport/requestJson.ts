@@ -2,6 +2,7 @@ import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { parseJsonBody, transportError } from '../../../contracts/errors/transportError';
 import { isNonBlankText } from '../../../contracts/values/fieldText';
+import { isSuccessCode } from '../../../contracts/values/isSuccessCode';
 import { asPlainObject, record } from '../../../contracts/values/records';
 import { announceQuotaChange, notifyQuotaChange } from '../quotaChange';
 import { beginCancellation, type CallCancellation } from './callCancellation';
@@ -141,12 +142,6 @@ function asTransportError(error: unknown): ApiRequestError {
   const name = error instanceof Error ? error.name : '';
   if (name === 'AbortError') return transportError('request_aborted');
   return transportError(name === 'TimeoutError' ? 'request_timeout' : 'network_error');
-}
-
-function isSuccessCode(code: unknown): boolean {
-  if (code === undefined || code === 0 || code === '0') return true;
-  const isNumeric = typeof code === 'number' || isNonBlankText(code);
-  return isNumeric && Number(code) >= 200 && Number(code) <= 299;
 }
 
 /** A reply can refuse in one field and still name a task that runs, and is charged. */
