@@ -77,10 +77,11 @@ test('untrusted senders can neither bind nor keep a login', async () => {
 });
 
 test('a login whose check is lost is checked again, however long the service is away', async () => {
-  const statuses = [0, 502, 429, 408, ...Array(20).fill(503), 200];
+  const statuses = [0, 502, 429, 408, ...Array(20).fill(503), 200, 200];
   const service = await testService((_request, response) => {
     const status = statuses.shift();
-    if (status) response.writeHead(status).end(JSON.stringify({ actor_user_id: 7 }));
+    const reply = statuses.length > 0 ? { code: 500, message: '系统繁忙' } : { actor_user_id: 7 };
+    if (status) response.writeHead(status).end(JSON.stringify(reply));
     else response.destroy();
   });
   expect(await testCloudHost(service).call(bind, 'seven')).toEqual({ ok: true });

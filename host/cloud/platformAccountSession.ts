@@ -135,6 +135,8 @@ async function readAccount(
     throw new PlatformAccountSessionError(TRANSPORT_FAILED, error);
   }
   const envelope = asPlainObject(reply);
+  // An outage can also be reported with status 200.
+  if (Number(envelope.code) >= 500) throw new PlatformAccountSessionError(TRANSPORT_FAILED);
   const id = asPlainObject(envelope.data ?? envelope).actor_user_id;
   if (typeof id !== 'number' || !Number.isSafeInteger(id) || id < 1) {
     throw new PlatformAccountSessionError('ACCOUNT_ME_INVALID');
