@@ -103,6 +103,11 @@ test('texts typed for another prompt mode ask for no other pictures', () => {
   const manual = { ...typed.detail_images, promptMode: 'manual' };
   const chosen = keysOf({ ...auto, main_images: combined, detail_images: manual });
   expect(chosen.filter((key) => keysOf(auto).includes(key))).toHaveLength(1);
+  const hinted = {
+    main_images: { ...combined, productHint: '春季新品' },
+    detail_images: { ...manual, productHint: '突出卖点' },
+  };
+  expect(keysOf({ ...auto, ...hinted })).toEqual(chosen);
 });
 
 test.each(['legacy', 'image_gpt_2_5'] as const)(

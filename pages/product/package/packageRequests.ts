@@ -41,9 +41,15 @@ export type PackageSettings = PackageForm & { readonly businessMode: BusinessMod
 /** SKU pictures have no prompt. */
 type PromptStep = Exclude<PackageStep, 'sku_images'>;
 
-/** The product's name, and what the user added for all products. */
+/** What the user added for all products. The fields for it are shown with the automatic prompts only. */
+function addedHint(order: PackageSettings, step: PromptStep): string {
+  if (step === 'white_bg') return order.white_bg.productType.trim();
+  const { promptMode, productHint } = order[step];
+  return promptMode === 'auto' ? productHint.trim() : '';
+}
+
 function productHint(order: PackageSettings, step: PromptStep, name: string): string {
-  const added = (step === 'white_bg' ? order.white_bg.productType : order[step].productHint).trim();
+  const added = addedHint(order, step);
   return added && added !== name ? `${name}；${added}` : name;
 }
 
