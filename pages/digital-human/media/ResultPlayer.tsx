@@ -1,5 +1,7 @@
 import { use, useEffect, useRef, useState } from 'react';
+import { pauseAfterFailures } from '../../base/createPollBackoff';
 import { useShown } from '../../base/shown';
+import { wait } from '../../base/wait';
 import { MediaPlayer } from '../../ui/MediaPlayer';
 import styles from '../Results.module.css';
 import { downloadAuthorizedMedia, resolveMediaUrl } from './downloadAuthorizedMedia';
@@ -20,7 +22,7 @@ const TEXTS = {
   },
 };
 
-/** Downloads its result when it first comes into view, and plays it from memory. */
+/** Downloads its result when it first comes into view, again after a failure, and plays it from memory. */
 export function ResultPlayer({ kind, url }: { kind: 'audio' | 'video'; url: string }) {
   const { accessToken } = use(MediaContext);
   const frame = useRef<HTMLDivElement>(null);
@@ -34,14 +36,14 @@ export function ResultPlayer({ kind, url }: { kind: 'audio' | 'video'; url: stri
     const observer = new IntersectionObserver(async (entries) => {
       if (!entries.some(({ isIntersecting }) => isIntersecting)) return;
       observer.disconnect();
-      const blob = await downloadAuthorizedMedia(
-        address,
-        accessToken,
-        kind === 'audio' ? '.mp3' : '.mp4',
-      ).catch(() => null);
-      if (!wanted) return;
-      local = blob ? URL.createObjectURL(blob) : '';
-      setSource({ local, failed: !blob });
+      const fileName = kind === 'audio' ? '.mp3' : '.mp4';
+      for (let failures = 1; wanted && !local; failures++) {
+        const blob = await downloadAuthorizedMedia(address, accessToken, fileName).catch(() => null);
+        if (!wanted) return;
+        local = blob ? URL.createObjectURL(blob) : '';
+        setSource({ local, failed: !blob });
+        if (!blob) await wait(pauseAfterFailures(failures));
+      }
     });
     if (address && frame.current) observer.observe(frame.current);
     return () => {
