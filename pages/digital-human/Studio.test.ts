@@ -195,3 +195,25 @@ test('options that failed to load with status 200 leave the chosen voice', async
   expect(await studio.loadDigitalHumanOptions()).toBe(false);
   expect(studio.getState()).toMatchObject({ form: { voiceId: 'v' }, options: { received: false } });
 });
+
+test('a slow request for the options that fails does not undo a later one', async () => {
+  let fail = (_: Error) => {};
+  const getDigitalHumanOptions = vi
+    .fn(async () => ({ voices: [{ id: 'v' }] }))
+    .mockReturnValueOnce(new Promise((_, reject) => (fail = reject)));
+  const { client } = service();
+  const studio = openStudio({ ...client, getDigitalHumanOptions } as ApiClient, '');
+  const slow = studio.loadDigitalHumanOptions();
+  const later = studio.loadDigitalHumanOptions();
+  await Promise.resolve();
+  fail(new ApiRequestError(503, ''));
+  await slow;
+  expect(studio.getState().options.received).toBe(await later);
+
+  // Repeated in the background, it would otherwise be read out each time.
+  studio.client.getDigitalHumanOptions = () => Promise.reject(new ApiRequestError(503, ''));
+  await studio.loadDigitalHumanOptions();
+  const { optionsError } = studio.getState();
+  void studio.loadDigitalHumanOptions();
+  expect([studio.getState().optionsError, optionsError]).toEqual([optionsError, expect.stringMatching(/./)]);
+});

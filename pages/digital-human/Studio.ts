@@ -90,6 +90,7 @@ export class Studio {
   /** Settles once the lists of earlier voices and videos have been read. */
   private lists: Promise<unknown> = Promise.resolve();
   private knowsVoices = false;
+  private loadingOptions: Promise<boolean> | null = null;
   private lastScriptAt = 0;
   private lastVoiceAt = 0;
 
@@ -131,14 +132,23 @@ export class Studio {
       form: withOfferedChoices({ ...form, ...changes }, options),
     }));
 
-  /** False when it failed. */
-  loadDigitalHumanOptions = async (): Promise<boolean> => {
-    this.store.setState({ loadingOptions: true, optionsError: '' });
+  /** False when it failed. Calls during a load share it: a slow one that fails can't undo a later one. */
+  loadDigitalHumanOptions = (): Promise<boolean> => {
+    this.loadingOptions ??= this.loadOptions().finally(() => {
+      this.loadingOptions = null;
+    });
+    return this.loadingOptions;
+  };
+
+  private async loadOptions(): Promise<boolean> {
+    // An error stays until the answer: while loads are repeated, it would be read out each time.
+    this.store.setState({ loadingOptions: true });
     let isLoaded = true;
     try {
-      this.store.setState({ options: readOptions(answered(await this.client.getDigitalHumanOptions())) });
+      const options = readOptions(answered(await this.client.getDigitalHumanOptions()));
+      this.store.setState({ options, optionsError: '' });
       this.change({});
-      const { options, message } = this.getState();
+      const { message } = this.getState();
       if (options.videoEnabled && options.voices.length > 0) this.say(stripChannelNotice(message));
       this.lists = Promise.allSettled([this.loadVoices(), this.tracker.load('video')]);
       void this.lists.then(this.showRunningVideo);
@@ -152,7 +162,7 @@ export class Studio {
     }
     this.store.setState({ loadingOptions: false });
     return isLoaded;
-  };
+  }
 
   private async loadVoices(): Promise<number> {
     const count = await this.tracker.load('tts');
