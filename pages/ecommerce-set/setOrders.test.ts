@@ -173,6 +173,25 @@ test('why all images of a set failed is said once, and no longer after they were
   expect(designer.state).toMatchObject({ phase: 'all_success', quoteFailure: { text: '' } });
 });
 
+test('a set keeps the image of a redo that was taken off the history', async () => {
+  const { api } = service((prompt) => (prompt === '画面 2' ? 'failed' : 'made'));
+  const designer = openPage(api);
+  await fillIn(designer, 2);
+  void generateSet(designer);
+  await seconds(60);
+  api.queryTask.mockImplementation(async (taskId: string) => aResult(taskId.slice('v2_'.length)));
+  void redoSetImage(designer, 2);
+  await seconds(60);
+  const { url } = designer.state.results[2] ?? {};
+  expect(url).toBeTruthy();
+  const [redo] = setEntries(designer.state.records);
+  removeSetRecord(designer, redo?.id ?? '');
+  expect(setEntries(designer.state.records)).toHaveLength(1);
+  expect(designer.state.results[2]?.url).toBe(url);
+  // The next press would pay for both anew, not for this one as missing.
+  expect(setFormStatus(designer.state).askedCount).toBe(2);
+});
+
 test('a deleted set leaves the page and its history, and comes back when one of its images is ordered again', async () => {
   const { api, sent } = service();
   const designer = openPage(api);

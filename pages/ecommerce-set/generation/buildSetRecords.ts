@@ -5,7 +5,7 @@ import { workspaceLabel } from '../../../contracts/values/workspaces';
 import { isoNow } from '../../base/isoNow';
 import type { OrderPlan } from '../../tasks/generation-v2/planOrder';
 import type { GenerationTask } from '../../tasks/records/GenerationTask';
-import { childrenOf, imageNumberOf, parentIdOf, SET_PAGE } from '../records/setRecords';
+import { childrenOf, imageNumberOf, SET_PAGE, setIdOf } from '../records/setRecords';
 import type { SetDesigner } from '../state/SetDesigner';
 
 /** The sets whose missing images the press asks for; none when it asks for all of them anew. */
@@ -14,11 +14,8 @@ function startedSetIds(
   records: readonly GenerationTask[],
 ): string[] {
   if (asked.length === pictures.length && !isContinued) return [];
-  /** A regenerated image belongs to the set of the one that it replaces. */
-  const setIdOf = (task: GenerationTask) =>
-    parentIdOf(records.find(({ id }) => id === task.details?.replaySourceTaskId) ?? task);
   return pictures
-    .map(({ task }, place) => (task && imageNumberOf(task) === place + 1 ? setIdOf(task) : ''))
+    .map(({ task }, place) => (task && imageNumberOf(task) === place + 1 ? setIdOf(task, records) : ''))
     .filter(Boolean);
 }
 

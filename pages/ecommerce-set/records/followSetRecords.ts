@@ -20,6 +20,7 @@ import {
   isWholeSetV2,
   parentIdOf,
   removeTaskRecord,
+  setIdOf,
   setMembers,
 } from './setRecords';
 import { setRecordView } from './setRecordView';
@@ -52,9 +53,11 @@ export function restoreSetRecord(designer: SetDesigner, record: GenerationTask):
 
 /** Takes an entry off the history. The images of a set keep their records, so the form knows that they are made. */
 export function removeSetRecord(designer: SetDesigner, id: string): void {
-  const isRemoved = removeTaskRecord(id);
-  if (isRemoved && designer.state.currentSetId === id)
-    designer.set({ ...noCurrentSet, phase: 'idle', statusLine: '' });
+  const { records, currentSetId } = designer.state;
+  const record = records.find((entry) => entry.id === id);
+  const setId = record && setIdOf(record, records);
+  const isRemoved = setId ? patchGenerationTask(id, { generationBatchId: setId }) : removeTaskRecord(id);
+  if (isRemoved && currentSetId === id) designer.set({ ...noCurrentSet, phase: 'idle', statusLine: '' });
 }
 
 /** After a restart: the newest set that is still being made, if nothing else is shown. */

@@ -23,6 +23,10 @@ export const removeTaskRecord = (id: string): boolean =>
 export const parentIdOf = ({ id, generationBatchId = id }: GenerationTask): string =>
   generationBatchId === id ? '' : generationBatchId;
 
+/** The set of an image. One that was regenerated is an entry of its own, and belongs to the set of its source. */
+export const setIdOf = (task: GenerationTask, records: readonly GenerationTask[]): string =>
+  parentIdOf(records.find(({ id }) => id === task.details?.replaySourceTaskId) ?? task);
+
 export const childrenOf = (id: string, records: readonly GenerationTask[]): GenerationTask[] =>
   records.filter((record) => parentIdOf(record) === id);
 
@@ -36,7 +40,8 @@ export function setMembers(id: string, records: readonly GenerationTask[]): Gene
   const isMember = (task: GenerationTask) =>
     members.some((member) => member.id === task.details?.replaySourceTaskId);
   // Oldest first, since a regeneration can be regenerated.
-  for (const record of records.toReversed()) if (isMember(record)) members.push(record);
+  for (const record of records.toReversed())
+    if (isMember(record) && !members.includes(record)) members.push(record);
   return members;
 }
 
