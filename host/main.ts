@@ -49,7 +49,7 @@ async function start(): Promise<void> {
   // A second start ends here. The browser must not start either: it would open a window in the first one.
   if (!(await singleInstanceLock(userData))) {
     if (!isLockedByAnotherUser(userData)) process.exit(0);
-    throw new Error('这台电脑的另一位用户占用了启动所需的名称，请其退出程序或注销后重试');
+    throw new Error('这台电脑的另一位用户正在运行的程序妨碍了启动，请其退出程序或注销后重试');
   }
 
   const developmentService = readDevelopmentService(environment, PACKAGED);

@@ -29,7 +29,7 @@ export async function handleLocalWatermarkRemove(
     const url = parseWebAddress(link);
     if (!url) throw new Error('仅支持 http 或 https 视频直链');
     const outputDir = recordText(request, ['outputDir']) || defaultOutputRoot(host);
-    if (!isAbsolute(outputDir)) throw new Error('保存目录必须是绝对路径');
+    if (!isAbsolute(outputDir)) throw new Error('保存目录需要填写完整路径，请重新选择');
 
     const title = titleOf(url);
     const progress = throttled(report);

@@ -35,7 +35,7 @@ async function save(host: HostContext, { url, fileName, headers, outputDir }: Re
     },
   };
   const folder = typeof outputDir === 'string' ? outputDir.trim() : '';
-  if (folder && !isAbsolute(folder)) throw new Error('保存目录必须是绝对路径');
+  if (folder && !isAbsolute(folder)) throw new Error('保存目录需要填写完整路径，请重新选择');
   if (folder) return downloadInto(host, media, { folder, name: stem });
   const path = await chooseSavePath(host, fileName, 'any');
   if (path) await downloadOver(host, media, path);

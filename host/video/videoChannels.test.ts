@@ -116,7 +116,7 @@ test('links that are no public video are refused, and leave no file', async () =
   for (const [sourceUrl, outputDir, error] of [
     [' ', folder, '请粘贴需要处理的视频链接'],
     ['file:///etc/hosts', folder, '仅支持 http 或 https'],
-    [web('/a.mp4'), 'relative', '绝对路径'],
+    [web('/a.mp4'), 'relative', '完整路径'],
     [web('/page'), folder, '不是有效的视频'],
     [web('/disguised'), folder, '不是有效的视频'],
     [web('/untyped'), folder, '不是有效的视频'],

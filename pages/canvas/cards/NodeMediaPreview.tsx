@@ -147,7 +147,7 @@ function EmptyMediaCard({ node, url, actions }: MediaPreviewProps) {
   return (
     <div className={styles.empty}>
       <Icon aria-hidden />
-      {url ? '图片暂时无法显示，可下载产出查看' : invitation}
+      {url ? '图片暂时无法显示，可点“下载产出”查看' : invitation}
       <div className={styles.sources} onPointerDown={keepFromBoard}>
         <Button size="small" onClick={actions.onReplaceLocal}>
           从本地上传

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import {
   imageModelResolutionOptions,
   ordinaryImageModelOptions,
@@ -95,7 +96,8 @@ export function PosterComposer({ state }: { state: GenerationPageState }) {
         <>
           {!problem && <StatusLine message={isV2 ? runner.message : runtimeFailure(runtime)} />}
           <p className={styles.note}>
-            {!capability.available && `Vessa3.5：${capability.message}；`}最终消耗以服务端确认为准
+            {!capability.available && `Vessa3.5：${withoutFullStop(capability.message)}；`}
+            最终消耗以服务端确认为准
           </p>
         </>
       }

@@ -1,4 +1,5 @@
 import { shallow } from 'zustand/vanilla/shallow';
+import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import { type GenerationTask, isCancelledUnsent } from '../../tasks/records/GenerationTask';
 import { recordMessage } from '../../tasks/records/recordMessage';
 import { isAt, type RequestStage } from '../../tasks/records/requestStage';
@@ -66,7 +67,11 @@ function stepCell(tasks: readonly GenerationTask[]): PackageCell {
       : recordMessage(task).text || submissionStatusLabel(task.status || ''),
   );
   const isShort = tasks.some((task) => recordMessage(task).reason === 'points');
-  return { state, detail: [...new Set(details)].join('；'), reason: isShort ? 'points' : undefined };
+  return {
+    state,
+    detail: [...new Set(details.map(withoutFullStop))].join('；'),
+    reason: isShort ? 'points' : undefined,
+  };
 }
 
 interface StoredRow {

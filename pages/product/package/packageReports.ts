@@ -1,4 +1,5 @@
 import { UserRefusal } from '../../../contracts/errors/customerMessage';
+import { withoutFullStop } from '../../../contracts/errors/failureMessage';
 import type { BusinessMode } from '../../../contracts/values/businessMode';
 import { createLimiter } from '../../../contracts/values/createLimiter';
 import { asPlainObject } from '../../../contracts/values/records';
@@ -65,7 +66,10 @@ function stepRecord(step: PackageStep, tasks: readonly GenerationTask[]): Packag
     finished_at: hasEnded ? timeOf('updatedAt') : '',
     points_estimated: pointsSum(tasks.map(({ estimatedPoints }) => estimatedPoints)),
     points_actual: pointsSum(tasks.map(({ chargedPoints }) => chargedPoints)),
-    error: status === 'failed' ? tasks.map((task) => task.message || task.status).join('；') : '',
+    error:
+      status === 'failed'
+        ? tasks.map((task) => withoutFullStop(task.message || task.status || '')).join('；')
+        : '',
     ...(status === 'success' && step === 'sku_images' && !isV2 && skuFacts(tasks)),
   };
 }
