@@ -65,6 +65,7 @@ export function SourcePickerDialog(props: SourcePickerDialogProps) {
       description={description}
       closeLabel={props.closeLabel}
       footer={footer}
+      holdsInput={pick.selected.length > 0}
       onClose={onClose}
     >
       {step === 'source' ? (

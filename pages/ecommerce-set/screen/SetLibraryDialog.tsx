@@ -67,6 +67,7 @@ export function SetLibraryDialog({ designer, onClose }: { designer: SetDesigner;
       closeLabel="关闭资产选择"
       width={720}
       footer={footer}
+      holdsInput={selected.length > 0}
       onClose={onClose}
     >
       <LabeledInputField

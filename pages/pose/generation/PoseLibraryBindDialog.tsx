@@ -112,6 +112,7 @@ export function PoseLibraryBindDialog({
       description="选择自带或自定义姿势，自动为每套服装分配动作"
       closeLabel="关闭姿势库"
       width={880}
+      holdsInput={marked.length > 0}
       onClose={onClose}
       footer={
         <>

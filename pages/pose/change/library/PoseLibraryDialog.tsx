@@ -54,6 +54,7 @@ function OpenLibrary({ workspace }: { workspace: PoseWorkspace }) {
       width={1120}
       className={styles.dialog}
       closeLabel={busy ? '返回（上传继续）' : '关闭姿势库'}
+      holdsInput={mode === 'image' && dialog.selection !== state.selection}
       onClose={() => workspace.library.closePoseLibrary(false)}
       footer={<LibraryFooter workspace={workspace} state={state} selecting={selecting} error={error} />}
     >
