@@ -1,6 +1,7 @@
 import { FileText, ImageIcon } from 'lucide-react';
 import { notePress } from '../../base/pressSeries';
 import { useSelector } from '../../base/useSelector';
+import { settledPrice } from '../../forms/price/Price';
 import { Button } from '../../ui/Button';
 import { Collapsible } from '../../ui/Collapsible';
 import { EmptyState } from '../../ui/EmptyState';
@@ -14,7 +15,7 @@ import page from '../DigitalHumanPage.module.css';
 import { scriptPriceText } from '../options/priceTexts';
 import styles from '../Results.module.css';
 import type { Studio } from '../Studio';
-import { scriptsForVoicing } from '../studioForm';
+import { formNumbers, scriptsForVoicing } from '../studioForm';
 import { formFields, PictureField } from './formFields';
 import { StepLayout } from './StepLayout';
 
@@ -26,6 +27,7 @@ export function ScriptStep({ studio }: { studio: Studio }) {
   const { text, number } = formFields(studio, form);
   const { drafts, productImage } = form;
   const { length } = form.script.trim();
+  const calls = formNumbers.count(form.count);
   const off = scriptBlocker(options) || busy !== null;
   const imageNote = productImage.url ? `商品图已就绪：${productImage.name}` : '上传商品图（可选）';
   return (
@@ -60,14 +62,17 @@ export function ScriptStep({ studio }: { studio: Studio }) {
           <Collapsible section title="改写文案">
             <div className={page.stack}>
               <LabeledInputField label="改写要求" {...text('instruction')} />
-              <Button
-                disabled={off}
-                busy={busy === 'rewrite'}
-                onClickCapture={notePress}
-                onClick={studio.runScriptRewrite}
-              >
-                改写文案
-              </Button>
+              <div className={page.row}>
+                <small>改写{settledPrice.note}</small>
+                <Button
+                  disabled={off}
+                  busy={busy === 'rewrite'}
+                  onClickCapture={notePress}
+                  onClick={studio.runScriptRewrite}
+                >
+                  改写文案
+                </Button>
+              </div>
             </div>
           </Collapsible>
           <Collapsible section title="帮我写文案" summary="商品、卖点与要求">
@@ -95,7 +100,10 @@ export function ScriptStep({ studio }: { studio: Studio }) {
                 {...text('requirement')}
               />
               <div className={page.row}>
-                <small>{scriptPriceText(options.rules)}，最终扣点以服务端返回为准</small>
+                <small>
+                  {scriptPriceText(options.rules)}
+                  {calls > 1 && `，本次 ${calls} 次`}，最终扣点以服务端返回为准
+                </small>
                 <Button
                   disabled={off}
                   busy={busy === 'script'}
