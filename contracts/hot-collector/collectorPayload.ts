@@ -1,11 +1,4 @@
-import { isSuccessCode } from '../values/isSuccessCode';
 import { asPlainObject, type PlainRecord } from '../values/records';
-
-/** Whether the service has refused a request although its answer has status 200. */
-export function isRefusal(reply: unknown): boolean {
-  const { code, success } = asPlainObject(reply);
-  return success === false || !isSuccessCode(code);
-}
 
 /** The fields of a reply, whether or not they are wrapped in `data`. */
 export function collectorPayload(reply: unknown): PlainRecord {

@@ -1,3 +1,4 @@
+import { isRefusedReply } from '../../contracts/errors/isRefusedReply';
 import { asPlainObject, recordsIn } from '../../contracts/values/records';
 import { type AgentCloud, readAgentReply, sendAgentRequest } from './agentService';
 import type { ExternalAgentStore } from './createExternalAgentStore';
@@ -29,6 +30,7 @@ export function createExternalAgentBridge(cloud: AgentCloud, store: ExternalAgen
       throw new Error(`AGENT_SERVICE_${reply.status}`);
     }
     const value: unknown = JSON.parse(await readAgentReply(reply, 4_000_000, 'AGENT'));
+    if (isRefusedReply(value)) throw new Error('AGENT_SERVICE_REFUSED');
     context.assertCurrent();
     return { value, sentAt: Date.parse(reply.headers.get('date') ?? '') };
   }

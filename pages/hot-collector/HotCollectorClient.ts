@@ -1,5 +1,6 @@
 import type { BridgeHttpResult } from '../../contracts/bridge/cloudChannels';
-import { collectorPayload, isRefusal, listFromPayload } from '../../contracts/hot-collector/collectorPayload';
+import { isRefusedReply } from '../../contracts/errors/isRefusedReply';
+import { collectorPayload, listFromPayload } from '../../contracts/hot-collector/collectorPayload';
 import { HOT_PRODUCT_FIELD_NAMES } from '../../contracts/hot-collector/fieldNames';
 import {
   type HotProductFilter,
@@ -101,7 +102,7 @@ export class HotCollectorClient {
       );
     }
     const payload = parseBody(result.body);
-    if (result.ok && (localOnly || !isRefusal(payload))) return payload;
+    if (result.ok && (localOnly || !isRefusedReply(payload))) return payload;
     throw new Error(
       recordText(
         payload,

@@ -1,4 +1,5 @@
-import { collectorPayload, isRefusal } from '../../../contracts/hot-collector/collectorPayload';
+import { isRefusedReply } from '../../../contracts/errors/isRefusedReply';
+import { collectorPayload } from '../../../contracts/hot-collector/collectorPayload';
 import { readReplyText } from '../../cloud/readReply';
 import { timeLimit } from '../../cloud/timeLimit';
 import { assertHotCollectorSessionCurrent, type HotCollectorSession } from '../collectorSession';
@@ -6,7 +7,7 @@ import { localString } from '../localFields';
 
 const CALL_LIMIT_MS = 60_000;
 
-/** The service answered with a status other than 2xx, or with a failure that has status 200. The message is the service's own and may be empty. */
+/** The service refused, or something else answered in its place. The message is the service's own and may be empty. */
 export class CloudRefusal extends Error {
   readonly status: number;
 
@@ -52,7 +53,7 @@ export async function requestCloudJson(
     const payload = parseReply(await readReplyText(response));
     assertHotCollectorSessionCurrent(session);
     if (!response.ok) throw new CloudRefusal(response.status, payload);
-    if (isRefusal(payload)) throw new CloudRefusal(502, payload);
+    if (isRefusedReply(payload)) throw new CloudRefusal(502, payload);
     return payload;
   } catch (error) {
     throw signal.aborted ? new Error('云端请求超时') : error;
@@ -63,6 +64,6 @@ function parseReply(text: string): unknown {
   try {
     return text ? JSON.parse(text) : {};
   } catch {
-    return { message: text };
+    return { success: false, message: text };
   }
 }

@@ -97,6 +97,16 @@ test('a pull pages through the products, passes its filters on and adds nothing 
   ]);
 });
 
+test('a refusal with status 200 fails a direct push, and is no empty library', async () => {
+  const { cloud, bridge, local } = await testCollector();
+  cloud.answer = () => [200, { success: false, message: '维护中' }];
+  expect(await bridge('cloud-sync', { products: rows(1) })).toMatchObject({ httpStatus: 502 });
+  expect(await local('POST', '/cloud-to-local-sync')).toMatchObject({
+    ok: false,
+    message: '云端数据同步到本地失败：维护中',
+  });
+});
+
 test('a refused batch list is a result, and a refused product list is an error', async () => {
   const { cloud, local } = await testCollector();
   cloud.answer = () => [502, {}];

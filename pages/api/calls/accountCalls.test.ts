@@ -29,16 +29,21 @@ test.each([
   ['a deletion', () => client.deleteSubaccount(1)],
   ['a ticket', () => client.createTicket(ticket('字'))],
   ['a reply to a ticket', () => client.replyTicket(1, { content: '字', attachments: [] })],
-])('%s that is refused with status 200 fails, also beside empty data', async (_, change) => {
-  const refused = [200, { success: false, message: '账号已停用', data: {} }] as [number, object];
-  const calls = [
-    'POST /account/subaccounts',
-    'PATCH /account/subaccounts/1',
-    'DELETE /account/subaccounts/1',
-  ];
-  const support = ['POST /client/tickets', 'POST /client/tickets/1/messages'];
-  fakeService(Object.fromEntries([...calls, ...support].map((call) => [call, refused])));
-  await expect(change()).rejects.toThrow('账号已停用。');
+  ['a list of tickets', () => client.listTickets()],
+  ['the deletion of a template', () => client.deleteTemplate('1')],
+  ['the deletion of a canvas', () => client.deleteCanvas('1')],
+  [
+    'the end of a connection',
+    () => client.agentAccessJson('/client/agent-access/grants/1', { method: 'DELETE' }),
+  ],
+])('%s that is refused with status 200 fails, also beside or inside data', async (_, call) => {
+  for (const reply of [
+    { success: false, data: {} },
+    { code: 200, data: { success: false } },
+  ]) {
+    fakeService(new Proxy({}, { get: () => [200, reply] }));
+    await expect(call()).rejects.toMatchObject({ status: 200, payload: reply });
+  }
 });
 
 test.each([404, 405, 501])(

@@ -3,8 +3,9 @@ import { recordText } from '../../../contracts/values/fieldText';
 import type { AccountSession } from '../AccountSession';
 import { firstAvailableRoute } from '../transport/firstAvailableRoute';
 import type { ServiceConnection } from '../transport/ServiceConnection';
-import { sendChange } from '../transport/sendChange';
 import { type AppVersionInfo, normalizeAppVersionInfo } from './appVersion';
+
+const strict = { strict: true };
 
 interface LoginRequest {
   username: string;
@@ -26,7 +27,10 @@ interface NewSubaccount {
 /** Sign-in, profile, history and sub-accounts. */
 export const accountCalls = (service: ServiceConnection) => {
   const fetchAccountHistory = (limit = 50, offset = 0) =>
-    service.get(`/account/history?${new URLSearchParams({ limit: `${limit}`, offset: `${offset}` })}`);
+    service.get(
+      `/account/history?${new URLSearchParams({ limit: `${limit}`, offset: `${offset}` })}`,
+      strict,
+    );
   const subaccountPath = (id: string | number) => `/account/subaccounts/${encodeURIComponent(String(id))}`;
 
   return {
@@ -38,7 +42,7 @@ export const accountCalls = (service: ServiceConnection) => {
     },
     logout: (token: string) => service.withToken(token).post('/account/logout'),
     fetchAccountProfile: () => service.get('/account/me'),
-    fetchQuota: () => service.get('/account/quota'),
+    fetchQuota: () => service.get('/account/quota', strict),
     checkSession: () => service.get('/account/session/check'),
     fetchFeaturePermissions: () => service.get('/client/feature-permissions', { unwrap: false }),
     fetchAccountHistory,
@@ -50,18 +54,18 @@ export const accountCalls = (service: ServiceConnection) => {
       return normalizeAppVersionInfo(await service.get(`/client/app/version?${query}`));
     },
 
-    listSubaccounts: () => service.get('/account/subaccounts'),
+    listSubaccounts: () => service.get('/account/subaccounts', strict),
     createSubaccount: (account: NewSubaccount) =>
-      sendChange(service, 'POST', '/account/subaccounts', { ...account, phone: account.phone || undefined }),
+      service.post('/account/subaccounts', { ...account, phone: account.phone || undefined }, strict),
     updateSubaccount: (id: string | number, changes: Partial<NewSubaccount>) =>
       firstAvailableRoute(
-        ['PATCH', 'PUT'].map((method) => () => sendChange(service, method, subaccountPath(id), changes)),
+        ['PATCH', 'PUT'].map((method) => () => service.send(method, subaccountPath(id), changes, strict)),
       ),
     deleteSubaccount: (id: string | number) =>
       firstAvailableRoute([
-        () => sendChange(service, 'DELETE', subaccountPath(id)),
-        () => sendChange(service, 'POST', `${subaccountPath(id)}/delete`),
-        () => sendChange(service, 'POST', `${subaccountPath(id)}/disable`),
+        () => service.send('DELETE', subaccountPath(id), undefined, strict),
+        () => service.post(`${subaccountPath(id)}/delete`, undefined, strict),
+        () => service.post(`${subaccountPath(id)}/disable`, undefined, strict),
       ]),
   };
 };

@@ -17,6 +17,8 @@ export const agentAccessCalls = (service: ServiceConnection) => ({
     if (!path.startsWith(PREFIX) || !ACCEPTED.some((rule) => rule.test(call))) {
       throw new UserRefusal('无效的外部 Agent 连接管理请求');
     }
-    return service.send(method, path, body, { unwrap: false, timeoutMs: 30_000 });
+    // What is read may be a request that has failed.
+    const strict = method !== 'GET';
+    return service.send(method, path, body, { unwrap: false, strict, timeoutMs: 30_000 });
   },
 });

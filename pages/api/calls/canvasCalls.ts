@@ -26,10 +26,12 @@ const path = (...parts: string[]): string => ['/client/canvas', ...parts.map(enc
 export function canvasCalls(service: ServiceConnection) {
   const get = <Reply>(address: string) => service.get(address) as Promise<Reply>;
   const send = <Reply = unknown>(method: string, address: string, body?: object) =>
-    service.send(method, address, body) as Promise<Reply>;
+    service.send(method, address, body, { strict: true }) as Promise<Reply>;
+  /** Callers judge a run by its own fields. */
+  const sendRun = <Reply>(address: string, body: object) => service.post(address, body) as Promise<Reply>;
 
   return {
-    listCanvases: (limit = 30) => get<{ items?: CanvasListItem[] }>(`${path()}?limit=${limit}`),
+    listCanvases: (limit = 30) => send<{ items?: CanvasListItem[] }>('GET', `${path()}?limit=${limit}`),
     createCanvas: (canvas: { title?: string } = {}) =>
       send<{ id: string; title: string }>('POST', path(), canvas),
     getCanvas: (id: string) => get<CanvasDocument>(path(id)),
@@ -65,12 +67,11 @@ export function canvasCalls(service: ServiceConnection) {
       send('DELETE', `${path(id, 'edges', edgeId)}?expected_revision=${expectedRevision}`),
 
     runCanvasNode: (id: string, nodeId: string, request: CanvasOperation) =>
-      send<Partial<CanvasRunReply>>('POST', path(id, 'nodes', nodeId, 'run'), request),
+      sendRun<Partial<CanvasRunReply>>(path(id, 'nodes', nodeId, 'run'), request),
     getCanvasRun: (id: string, runId: string) => get<CanvasRun>(path(id, 'runs', runId)),
     refreshCanvasRun: (id: string, runId: string) =>
-      send<CanvasRun>('POST', path(id, 'runs', runId, 'refresh'), {}),
-    cancelCanvasRun: (id: string, runId: string) =>
-      send<CanvasRun>('POST', path(id, 'runs', runId, 'cancel'), {}),
+      sendRun<CanvasRun>(path(id, 'runs', runId, 'refresh'), {}),
+    cancelCanvasRun: (id: string, runId: string) => sendRun<CanvasRun>(path(id, 'runs', runId, 'cancel'), {}),
 
     /** Without the image models that this client cannot drive. */
     async getCanvasModelRoutes(): Promise<CanvasModelRoutes> {

@@ -3,7 +3,6 @@ import { isTicketTooLongError, TICKET_CONTENT_LIMIT, truncateTicketContent } fro
 import { firstAvailableRoute } from '../transport/firstAvailableRoute';
 import { postMultipartFile } from '../transport/postMultipartFile';
 import type { ServiceConnection } from '../transport/ServiceConnection';
-import { sendChange } from '../transport/sendChange';
 
 /** "generation_failed", "recharge" or another type of the ticket centre. */
 export interface Ticket {
@@ -19,6 +18,7 @@ export interface Ticket {
   proof_urls?: string[];
 }
 
+const strict = { strict: true };
 const TICKET_CONTENT_RETRY_LIMIT = 2600;
 const RETRY_NOTE = '\n\n[首次提交诊断内容超长，已用精简内容自动重试。]';
 
@@ -30,16 +30,17 @@ export const supportCalls = (service: ServiceConnection) => ({
   uploadRechargeProof: (file: File) =>
     postMultipartFile(service.apiUrl('/client/recharge/proof'), file, 'recharge_proof', service.accessToken),
 
-  listTickets: () => service.get('/client/tickets'),
-  getTicket: (id: string | number) => service.get(`/client/tickets/${encodeURIComponent(String(id))}`),
+  listTickets: () => service.get('/client/tickets', strict),
+  getTicket: (id: string | number) =>
+    service.get(`/client/tickets/${encodeURIComponent(String(id))}`, strict),
   replyTicket: (id: string | number, reply: { content: string; attachments: string[] }) =>
-    sendChange(service, 'POST', `/client/tickets/${encodeURIComponent(String(id))}/messages`, reply),
+    service.post(`/client/tickets/${encodeURIComponent(String(id))}/messages`, reply, strict),
 
   /** A ticket that is refused as too long is retried once, shortened. */
   async createTicket(request: Ticket) {
     const { balance, charged_points, commission, charged, ...ticket } = request as Ticket &
       Record<string, unknown>;
-    const send = (shortened: typeof ticket) => sendChange(service, 'POST', '/client/tickets', shortened);
+    const send = (shortened: typeof ticket) => service.post('/client/tickets', shortened, strict);
     try {
       return await send(truncateTicketContent(ticket, TICKET_CONTENT_LIMIT));
     } catch (error) {
@@ -52,7 +53,7 @@ export const supportCalls = (service: ServiceConnection) => ({
   fetchNotifications: () =>
     firstAvailableRoute(
       ['notifications', 'announcements', 'system-notifications'].map(
-        (name) => () => service.get(`/client/${name}`),
+        (name) => () => service.get(`/client/${name}`, strict),
       ),
     ),
   /** Without ids: all of them. */

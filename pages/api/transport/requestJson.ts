@@ -1,4 +1,5 @@
 import { ApiRequestError } from '../../../contracts/errors/ApiRequestError';
+import { isRefusedReply } from '../../../contracts/errors/isRefusedReply';
 import { isLoginExpiredError } from '../../../contracts/errors/loginExpiry';
 import { parseJsonBody, transportError } from '../../../contracts/errors/transportError';
 import { isNonBlankText } from '../../../contracts/values/fieldText';
@@ -22,6 +23,8 @@ interface JsonRequest {
 export interface RequestOptions {
   /** False gives the reply as it came, its envelope included. */
   unwrap?: boolean;
+  /** Refuses a 2xx reply also for its `success: false`. Not for tasks: one that has failed was accepted. */
+  strict?: boolean;
   /** Words a non-2xx reply, where the general sentences don't fit. */
   errorMessage?: (status: number, reply: unknown) => string;
   /** For the whole call, in milliseconds; 0 means no limit. */
@@ -131,6 +134,7 @@ function readAnswer({ status, text }: Answer, method: string, options: RequestOp
     throw new ApiRequestError(status, reply, options.errorMessage?.(status, reply));
   }
   notifyQuotaChange(method, reply);
+  if (options.strict && isRefusedReply(reply)) throw new ApiRequestError(status, reply);
   return options.unwrap === false ? reply : unwrapEnvelope(reply);
 }
 
