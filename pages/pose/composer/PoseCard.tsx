@@ -1,5 +1,5 @@
 import { Check, X } from 'lucide-react';
-import type { ReactElement } from 'react';
+import type { MouseEvent, ReactElement } from 'react';
 import { classNames } from '../../ui/classNames';
 import { FilePreviewImage } from '../../ui/FilePreviewImage';
 import { IconButton } from '../../ui/IconButton';
@@ -25,7 +25,7 @@ interface PoseCardProps {
   /** A line under the title. */
   status?: string;
   /** Without it the card is a plain figure. */
-  press?: { label: string; isSelected?: boolean; disabled: boolean; onPress(): void };
+  press?: { label: string; isSelected?: boolean; disabled: boolean; onPress(event: MouseEvent): void };
   /** Deletes the pose. */
   remove?: { label: string; disabled: boolean; onClick(): void };
   /** In a wall whose cards are one tab stop. */
@@ -80,7 +80,7 @@ export function PoseCard({
             aria-label={press.label}
             aria-pressed={press.isSelected}
             aria-disabled={press.disabled || undefined}
-            onClick={() => !press.disabled && press.onPress()}
+            onClick={(event) => !press.disabled && press.onPress(event)}
           >
             <span className={styles.badge}>{press.isSelected && <Check aria-hidden />}</span>
           </button>,

@@ -38,7 +38,12 @@ export function PoseConversions({ runtime, snapshot, readyIds, photos }: PoseCon
   if (rows.length === 0) return null;
   const ready = rows.filter(({ canConfirm }) => canConfirm).length;
   const action = (label: string, run: () => Promise<unknown>) => (
-    <Button size="small" disabled={snapshot.processing} onClick={() => ignoreFailure(run())}>
+    <Button
+      size="small"
+      disabled={snapshot.processing}
+      // The next photo takes the place of a converted one, where the second click of a double click would pay for it.
+      onClick={({ detail }) => detail <= 1 && ignoreFailure(run())}
+    >
       {label}
     </Button>
   );

@@ -111,7 +111,8 @@ export function OwnPoses({ workspace, state, items, selecting, onUpload }: OwnPo
               press={{
                 label: `${item.name}，处理后选择姿势`,
                 disabled: isLocked || isOccupied,
-                onPress: () => custom.resumeUploadedPose(item.referenceAssetId),
+                // The next photo takes the place of a converted one, and would be paid for by a double click.
+                onPress: ({ detail }) => detail <= 1 && custom.resumeUploadedPose(item.referenceAssetId),
               }}
               remove={deletion(item)}
             />

@@ -50,7 +50,12 @@ export function PreparationNotice({ workspace }: { workspace: PoseWorkspace }) {
         label={isOverdue ? '部分姿势处理超时，其他姿势可继续使用' : `${count} 张姿势正在处理`}
       />
       {canConfirm && (
-        <Button size="small" disabled={busy} onClick={() => workspace.custom.confirmPreparedPose()}>
+        <Button
+          size="small"
+          disabled={busy}
+          // Each press confirms the next pose, so a double click would pay for two.
+          onClick={({ detail }) => detail <= 1 && workspace.custom.confirmPreparedPose()}
+        >
           确认转换（预计 0.30 点，实际扣点以最终结果为准）
         </Button>
       )}
