@@ -43,7 +43,7 @@ export const accountCalls = (service: ServiceConnection) => {
     logout: (token: string) => service.withToken(token).post('/account/logout'),
     fetchAccountProfile: () => service.get('/account/me'),
     fetchQuota: () => service.get('/account/quota', strict),
-    checkSession: () => service.get('/account/session/check'),
+    checkSession: () => service.get('/account/session/check', strict),
     fetchFeaturePermissions: () => service.get('/client/feature-permissions', { unwrap: false }),
     fetchAccountHistory,
     listHistory: () => fetchAccountHistory(),
