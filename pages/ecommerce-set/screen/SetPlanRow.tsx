@@ -114,7 +114,7 @@ export const SetPlanRow = memo(function SetPlanRow({ designer, item, onCollapse 
                 size="small"
                 className={classNames(!url && !redoReason && styles.useful)}
                 aria-label={`重新生成第 ${index} 张图片`}
-                tooltip="按这张图片的原请求参数重新生成 1 张，原图保留"
+                tooltip="按这张图片的原请求参数重新生成 1 张，原图保留；按当前价格扣点"
                 disabled={redoReason}
                 onClickCapture={notePress}
                 onClick={() => redoSetImage(designer, index)}

@@ -103,7 +103,7 @@ export const HistoryCard = memo(function HistoryCard(props: HistoryCardProps) {
             className={classNames(styles.onHover, styles.redo)}
             data-running={isRedoing || undefined}
             aria-label={`${redoText}：重新生成第 ${index + 1} 张图片`}
-            tooltip="按这张图的原请求参数重新生成 1 张，原图保留"
+            tooltip="按这张图的原请求参数重新生成 1 张，原图保留；按当前价格扣点"
             disabled={noRedo || isRedoBlocked}
             onClickCapture={notePress}
             onClick={() => props.onRedo(entry)}
