@@ -33,6 +33,7 @@ test.each([
   ['a check of the login', () => client.checkSession()],
   ['the deletion of a template', () => client.deleteTemplate('1')],
   ['the deletion of a canvas', () => client.deleteCanvas('1')],
+  ['the list of its groups', () => client.listCanvasGroups('1')],
   [
     'the end of a connection',
     () => client.agentAccessJson('/client/agent-access/grants/1', { method: 'DELETE' }),

@@ -24,14 +24,15 @@ const path = (...parts: string[]): string => ['/client/canvas', ...parts.map(enc
 
 /** Canvases with their nodes, edges, groups and runs. Replies are typed but not checked; callers check them. */
 export function canvasCalls(service: ServiceConnection) {
-  const get = <Reply>(address: string) => service.get(address) as Promise<Reply>;
   const send = <Reply = unknown>(method: string, address: string, body?: object) =>
     service.send(method, address, body, { strict: true }) as Promise<Reply>;
+  const get = <Reply>(address: string) => send<Reply>('GET', address);
   /** Callers judge a run by its own fields. */
-  const sendRun = <Reply>(address: string, body: object) => service.post(address, body) as Promise<Reply>;
+  const sendRun = <Reply>(method: string, address: string, body?: object) =>
+    service.send(method, address, body) as Promise<Reply>;
 
   return {
-    listCanvases: (limit = 30) => send<{ items?: CanvasListItem[] }>('GET', `${path()}?limit=${limit}`),
+    listCanvases: (limit = 30) => get<{ items?: CanvasListItem[] }>(`${path()}?limit=${limit}`),
     createCanvas: (canvas: { title?: string } = {}) =>
       send<{ id: string; title: string }>('POST', path(), canvas),
     getCanvas: (id: string) => get<CanvasDocument>(path(id)),
@@ -67,11 +68,12 @@ export function canvasCalls(service: ServiceConnection) {
       send('DELETE', `${path(id, 'edges', edgeId)}?expected_revision=${expectedRevision}`),
 
     runCanvasNode: (id: string, nodeId: string, request: CanvasOperation) =>
-      sendRun<Partial<CanvasRunReply>>(path(id, 'nodes', nodeId, 'run'), request),
-    getCanvasRun: (id: string, runId: string) => get<CanvasRun>(path(id, 'runs', runId)),
+      sendRun<Partial<CanvasRunReply>>('POST', path(id, 'nodes', nodeId, 'run'), request),
+    getCanvasRun: (id: string, runId: string) => sendRun<CanvasRun>('GET', path(id, 'runs', runId)),
     refreshCanvasRun: (id: string, runId: string) =>
-      sendRun<CanvasRun>(path(id, 'runs', runId, 'refresh'), {}),
-    cancelCanvasRun: (id: string, runId: string) => sendRun<CanvasRun>(path(id, 'runs', runId, 'cancel'), {}),
+      sendRun<CanvasRun>('POST', path(id, 'runs', runId, 'refresh'), {}),
+    cancelCanvasRun: (id: string, runId: string) =>
+      sendRun<CanvasRun>('POST', path(id, 'runs', runId, 'cancel'), {}),
 
     /** Without the image models that this client cannot drive. */
     async getCanvasModelRoutes(): Promise<CanvasModelRoutes> {
