@@ -86,6 +86,7 @@ export function createCanvasEdits(replica: CanvasReplica, layout: LayoutSaver) {
   return {
     addNodeOptimistic: placeholders.add,
     removeNodeLocal: placeholders.remove,
+    resolveId: placeholders.resolveId,
 
     addNode: (type: CanvasNodeType, position: CanvasPoint) =>
       replica.change('节点创建失败', async () => {

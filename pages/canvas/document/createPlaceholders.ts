@@ -16,7 +16,7 @@ export function createPlaceholders(replica: CanvasReplica, layout: LayoutSaver) 
   const storedIds = new Map<string, string>();
 
   return {
-    /** An edit that was queued for a placeholder goes to the node that has replaced it. */
+    /** What was begun with a placeholder goes on with the node that has replaced it. */
     resolveId: (id: string): string => storedIds.get(id) ?? id,
 
     add(type: CanvasNodeType, position: CanvasPoint, fields: Partial<CanvasNode> = {}, sourceId?: string) {

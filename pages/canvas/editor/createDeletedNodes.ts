@@ -24,10 +24,13 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
   const deletedNodes = new Map<string, DeletedNode>();
   /** By the id of a deleted node: the id under which it was restored. */
   const restoredIds = new Map<string, string>();
+  /** Not yet back in their groups: a failure can part the nodes of one step. */
+  const ungrouped: DeletedNode[] = [];
 
   function currentId(id: string): string {
-    const restoredId = restoredIds.get(id);
-    return restoredId ? currentId(restoredId) : id;
+    const storedId = document.resolveId(id);
+    const restoredId = restoredIds.get(storedId);
+    return restoredId ? currentId(restoredId) : storedId;
   }
 
   /** Another card of the same set, which a run of the deleted one fills too. */
@@ -36,7 +39,8 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
     return keyframeSetOf([...others, deleted], deleted).find(({ node }) => node !== deleted)?.node;
   };
 
-  async function restoreNode({ node }: DeletedNode): Promise<boolean> {
+  async function restoreNode(deleted: DeletedNode): Promise<boolean> {
+    const { node } = deleted;
     // The run of a deleted card goes on, and its result belongs to the restored one.
     const awaitedRun = (!siblingOf(node) && node.active_run) || undefined;
     const restored = await document.restoreNode({
@@ -46,6 +50,7 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
     if (!restored) return false;
     deletedNodes.delete(node.id);
     restoredIds.set(node.id, restored.id);
+    ungrouped.push(deleted);
     if (awaitedRun) void document.recoverGeneration(restored.id);
     drafts.move(node.id, restored.id);
     return true;
@@ -71,9 +76,10 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
   return {
     currentId,
 
-    async delete(id: string): Promise<boolean> {
+    async delete(listedId: string): Promise<boolean> {
       // Waits for the queue, which may hold the node's latest content.
       await document.flushLayout();
+      const id = document.resolveId(listedId);
       const node = document.findNode(id);
       const formerGroups = groups.getState().groups.filter((group) => group.node_ids.includes(id));
       // Noted first: a request that fails may have been carried out all the same.
@@ -96,7 +102,7 @@ export function createDeletedNodes({ document, groups, drafts }: DeletedNodesCon
       const deleted = noted.filter(({ node }) => !document.findNode(node.id));
       for (const node of deleted) if (!(await restoreNode(node))) return false;
       await renameSources();
-      await rejoinGroups(deleted);
+      await rejoinGroups(ungrouped.splice(0));
       return true;
     },
   };

@@ -86,11 +86,11 @@ export function createGestures({ document, state, selection, history, view, medi
         // A click is no step of the history.
         if (!moved) history.recordHistory();
         moved = true;
-        store.setState({ live: { nodeId: node.id, box: boxFor(dx, dy) } });
+        store.setState({ live: { nodeId: document.resolveId(node.id), box: boxFor(dx, dy) } });
       },
       end() {
         const { live } = store.getState();
-        const latest = document.findNode(node.id);
+        const latest = document.findNode(document.resolveId(node.id));
         if (live && latest) {
           const { x, y, width, height } = live.box;
           document.applyLayout({ nodes: [{ ...latest, position: { x, y }, size: { width, height } }] });

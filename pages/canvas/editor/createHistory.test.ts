@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, it } from 'vitest';
+import type { CanvasGroup, CanvasNode } from '../../../contracts/canvas/CanvasDocument';
 import { insertNode } from '../commands/insertNode';
 import { openTextEdit, saveTextEdit } from '../commands/saveTextEdit';
 import { aNode, anEdge, openTestEditor } from './testing/openTestEditor';
@@ -93,6 +94,41 @@ it('undo gives a deleted card back the words that were typed for it', async () =
   await history.deleteNodes(['a']);
   await history.undoCanvas();
   expect(drafts.getState()).toEqual({ 'new-1': { prompt: '晨光' } });
+});
+
+it('a copy can be dragged or deleted while the service stores it, and undo takes that back', async () => {
+  const { document, gestures, history, node } = await openTestEditor({ nodes: [aNode('a')] });
+  const copy = () => {
+    const isStored = document.duplicateNode('a');
+    return { isStored, placeholder: document.getState().nodes.at(-1) as CanvasNode };
+  };
+  const dragged = copy();
+  gestures.startDrag(dragged.placeholder, { x: 0, y: 0 });
+  gestures.move({ x: 100, y: 0 });
+  await dragged.isStored;
+  gestures.release({ x: 100, y: 0 });
+  expect(node('new-1').position).toEqual({ x: 140, y: 40 });
+  await history.undoCanvas();
+  expect(node('new-1').position).toEqual({ x: 40, y: 40 });
+
+  await history.deleteNodes([copy().placeholder.id]);
+  expect(document.getState().nodes).toHaveLength(2);
+  await history.undoCanvas();
+  expect(document.getState().nodes).toHaveLength(3);
+});
+
+it('cards return to their group together, also when one of them is restored at the second try', async () => {
+  const { api, groups, history } = await openTestEditor({ nodes });
+  const group = { id: 'group', title: '分组', node_ids: ['a', 'b'] } as CanvasGroup;
+  api.listCanvasGroups.mockResolvedValueOnce({ groups: [group], revision: 7 });
+  await groups.refresh();
+  await history.deleteNodes(['b', 'a']);
+  api.createCanvasNode
+    .mockResolvedValueOnce(aNode('first'))
+    .mockRejectedValueOnce(Object.assign(new Error(), { status: 400 }));
+  await history.undoCanvas();
+  await history.undoCanvas();
+  expect(api.createCanvasGroup.mock.lastCall?.[1]).toMatchObject({ node_ids: ['first', 'new-1'] });
 });
 
 it('keeps 50 steps, and a new step ends redo', async () => {
